@@ -1,0 +1,522 @@
+// Every model is made of faces in a parameter plane, whose edges are segments and arcs; points, curves and corners of
+// the parameter plane get their ids from the maker, as a CAD system's translator would do it.
+#include "support/models.h"
+
+#include <cmath>
+
+static constexpr double pi = 3.141592653589793;
+
+static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                    double dvv[3], void *data)
+{
+    const model_surface &s = *static_cast<const model_surface *>(data);
+    const double u = uv[0], v = uv[1], cu = std::cos(u), su = std::sin(u);
+    const vec3 out = cu * s.x + su * s.y, along = cu * s.y - su * s.x; // radial and tangential unit directions
+    const auto set = [](double *to, const vec3 &value) {
+        if (to)
+            to[0] = value.x, to[1] = value.y, to[2] = value.z;
+    };
+    switch (s.kind) {
+    case model_surface::plane:
+        set(xyz, s.o + u * s.x + v * s.y);
+        set(du, s.x), set(dv, s.y), set(duu, {}), set(duv, {}), set(dvv, {});
+        break;
+    case model_surface::cylinder:
+        set(xyz, s.o + s.r * out + v * s.z);
+        set(du, s.r * along), set(dv, s.z), set(duu, -s.r * out), set(duv, {}), set(dvv, {});
+        break;
+    case model_surface::cone: {
+        const double radius = s.r * (1 - v / s.height), slope = -s.r / s.height;
+        set(xyz, s.o + radius * out + v * s.z);
+        set(du, radius * along), set(dv, slope * out + s.z);
+        set(duu, -radius * out), set(duv, slope * along), set(dvv, {});
+        break;
+    }
+    case model_surface::sphere: {
+        const double cv = std::cos(v), sv = std::sin(v);
+        set(xyz, s.o + s.r * (cv * out + sv * s.z));
+        set(du, s.r * cv * along), set(dv, s.r * (cv * s.z - sv * out));
+        set(duu, -s.r * cv * out), set(duv, -s.r * sv * along), set(dvv, -s.r * (cv * out + sv * s.z));
+        break;
+    }
+    case model_surface::torus: {
+        const double cv = std::cos(v), sv = std::sin(v), radius = s.R + s.r * cv;
+        set(xyz, s.o + radius * out + s.r * sv * s.z);
+        set(du, radius * along), set(dv, s.r * (cv * s.z - sv * out));
+        set(duu, -radius * out), set(duv, -s.r * sv * along), set(dvv, -s.r * (cv * out + sv * s.z));
+        break;
+    }
+    }
+    return 0;
+}
+
+double model_surface::distance(const vec3 &point) const
+{
+    const vec3 d = point - o;
+    const double h = dot(d, z) / length(z), radial = std::hypot(dot(d, x), dot(d, y));
+    switch (kind) {
+    case plane: return std::abs(dot(d, cross(x, y)) / length(cross(x, y)));
+    case cylinder: return std::abs(radial - r);
+    case cone: {
+        const double top = height * length(z);
+        return std::abs(radial - r * (1 - h / top)) / std::hypot(1, r / top);
+    }
+    case sphere: return std::abs(length(d) - r);
+    case torus: return std::abs(std::hypot(radial - R, h) - r);
+    }
+    return 0;
+}
+
+vec2 model_curve::at(double t) const
+{
+    if (radius == 0)
+        return a + t * (b - a);
+    const double angle = b.x + t * (b.y - b.x);
+    return a + radius * vec2{std::cos(angle), std::sin(angle)};
+}
+
+static int curve_callback(double t, double uv[2], double duv[2], double dduv[2], void *data)
+{
+    const model_curve &c = *static_cast<const model_curve *>(data);
+    const vec2 p = c.at(t);
+    if (uv)
+        uv[0] = p.x, uv[1] = p.y;
+    const double turn = c.b.y - c.b.x;
+    const vec2 first = c.radius == 0 ? c.b - c.a : turn * vec2{c.a.y - p.y, p.x - c.a.x};
+    const vec2 second = c.radius == 0 ? vec2{} : -turn * turn * (p - c.a);
+    if (duv)
+        duv[0] = first.x, duv[1] = first.y;
+    if (dduv)
+        dduv[0] = second.x, dduv[1] = second.y;
+    return 0;
+}
+
+namespace
+{
+
+struct maker {
+    cad_model_ptr model = std::make_unique<cad_model>();
+    model_options options;
+    orvel_cad_face *face = nullptr;
+    int last_uv_id = 0;
+
+    maker(orvel_context *context, const model_options &o, const char *name) : options(o)
+    {
+        model->name = name;
+        model->cad = orvel_cad_new(context);
+        orvel_cad_set_thread_safety(model->cad, 1);
+    }
+
+    vec3 place(const vec3 &p) const { return options.scale * p + options.offset; }
+
+    void add_face(model_surface s, int orientation = 1)
+    {
+        // Lengths are scaled where the parameters are lengths' own: planes by their axes, the rest by radii and z.
+        s.o = place(s.o);
+        if (s.kind == model_surface::plane)
+            s.x *= options.scale, s.y *= options.scale;
+        else if (s.kind == model_surface::cylinder || s.kind == model_surface::cone)
+            s.z *= options.scale;
+        s.r *= options.scale, s.R *= options.scale;
+        model->surfaces.push_back(s);
+        const int id = static_cast<int>(model->surfaces.size());
+        face = orvel_cad_face_new(model->cad, id, evaluate, &model->surfaces.back());
+        orvel_cad_face_set_uid(face, static_cast<uint32_t>(id));
+        orvel_cad_face_set_orientation(face, orientation);
+        orvel_cad_face_set_tag(face, id);
+    }
+
+    // An edge of the current face along curve `id`, from point p0 to p1, whose ends are the corners q0 and q1 of the
+    // parameter plane (unique in the face). `use` is its direction in the loops of the face.
+    orvel_cad_edge *add_edge(int id, model_curve curve, int p0, int p1, int q0, int q1, int use = 1)
+    {
+        const int direction = options.reversed && model->surfaces.size() % 2 == 0 ? -1 : 1;
+        if (direction < 0) {
+            if (curve.radius == 0)
+                std::swap(curve.a, curve.b);
+            else
+                std::swap(curve.b.x, curve.b.y);
+            std::swap(p0, p1), std::swap(q0, q1);
+        }
+        model->curves.push_back(curve);
+        model_curve &c = model->curves.back();
+        orvel_cad_edge *edge =
+            options.callbacks ? orvel_cad_edge_new(face, id, 0, 1, curve_callback, &c) : sampled(id, c);
+        orvel_cad_edge_set_extremities(edge, p0, p1);
+        orvel_cad_edge_set_uv_extremities(edge, q0, q1);
+        orvel_cad_edge_set_uid(edge, static_cast<uint32_t>(id));
+        orvel_cad_edge_set_tag(edge, id);
+        orvel_cad_edge_set_orientation(edge, use * direction);
+        if (options.coorientation)
+            orvel_cad_edge_set_coorientation(edge, direction);
+        return edge;
+    }
+
+    vec3 on_surface(const vec2 &uv)
+    {
+        vec3 p;
+        evaluate(uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &model->surfaces.back());
+        return p;
+    }
+
+    orvel_cad_edge *sampled(int id, const model_curve &c)
+    {
+        const vec3 start = on_surface(c.at(0)), end = on_surface(c.at(1));
+        const bool straight = length(on_surface(c.at(0.25)) - (0.75 * start + 0.25 * end)) < 1e-12 * options.scale;
+        const double turn =
+            c.radius == 0 ? std::max(std::abs(c.b.x - c.a.x), std::abs(c.b.y - c.a.y)) : std::abs(c.b.y - c.b.x);
+        const int n = straight ? 1 : std::max(4, static_cast<int>(std::ceil(options.samples * turn / (2 * pi))));
+        std::vector<double> uv, xyz;
+        for (int i = 0; i <= n; i++) {
+            const bool closes = i == n && c.radius != 0 && std::abs(turn - 2 * pi) < 1e-12;
+            const vec2 q = c.at(closes ? 0 : static_cast<double>(i) / n);
+            const vec3 p = on_surface(q);
+            uv.insert(uv.end(), {q.x, q.y});
+            xyz.insert(xyz.end(), {p.x, p.y, p.z});
+        }
+        return orvel_cad_edge_new_newton1(face, id, n + 1, uv.data(), xyz.data());
+    }
+
+    void degenerate(orvel_cad_edge *edge) { orvel_cad_edge_set_degenerated(edge, 1); }
+
+    // A rectangle of the parameter plane, counter-clockwise from its lower left corner, sides on curves `ids` between
+    // points `points` with directions; corner ids follow those of the model.
+    void add_rectangle(const vec2 &low, const vec2 &high, const int (&ids)[4], const int (&points)[4],
+                       const int (&directions)[4] = {1, 1, 1, 1})
+    {
+        const vec2 corner[4] = {low, {high.x, low.y}, high, {low.x, high.y}};
+        const int first = last_uv_id + 1;
+        last_uv_id += 4;
+        for (int k = 0; k < 4; k++) {
+            const int next = (k + 1) % 4;
+            if (directions[k] > 0)
+                add_edge(ids[k], {corner[k], corner[next]}, points[k], points[next], first + k, first + next, 1);
+            else
+                add_edge(ids[k], {corner[next], corner[k]}, points[next], points[k], first + next, first + k, -1);
+        }
+    }
+
+    // A full circle of the parameter plane, closed at angle 0.
+    void add_circle(int id, const vec2 &centre, double radius, int point, int direction = 1)
+    {
+        const int corner = ++last_uv_id;
+        add_edge(id, {centre, direction > 0 ? vec2{0, 2 * pi} : vec2{2 * pi, 0}, radius}, point, point, corner, corner);
+    }
+
+    cad_model_ptr done(double area, int euler, bool closed, const vec3 &extent)
+    {
+        model->area = area * options.scale * options.scale;
+        model->euler = euler;
+        model->closed = closed;
+        model->diagonal = length(extent) * options.scale;
+        return std::move(model);
+    }
+};
+
+} // namespace
+
+cad_model_ptr model_square(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "square");
+    m.add_face({});
+    m.add_rectangle({0, 0}, {10, 10}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    return m.done(100, 1, false, {10, 10, 0});
+}
+
+cad_model_ptr model_holes(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "holes");
+    m.add_face({});
+    m.add_rectangle({0, 0}, {10, 10}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    m.add_rectangle({3, 3}, {7, 7}, {5, 6, 7, 8}, {5, 6, 7, 8});
+    m.add_rectangle({4.5, 4.5}, {5.5, 5.5}, {9, 10, 11, 12}, {9, 10, 11, 12});
+    return m.done(100 - 16 + 1, 0 + 1, false, {10, 10, 0});
+}
+
+cad_model_ptr model_disc(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "disc");
+    m.add_face({});
+    m.add_circle(1, {0, 0}, 1, 1);
+    return m.done(pi, 1, false, {2, 2, 0});
+}
+
+cad_model_ptr model_ring(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "ring");
+    m.add_face({});
+    m.add_circle(1, {0, 0}, 2, 1);
+    m.add_circle(2, {0, 0}, 1, 2, -1);
+    return m.done(3 * pi, 0, false, {4, 4, 0});
+}
+
+// The side of a cylinder or cone: circles 1 (below, at point 1) and 2 (above, at point 2), seam 3.
+static void add_side(maker &m, const model_surface &surface, double height)
+{
+    m.add_face(surface);
+    m.add_rectangle({0, 0}, {2 * pi, height}, {1, 3, 2, 3}, {1, 1, 2, 2}, {1, 1, -1, -1});
+}
+
+cad_model_ptr model_cylinder(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "cylinder");
+    add_side(m, {model_surface::cylinder}, 2);
+    return m.done(4 * pi, 0, false, {2, 2, 2});
+}
+
+cad_model_ptr model_capped_cylinder(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "capped cylinder");
+    add_side(m, {model_surface::cylinder}, 2);
+    m.add_face({model_surface::plane, {0, 0, 0}, {1, 0, 0}, {0, -1, 0}, {0, 0, -1}});
+    m.add_edge(1, {{0, 0}, {0, -2 * pi}, 1}, 1, 1, m.last_uv_id + 1, m.last_uv_id + 1);
+    m.last_uv_id++;
+    m.add_face({model_surface::plane, {0, 0, 2}});
+    m.add_circle(2, {0, 0}, 1, 2);
+    return m.done(6 * pi, 2, true, {2, 2, 2});
+}
+
+cad_model_ptr model_cone(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "cone");
+    model_surface side{model_surface::cone};
+    side.height = 2;
+    m.add_face(side);
+    const int q = m.last_uv_id;
+    m.last_uv_id += 4;
+    m.add_edge(1, {{0, 0}, {2 * pi, 0}}, 1, 1, q + 1, q + 2);
+    m.add_edge(3, {{2 * pi, 0}, {2 * pi, 2}}, 1, 2, q + 2, q + 3);
+    m.degenerate(m.add_edge(2, {{2 * pi, 2}, {0, 2}}, 2, 2, q + 3, q + 4));
+    m.add_edge(3, {{0, 0}, {0, 2}}, 1, 2, q + 1, q + 4, -1);
+    return m.done(pi * std::sqrt(5.0), 1, false, {2, 2, 2});
+}
+
+cad_model_ptr model_sphere(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "sphere");
+    m.add_face({model_surface::sphere});
+    const int q = m.last_uv_id;
+    m.last_uv_id += 4;
+    m.degenerate(m.add_edge(1, {{0, -pi / 2}, {2 * pi, -pi / 2}}, 1, 1, q + 1, q + 2));
+    m.add_edge(3, {{2 * pi, -pi / 2}, {2 * pi, pi / 2}}, 1, 2, q + 2, q + 3);
+    m.degenerate(m.add_edge(2, {{2 * pi, pi / 2}, {0, pi / 2}}, 2, 2, q + 3, q + 4));
+    m.add_edge(3, {{0, -pi / 2}, {0, pi / 2}}, 1, 2, q + 1, q + 4, -1);
+    return m.done(4 * pi, 2, true, {2, 2, 2});
+}
+
+cad_model_ptr model_sphere_patch(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "sphere patch");
+    m.add_face({model_surface::sphere});
+    m.add_rectangle({0, -0.5}, {1, 1}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    return m.done(std::sin(1) + std::sin(0.5), 1, false, {0.7, 0.9, 1.4});
+}
+
+cad_model_ptr model_torus(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "torus");
+    m.add_face({model_surface::torus});
+    m.add_rectangle({0, 0}, {2 * pi, 2 * pi}, {1, 2, 1, 2}, {1, 1, 1, 1}, {1, 1, -1, -1});
+    return m.done(12 * pi * pi, 0, true, {8, 8, 2});
+}
+
+// Faces of the unit box: points 1 to 4 below and 5 to 8 above, counter-clockwise from the origin; curves 1 to 4 below,
+// 5 to 8 above, 9 to 12 upright. Every normal points outwards.
+static void add_box(maker &m, const vec3 &size)
+{
+    const double a = size.x, b = size.y, c = size.z;
+    m.add_face({model_surface::plane, {0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+    m.add_rectangle({0, 0}, {b, a}, {4, 3, 2, 1}, {1, 4, 3, 2}, {-1, -1, -1, -1});
+    m.add_face({model_surface::plane, {0, 0, c}});
+    m.add_rectangle({0, 0}, {a, b}, {5, 6, 7, 8}, {5, 6, 7, 8});
+    m.add_face({model_surface::plane, {0, 0, 0}, {1, 0, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {a, c}, {1, 10, 5, 9}, {1, 2, 6, 5}, {1, 1, -1, -1});
+    m.add_face({model_surface::plane, {a, 0, 0}, {0, 1, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {b, c}, {2, 11, 6, 10}, {2, 3, 7, 6}, {1, 1, -1, -1});
+    m.add_face({model_surface::plane, {a, b, 0}, {-1, 0, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {a, c}, {3, 12, 7, 11}, {3, 4, 8, 7}, {1, 1, -1, -1});
+    m.add_face({model_surface::plane, {0, b, 0}, {0, -1, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {b, c}, {4, 9, 8, 12}, {4, 1, 5, 8}, {1, 1, -1, -1});
+}
+
+cad_model_ptr model_box(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "box");
+    add_box(m, {1, 1, 1});
+    return m.done(6, 2, true, {1, 1, 1});
+}
+
+cad_model_ptr model_periodic_box(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "periodic box");
+    add_box(m, {1, 1, 1});
+    orvel_cad *cad = m.model->cad;
+    // One face pair a direction, with the curves and points of the first face and their images; all curves of a pair
+    // run the same way but those that the box turns round.
+    const struct {
+        int face[2];
+        int edge[4][3]; // of side 1, of side 2, orientation
+    } pairs[3] = {
+        {{1, 2}, {{1, 5, 1}, {2, 6, 1}, {3, 7, 1}, {4, 8, 1}}},
+        {{3, 5}, {{1, 3, -1}, {5, 7, -1}, {9, 12, 1}, {10, 11, 1}}},
+        {{6, 4}, {{4, 2, -1}, {8, 6, -1}, {9, 10, 1}, {12, 11, 1}}},
+    };
+    const int ends[13][2] = {{},     {1, 2}, {2, 3}, {3, 4}, {4, 1}, {5, 6}, {6, 7},
+                             {7, 8}, {8, 5}, {1, 5}, {2, 6}, {3, 7}, {4, 8}};
+    for (const auto &pair : pairs) {
+        orvel_cad_add_face_periodicity(cad, pair.face[0], pair.face[1]);
+        for (const auto &edge : pair.edge) {
+            orvel_cad_add_edge_periodicity(cad, pair.face[0], edge[0], pair.face[1], edge[1], edge[2]);
+            for (int k = 0; k < 2; k++)
+                orvel_cad_add_point_periodicity(cad, edge[0], ends[edge[0]][k], edge[1],
+                                                ends[edge[1]][edge[2] > 0 ? k : 1 - k]);
+        }
+    }
+    return m.done(6, 2, true, {1, 1, 1});
+}
+
+cad_model_ptr model_drilled_box(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "drilled box");
+    add_box(m, {2, 2, 1});
+    // The circles go to faces 1 and 2, so these faces are made here again with all their edges.
+    cad_model &box = *m.model;
+    for (int f = 0; f < 2; f++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(box.cad, f + 1, &face);
+        const model_curve circle =
+            f == 0 ? model_curve{{1, 1}, {pi / 2, pi / 2 - 2 * pi}, 0.5} : model_curve{{1, 1}, {0, 2 * pi}, 0.5};
+        // add_edge works on the last surface: lend it this face's
+        m.face = face;
+        const model_surface own = box.surfaces[static_cast<size_t>(f)];
+        box.surfaces.push_back(own);
+        const int corner = ++m.last_uv_id;
+        m.add_edge(13 + f, circle, 9 + f, 9 + f, corner, corner);
+        box.surfaces.pop_back();
+    }
+    model_surface hole{model_surface::cylinder, {1, 1, 0}};
+    hole.r = 0.5;
+    m.add_face(hole, -1);
+    m.add_rectangle({0, 0}, {2 * pi, 1}, {13, 15, 14, 15}, {9, 9, 10, 10}, {1, 1, -1, -1});
+    return m.done(16 - 2 * pi * 0.25 + pi, 0, true, {2, 2, 1});
+}
+
+cad_model_ptr model_tee(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "tee");
+    m.add_face({});
+    m.add_rectangle({0, 0}, {2, 2}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    const int q = m.last_uv_id;
+    m.last_uv_id += 2;
+    orvel_cad_edge *inner = m.add_edge(5, {{0.5, 1}, {1.5, 1}}, 5, 6, q + 1, q + 2);
+    orvel_cad_edge_set_property(inner, 1);
+    m.add_face({model_surface::plane, {0.5, 1, 0}, {1, 0, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {1, 1}, {5, 6, 7, 8}, {5, 6, 7, 8});
+    m.model->manifold = false;
+    return m.done(5, 1, false, {2, 2, 1});
+}
+
+static int helix(double t, double xyz[3], double dxyz[3], double ddxyz[3], void *data)
+{
+    const model_options &o = *static_cast<const model_options *>(data);
+    const double c = o.scale * std::cos(t), s = o.scale * std::sin(t);
+    if (xyz)
+        xyz[0] = c + o.offset.x, xyz[1] = s + o.offset.y, xyz[2] = 0.1 * o.scale * t + o.offset.z;
+    if (dxyz)
+        dxyz[0] = -s, dxyz[1] = c, dxyz[2] = 0.1 * o.scale;
+    if (ddxyz)
+        ddxyz[0] = -c, ddxyz[1] = -s, ddxyz[2] = 0;
+    return 0;
+}
+
+cad_model_ptr model_wire(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "wire");
+    const int n = 2 * options.samples;
+    std::vector<double> xyz(3 * (n + 1));
+    for (int i = 0; i <= n; i++)
+        helix(4 * pi * i / n, &xyz[3 * i], nullptr, nullptr, const_cast<model_options *>(&options));
+    orvel_cad_wire *wire = orvel_cad_wire_new_newton1(m.model->cad, 1, n + 1, xyz.data());
+    orvel_cad_wire_set_extremities(wire, 1, 2);
+    orvel_cad_wire_set_uid(wire, 1);
+    orvel_cad_wire_set_tag(wire, 1);
+    return m.done(0, 1, false, {2, 2, 0.4 * pi});
+}
+
+cad_model_ptr model_embedded_point(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "embedded point");
+    m.add_face({});
+    m.add_rectangle({0, 0}, {10, 10}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    const double uv[2] = {3.3, 6.1};
+    orvel_cad_point *point = orvel_cad_point_new(m.face, 5, uv);
+    orvel_cad_point_set_tag(point, 5);
+    return m.done(100, 1, false, {10, 10, 0});
+}
+
+cad_model_ptr model_sector(orvel_context *context, const model_options &options)
+{
+    // Points 1 to 3 below (axis, start, end of the arc) and 4 to 6 above; curves 1 start side, 2 arc, 3 end side below,
+    // 4 to 6 above, 7 to 9 upright at the points 1 to 3. The sides are faces 4 (start) and 5 (end).
+    maker m(context, options, "sector");
+    const double a = pi / 3, c = std::cos(a), s = std::sin(a);
+    for (int top = 0; top < 2; top++) {
+        const int p = 3 * top;
+        m.add_face({model_surface::plane, {0, 0, top ? 1.0 : 0.0}}, top ? 1 : -1);
+        const int q = m.last_uv_id;
+        m.last_uv_id += 3;
+        m.add_edge(1 + p, {{0, 0}, {1, 0}}, 1 + p, 2 + p, q + 1, q + 2);
+        m.add_edge(2 + p, {{0, 0}, {0, a}, 1}, 2 + p, 3 + p, q + 2, q + 3);
+        m.add_edge(3 + p, {{0, 0}, {c, s}}, 1 + p, 3 + p, q + 1, q + 3, -1);
+    }
+    m.add_face({model_surface::cylinder});
+    m.add_rectangle({0, 0}, {a, 1}, {2, 9, 5, 8}, {2, 3, 6, 5}, {1, 1, -1, -1});
+    m.add_face({model_surface::plane, {0, 0, 0}, {1, 0, 0}, {0, 0, 1}});
+    m.add_rectangle({0, 0}, {1, 1}, {1, 8, 4, 7}, {1, 2, 5, 4}, {1, 1, -1, -1});
+    m.add_face({model_surface::plane, {0, 0, 0}, {c, s, 0}, {0, 0, 1}}, -1);
+    m.add_rectangle({0, 0}, {1, 1}, {3, 9, 6, 7}, {1, 3, 6, 4}, {1, 1, -1, -1});
+    orvel_cad *cad = m.model->cad;
+    orvel_cad_add_face_periodicity(cad, 4, 5);
+    const int pairs[4][6] = {{1, 3, 1, 1, 2, 3}, {8, 9, 2, 3, 5, 6}, {4, 6, 4, 4, 5, 6}, {7, 7, 1, 1, 4, 4}};
+    for (const auto &pair : pairs) {
+        orvel_cad_add_edge_periodicity(cad, 4, pair[0], 5, pair[1], 1);
+        orvel_cad_add_point_periodicity(cad, pair[0], pair[2], pair[1], pair[3]);
+        orvel_cad_add_point_periodicity(cad, pair[0], pair[4], pair[1], pair[5]);
+    }
+    return m.done(2 * a / 2 + a + 2, 2, true, {1, s, 1});
+}
+
+cad_model_ptr model_plate(orvel_context *context, int holes, const model_options &options)
+{
+    maker m(context, options, "plate");
+    const int columns = static_cast<int>(std::ceil(std::sqrt(holes)));
+    m.add_face({});
+    m.add_rectangle({0, 0}, {1.0 * columns, 1.0 * columns}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    for (int i = 0; i < holes; i++)
+        m.add_circle(5 + i, {i % columns + 0.5, i / columns + 0.5}, 0.25, 5 + i, -1);
+    return m.done(columns * columns - holes * pi / 16, 1 - holes, false, {1.0 * columns, 1.0 * columns, 0});
+}
+
+const std::vector<model_case> &all_models()
+{
+    static const std::vector<model_case> models = {
+        {"square", model_square},
+        {"holes", model_holes},
+        {"disc", model_disc},
+        {"ring", model_ring},
+        {"cylinder", model_cylinder},
+        {"capped_cylinder", model_capped_cylinder},
+        {"cone", model_cone},
+        {"sphere", model_sphere},
+        {"sphere_patch", model_sphere_patch},
+        {"torus", model_torus},
+        {"box", model_box},
+        {"periodic_box", model_periodic_box},
+        {"drilled_box", model_drilled_box},
+        {"tee", model_tee},
+        {"wire", model_wire},
+        {"embedded_point", model_embedded_point},
+        {"sector", model_sector},
+    };
+    return models;
+}

@@ -1,0 +1,86 @@
+// Analytic CAD models behind the core library's interface, each with the facts that a mesh of it must show.
+#pragma once
+
+#include "foundation/vec.h"
+#include "orvel_core.h"
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+// An analytic surface in the frame (x, y, z) at o.
+struct model_surface {
+    enum kind_t {
+        plane,    // o + u x + v y
+        cylinder, // radius r, angle u, height v
+        cone,     // radius r at v = 0, apex at v = height
+        sphere,   // radius r, longitude u, latitude v
+        torus     // radii R and r, u around z, v around the tube
+    } kind = plane;
+    vec3 o{0, 0, 0}, x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
+    double r = 1, R = 3, height = 1;
+
+    double distance(const vec3 &point) const; // from the unbounded surface
+};
+
+// A curve in a parameter plane: a segment from a to b, or an arc of `radius` around a from angle b.x to b.y.
+struct model_curve {
+    vec2 a, b;
+    double radius = 0;
+
+    vec2 at(double t) const; // t in [0, 1]
+};
+
+struct model_options {
+    int samples = 256;         // intervals of a sampled full circle; a straight edge has one
+    bool callbacks = false;    // edges by callback instead of sampled ones
+    bool coorientation = true; // tell the directions of edges that share a curve
+    bool reversed = false;     // the edges of every second face run against their curves
+    double scale = 1;          // applied to the whole model, then
+    vec3 offset{0, 0, 0};      // the shift
+};
+
+struct cad_model {
+    std::string name;
+    orvel_cad *cad = nullptr;
+    double area = 0;                    // of all faces together
+    int euler = 0;                      // vertices - edges + elements of any mesh of it
+    bool closed = false;                // every mesh edge has two elements
+    bool manifold = true;               // no mesh edge has more than two
+    double diagonal = 0;                // of the bounding box
+    std::deque<model_surface> surfaces; // of face i + 1, whose id and uid are i + 1
+    std::deque<model_curve> curves;
+
+    cad_model() = default;
+    cad_model(const cad_model &) = delete;
+    cad_model &operator=(const cad_model &) = delete;
+    ~cad_model() { orvel_cad_delete(cad); }
+};
+
+using cad_model_ptr = std::unique_ptr<cad_model>;
+
+cad_model_ptr model_square(orvel_context *, const model_options & = {});   // 10 x 10, one face
+cad_model_ptr model_holes(orvel_context *, const model_options & = {});    // the square less a square, with an island
+cad_model_ptr model_disc(orvel_context *, const model_options & = {});     // radius 1
+cad_model_ptr model_ring(orvel_context *, const model_options & = {});     // radii 1 and 2
+cad_model_ptr model_cylinder(orvel_context *, const model_options & = {}); // radius 1, height 2, open
+cad_model_ptr model_capped_cylinder(orvel_context *, const model_options & = {});
+cad_model_ptr model_cone(orvel_context *, const model_options & = {});   // radius 1, height 2, open below
+cad_model_ptr model_sphere(orvel_context *, const model_options & = {}); // radius 1
+cad_model_ptr model_sphere_patch(orvel_context *, const model_options & = {});
+cad_model_ptr model_torus(orvel_context *, const model_options & = {});          // radii 3 and 1
+cad_model_ptr model_box(orvel_context *, const model_options & = {});            // 1 x 1 x 1
+cad_model_ptr model_periodic_box(orvel_context *, const model_options & = {});   // the same, periodic in x, y and z
+cad_model_ptr model_drilled_box(orvel_context *, const model_options & = {});    // 2 x 2 x 1 with a hole of radius 0.5
+cad_model_ptr model_tee(orvel_context *, const model_options & = {});            // a sheet on the middle of another one
+cad_model_ptr model_wire(orvel_context *, const model_options & = {});           // a free helix, no face
+cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {}); // the square with a point inside
+cad_model_ptr model_sector(orvel_context *, const model_options & = {}); // 60 degrees of a cylinder, sides periodic
+cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}); // a plate with round holes
+
+struct model_case {
+    const char *name;
+    cad_model_ptr (*make)(orvel_context *, const model_options &);
+};
+const std::vector<model_case> &all_models(); // every one above but the plate
