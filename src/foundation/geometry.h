@@ -1,0 +1,92 @@
+// Distances, areas, orientations and small linear systems, and the parameters of a point on a surface.
+#pragma once
+
+#include "foundation/vec.h"
+#include "orvel_cad.h"
+
+// ---- Segments ----
+
+// Squared distance from p to the segment ab; t, from 0 to 1, is where the nearest point lies on it.
+double point_segment_dist2(const vec3 &p, const vec3 &a, const vec3 &b, double &t);
+double point_segment_dist2_2d(const vec2 &p, const vec2 &a, const vec2 &b, double &t);
+
+// Do the segments p0 p1 and q0 q1 cross or touch? The tolerance is a length for their boxes and an area for their
+// sides.
+bool segments_intersect_2d(const vec2 &p0, const vec2 &p1, const vec2 &q0, const vec2 &q1, double tolerance);
+
+// ---- Triangles ----
+
+// Twice the signed area of abc, positive when counter-clockwise.
+constexpr double orient2d(const vec2 &a, const vec2 &b, const vec2 &c)
+{
+    return cross(b - a, c - a);
+}
+
+constexpr double triangle_signed_area_2d(const vec2 &a, const vec2 &b, const vec2 &c)
+{
+    return 0.5 * orient2d(a, b, c);
+}
+
+inline double triangle_area_3d(const vec3 &a, const vec3 &b, const vec3 &c)
+{
+    return 0.5 * length(cross(b - a, c - a));
+}
+
+// Cosine of the angle at o between oq and op; 0 when one of them has no length.
+double angle_cosine_3d(const vec3 &p, const vec3 &o, const vec3 &q);
+
+// The direction (c - a) x (b - a), which is opposite to the usual one, as a unit vector; as computed, without length 1,
+// for a triangle without area. All normals that are compared with each other come from here.
+void triangle_unit_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal);
+
+// Longest side times perimeter over area, scaled to 1 for an equilateral triangle; larger is worse, infinite without
+// area.
+double triangle_shape_quality(const vec3 &a, const vec3 &b, const vec3 &c);
+
+// ---- Determinants and linear systems ----
+
+// Of the matrix with these rows.
+constexpr double det3(double a00, double a01, double a02, double a10, double a11, double a12, double a20, double a21,
+                      double a22)
+{
+    return a00 * (a11 * a22 - a12 * a21) - a01 * (a10 * a22 - a12 * a20) + a02 * (a10 * a21 - a11 * a20);
+}
+
+// Signed volume, positive when p3 lies where (p1 - p0) x (p2 - p0) points.
+double tetra_volume(const vec3 &p0, const vec3 &p1, const vec3 &p2, const vec3 &p3);
+
+// Solves m x = b, m by rows. Returns the determinant; 0 for a singular matrix, and then x is not written.
+double solve3x3(const double m[9], const vec3 &b, vec3 &x);
+
+// Three equations for two unknowns: a holds the rows (du, dv) of x, y and z.
+// From the equations i and j alone; false when they are singular, and then x is not written.
+bool smesh_solve_2x2_rows(const double a[6], vec2 &x, const vec3 &b, int i, int j);
+// By least squares, or from two regular equations; false when there are none.
+bool smesh_solve_3x2_lsq(const double a[6], vec2 &x, const vec3 &b);
+
+// ---- Points on a surface ----
+
+// Moves uv, the start, to the point of the face's surface nearest to p, and writes that point; ends early within
+// `tolerance2`, a squared distance. The start is brought into the parametric range. Returns the status of the surface's
+// evaluation.
+[[nodiscard]] int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2);
+
+// A point of a curve that lies on a face.
+struct curve_sample {
+    double t = 0; // parameter on the curve
+    vec2 uv;
+    vec3 xyz;
+};
+
+// The sampled curves of a face, wherever its owner keeps them: `curve(owner, i, count)`, i from 0, answers the samples
+// of a curve in a row and their number, which is 0 for a curve that is not to be considered.
+struct face_curves {
+    const void *owner = nullptr;
+    int count = 0;
+    const curve_sample *(*curve)(const void *owner, int i, int &count) = nullptr;
+};
+
+// The uv on a face nearest to p and the squared distance: on the surface when it is periodic in u and in v, else on the
+// face's curves. Answers -1 when there is no usable curve or the surface can be evaluated nowhere.
+[[nodiscard]] int face_point_inverse(const vec3 &p, orvel_cad_face *face, const face_curves &curves, double &distance2,
+                                     vec2 &uv);

@@ -1,0 +1,289 @@
+#include "foundation/nested_grid.h"
+
+#include "foundation/status.h"
+
+#include <cmath>
+
+constexpr uint32_t child_reference = 0x7FFFFFFF; // less the index of the child
+constexpr double crowded_ratio = 0.5; // a split is given up when an item would lie in so many of the child's cells
+constexpr uint32_t least_countdown = 71;
+
+static bool is_child(uint32_t head)
+{
+    return head > nested_grid_max_record;
+}
+
+static int child_of(uint32_t head)
+{
+    return static_cast<int>(child_reference - head);
+}
+
+// ---- Cells ----
+
+struct cell_range {
+    uint32_t first[3], last[3];
+
+    double count() const
+    {
+        double all = 1;
+        for (int axis = 0; axis < 3; axis++)
+            all *= last[axis] - first[axis] + 1.0;
+        return all;
+    }
+};
+
+static uint32_t cell_index(const nested_grid_subgrid &subgrid, int axis, double x)
+{
+    const double i = (x - subgrid.origin[axis]) * subgrid.inverse_size[axis];
+    return !(i > 0) ? 0 : i < subgrid.cells[axis] ? static_cast<uint32_t>(i) : subgrid.cells[axis] - 1;
+}
+
+static cell_range range_of(const nested_grid_subgrid &subgrid, const vec3 &low, const vec3 &high)
+{
+    cell_range range;
+    for (int axis = 0; axis < 3; axis++) {
+        const uint32_t a = cell_index(subgrid, axis, low[axis]), b = cell_index(subgrid, axis, high[axis]);
+        range.first[axis] = std::min(a, b);
+        range.last[axis] = std::max(a, b);
+    }
+    return range;
+}
+
+static int head_place(const nested_grid_subgrid &subgrid, const uint32_t *cell)
+{
+    return subgrid.first_head + static_cast<int>((cell[0] * subgrid.cells[1] + cell[1]) * subgrid.cells[2] + cell[2]);
+}
+
+// Moves on to the next cell of a range, the last axis first; false at the end.
+static bool next_cell(const uint32_t *first, const uint32_t *last, uint32_t *cell)
+{
+    for (int axis = 3; axis-- > 0;) {
+        if (cell[axis] < last[axis]) {
+            cell[axis]++;
+            return true;
+        }
+        cell[axis] = first[axis];
+    }
+    return false;
+}
+
+// ---- Sub-grids ----
+
+// Appends a sub-grid over a box with at most `target` cells, near cubes, where the box has an extent.
+static int add_subgrid(nested_grid &grid, const vec3 &low, const vec3 &high, int target)
+{
+    const vec3 extent = high - low;
+    const double least = 0.001 * std::max({extent.x, extent.y, extent.z});
+    double volume = 1;
+    int axes = 0;
+    for (int axis = 0; axis < 3; axis++) {
+        if (extent[axis] > least) {
+            volume *= extent[axis];
+            axes++;
+        }
+    }
+    const double size = axes > 0 ? std::pow(volume / target, 1.0 / axes) : 1;
+    const double inverse = size > 0 ? 1 / size : 1;
+
+    double counts[3], all;
+    for (int less = 0;; less++) {
+        all = 1;
+        for (int axis = 0; axis < 3; axis++) {
+            const double count = std::ceil(extent[axis] * inverse);
+            counts[axis] = count > less ? count - less : 1;
+            all *= counts[axis];
+        }
+        if (all <= target)
+            break;
+    }
+
+    nested_grid_subgrid made;
+    made.origin = low;
+    made.first_head = grid.heads.count;
+    made.cell_count = static_cast<uint32_t>(all);
+    for (int axis = 0; axis < 3; axis++) {
+        made.cells[axis] = static_cast<uint32_t>(counts[axis]);
+        made.inverse_size[axis] = extent[axis] > 0 ? counts[axis] / extent[axis] : 1;
+    }
+    TRY(grid.subgrids.reserve(grid.subgrids.count + 1));
+    TRY(grid.heads.resize(grid.heads.count + static_cast<int>(all)));
+    return grid.subgrids.append(made);
+}
+
+static void remove_last_subgrid(nested_grid &grid)
+{
+    grid.heads.count = grid.subgrids.back().first_head;
+    grid.subgrids.count--;
+}
+
+owned<nested_grid> nested_grid_new(const vec3 &low, const vec3 &high, int n, const nested_grid_items &items)
+{
+    owned<nested_grid> grid = owned<nested_grid>::make();
+    if (!grid)
+        return grid;
+    grid->items = items;
+    n = std::clamp(n, 0, INT32_MAX - 1);
+    if (grid->records.reserve(n / nested_grid_split_threshold + 1) != status_ok ||
+        grid->records.resize(1) != status_ok || grid->links.reserve(n + 1) != status_ok ||
+        grid->links.resize(1) != status_ok || add_subgrid(*grid, low, high, nested_grid_root_cells) != status_ok)
+        return nullptr;
+    return grid;
+}
+
+// ---- Splits ----
+
+static cell_range item_range(const nested_grid &grid, const nested_grid_subgrid &subgrid, int item)
+{
+    vec3 low, high;
+    grid.items.box(grid.items.owner, item, low, high);
+    return range_of(subgrid, low, high);
+}
+
+// Replaces a crowded cell by a child grid when that separates its items. Without memory the cell stays as it is.
+static void split_cell(nested_grid &grid, int parent_index, const uint32_t *cell)
+{
+    nested_grid_subgrid &parent = grid.subgrids[parent_index];
+    if (parent.split_countdown > 0) {
+        parent.split_countdown--;
+        return;
+    }
+    vec3 low, high;
+    for (int axis = 0; axis < 3; axis++) {
+        low[axis] = parent.origin[axis] + cell[axis] / parent.inverse_size[axis];
+        high[axis] = low[axis] + 1 / parent.inverse_size[axis];
+    }
+    const int place = head_place(parent, cell);
+    if (add_subgrid(grid, low, high, nested_grid_child_cells) != status_ok)
+        return;
+
+    const int record = static_cast<int>(grid.heads[place]);
+    const nested_grid_cell crowded = grid.records[record];
+    const nested_grid_subgrid child = grid.subgrids.back();
+    double placements = 0;
+    for (int link = crowded.first; link; link = grid.links[link].next)
+        placements += item_range(grid, child, grid.links[link].item).count();
+    if (placements / child.cell_count >= crowded_ratio * crowded.count) {
+        remove_last_subgrid(grid);
+        grid.subgrids[parent_index].split_countdown = std::max(static_cast<uint32_t>(crowded.count), least_countdown);
+        return;
+    }
+    // Room for the whole move, so that it can't stop half way.
+    if (grid.links.reserve(grid.links.count + static_cast<int>(placements)) != status_ok ||
+        grid.records.reserve(grid.records.count + static_cast<int>(child.cell_count)) != status_ok) {
+        remove_last_subgrid(grid);
+        return;
+    }
+
+    int spare_record = record;
+    grid.records[record] = {};
+    for (int link = crowded.first, following; link; link = following) {
+        following = grid.links[link].next;
+        const int item = grid.links[link].item;
+        const cell_range range = item_range(grid, child, item);
+        int spare_link = link;
+        uint32_t at[3] = {range.first[0], range.first[1], range.first[2]};
+        do {
+            uint32_t &head = grid.heads[head_place(child, at)];
+            if (head == 0) {
+                if (spare_record == 0) {
+                    spare_record = grid.records.count++;
+                    grid.records[spare_record] = {};
+                }
+                head = static_cast<uint32_t>(std::exchange(spare_record, 0));
+            }
+            if (spare_link == 0)
+                spare_link = grid.links.count++;
+            nested_grid_cell &target = grid.records[static_cast<int>(head)];
+            grid.links[spare_link] = {item, target.first};
+            target.first = std::exchange(spare_link, 0);
+            target.count++;
+        } while (next_cell(range.first, range.last, at));
+    }
+    grid.heads[place] = child_reference - static_cast<uint32_t>(grid.subgrids.count - 1);
+}
+
+// ---- Insertion ----
+
+static int insert(nested_grid &grid, int index, int item, const vec3 &low, const vec3 &high, int depth)
+{
+    const cell_range range = range_of(grid.subgrids[index], low, high);
+    uint32_t cell[3] = {range.first[0], range.first[1], range.first[2]};
+    do {
+        uint32_t &head = grid.heads[head_place(grid.subgrids[index], cell)];
+        if (is_child(head)) {
+            TRY(insert(grid, child_of(head), item, low, high, depth + 1));
+            continue;
+        }
+        if (grid.links.reserve(grid.links.count + 1) != status_ok)
+            return status_error;
+        if (head == 0) {
+            if (grid.records.append({}) != status_ok)
+                return status_error;
+            head = static_cast<uint32_t>(grid.records.count - 1);
+        }
+        nested_grid_cell &record = grid.records[static_cast<int>(head)];
+        grid.links[grid.links.count] = {item, record.first};
+        record.first = grid.links.count++;
+        record.count++;
+        if (depth < nested_grid_max_depth && record.count > nested_grid_split_threshold)
+            split_cell(grid, index, cell);
+    } while (next_cell(range.first, range.last, cell));
+    return status_ok;
+}
+
+int nested_grid_insert_box(nested_grid &grid, int item, const vec3 &low, const vec3 &high)
+{
+    return insert(grid, 0, item, low, high, 0);
+}
+
+// ---- Visits ----
+
+static void push_frame(nested_grid_box_iter &it, int subgrid)
+{
+    const cell_range range = range_of(it.grid->subgrids[subgrid], it.low, it.high);
+    nested_grid_frame &frame = it.frames[it.depth++];
+    frame.subgrid = subgrid;
+    frame.link = 0;
+    for (int axis = 0; axis < 3; axis++) {
+        frame.first[axis] = frame.cell[axis] = range.first[axis];
+        frame.last[axis] = range.last[axis];
+    }
+}
+
+void nested_grid_box_iter_begin(nested_grid_box_iter &it, const nested_grid &grid, const vec3 &low, const vec3 &high)
+{
+    it.grid = &grid;
+    it.low = low;
+    it.high = high;
+    it.depth = 0;
+    push_frame(it, 0);
+}
+
+int nested_grid_box_iter_next(nested_grid_box_iter &it)
+{
+    const nested_grid &grid = *it.grid;
+    bool fresh = true; // the current cell hasn't been read yet
+    if (it.depth > 0 && it.frames[it.depth - 1].link != 0) {
+        nested_grid_frame &frame = it.frames[it.depth - 1];
+        frame.link = grid.links[frame.link].next;
+        if (frame.link != 0)
+            return frame.link;
+        fresh = false;
+    }
+    while (it.depth > 0) {
+        nested_grid_frame &frame = it.frames[it.depth - 1];
+        if (!fresh && !next_cell(frame.first, frame.last, frame.cell)) {
+            it.depth--; // its parent moves past the cell that led here
+            continue;
+        }
+        fresh = false;
+        const uint32_t head = grid.heads[head_place(grid.subgrids[frame.subgrid], frame.cell)];
+        if (is_child(head)) {
+            push_frame(it, child_of(head));
+            fresh = true;
+        } else if (head != 0) {
+            return frame.link = grid.records[static_cast<int>(head)].first;
+        }
+    }
+    return 0;
+}

@@ -1,0 +1,86 @@
+#include "foundation/thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <vector>
+
+static int count_up(void *data)
+{
+    ++*static_cast<std::atomic<int> *>(data);
+    return 0;
+}
+
+static void add_one(void *number)
+{
+    ++*static_cast<int *>(number);
+}
+
+TEST(thread_pool, runs_every_job_once)
+{
+    std::atomic<int> started = 0, stopped = 0;
+    std::vector<int> jobs(10000, 0);
+    {
+        const owned<thread_pool> pool = thread_pool_new(8, count_up, &started, count_up, &stopped);
+        ASSERT_TRUE(pool);
+        for (int &job : jobs)
+            ASSERT_EQ(thread_pool_submit(*pool, add_one, &job), 0);
+        for (size_t i = 0; i < jobs.size(); i++)
+            *static_cast<int *>(thread_pool_take(*pool)) += 10;
+        EXPECT_EQ(stopped, 0);
+    }
+    EXPECT_EQ(jobs, std::vector<int>(10000, 11));
+    EXPECT_EQ(started, 8);
+    EXPECT_EQ(stopped, 8);
+}
+
+TEST(thread_pool, ends_after_the_jobs_still_queued)
+{
+    std::atomic<int> done = 0;
+    for (const int workers : {1, 3}) {
+        done = 0;
+        owned<thread_pool> pool = thread_pool_new_plain(workers);
+        ASSERT_TRUE(pool);
+        for (int i = 0; i < 200; i++)
+            ASSERT_EQ(thread_pool_submit(
+                          *pool, [](void *data) { count_up(data); }, &done),
+                      0);
+        pool.reset();
+        EXPECT_EQ(done, 200);
+    }
+    thread_pool_new_plain(4).reset(); // with nothing to do
+}
+
+TEST(thread_pool, one_worker_keeps_the_order)
+{
+    const owned<thread_pool> pool = thread_pool_new_plain(1);
+    ASSERT_TRUE(pool);
+    int jobs[50];
+    for (int &job : jobs)
+        ASSERT_EQ(thread_pool_submit(
+                      *pool, [](void *) {}, &job),
+                  0);
+    for (int &job : jobs)
+        ASSERT_EQ(thread_pool_take(*pool), &job);
+}
+
+TEST(thread_pool, reports_exhausted_memory)
+{
+    orvel_memory_fail_after(0);
+    EXPECT_FALSE(thread_pool_new_plain(2));
+    orvel_memory_fail_after(1);
+    EXPECT_FALSE(thread_pool_new_plain(2));
+    orvel_memory_fail_after(-1);
+    const owned<thread_pool> pool = thread_pool_new_plain(2);
+    ASSERT_TRUE(pool);
+    int job = 0;
+    orvel_memory_fail_after(0);
+    EXPECT_EQ(thread_pool_submit(
+                  *pool, [](void *) {}, &job),
+              -5);
+    orvel_memory_fail_after(-1);
+    ASSERT_EQ(thread_pool_submit(
+                  *pool, [](void *) {}, &job),
+              0);
+    EXPECT_EQ(thread_pool_take(*pool), &job);
+}
