@@ -6,6 +6,24 @@
 #include <array>
 #include <memory>
 
+// ---- Outputs ----
+
+// Writes an output that may be null.
+template <class T, class V> void core_put(T *out, const V &value)
+{
+    if (out)
+        *out = value;
+}
+
+// Writes the only output of a getter.
+template <class T, class V> int core_get(T *out, const V &value)
+{
+    if (!out)
+        return core_bad;
+    *out = value;
+    return core_ok;
+}
+
 // ---- Hash table ----
 
 // From a non-zero number or pointer to a plain value; T{} stands for "absent".

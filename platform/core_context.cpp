@@ -187,10 +187,8 @@ int orvel_context_get_message_callback(orvel_context *context, orvel_message_fn 
         return core_bad;
     while (!context->message && context->parent)
         context = context->parent;
-    if (function)
-        *function = context->message;
-    if (user_data)
-        *user_data = context->message_data;
+    core_put(function, context->message);
+    core_put(user_data, context->message_data);
     return core_ok;
 }
 
@@ -209,10 +207,8 @@ int orvel_context_get_interrupt_callback(orvel_context *context, orvel_interrupt
         return core_bad;
     while (!context->interrupt && context->parent)
         context = context->parent;
-    if (function)
-        *function = context->interrupt;
-    if (user_data)
-        *user_data = context->interrupt_data;
+    core_put(function, context->interrupt);
+    core_put(user_data, context->interrupt_data);
     return core_ok;
 }
 
@@ -226,8 +222,5 @@ int orvel_context_set_banner(orvel_context *context, int32_t mode)
 
 int orvel_context_get_banner(orvel_context *context, int32_t *mode)
 {
-    if (!context || !mode)
-        return core_bad;
-    *mode = context->banner;
-    return core_ok;
+    return context ? core_get(mode, context->banner) : core_bad;
 }

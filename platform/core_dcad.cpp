@@ -64,10 +64,7 @@ void orvel_dcad_delete(orvel_dcad *dcad)
 
 int orvel_dcad_get_cad(orvel_dcad *dcad, orvel_cad **cad)
 {
-    if (!dcad || !cad)
-        return core_bad;
-    *cad = dcad->cad;
-    return core_ok;
+    return dcad ? core_get(cad, dcad->cad) : core_bad;
 }
 
 // ---- Finding a discretisation ----
@@ -135,10 +132,7 @@ template <class D> static int set_count(D *discretization, int32_t count)
 
 template <class D> static int get_count(const D *discretization, int32_t *count)
 {
-    if (!discretization || !count)
-        return core_bad;
-    *count = discretization->curve.vertices.count;
-    return core_ok;
+    return discretization ? core_get(count, discretization->curve.vertices.count) : core_bad;
 }
 
 template <class D> static int set_tag(D *discretization, int32_t vertex, int32_t tag)
@@ -172,10 +166,9 @@ template <class D> static int set_property(D *discretization, int32_t property)
 
 template <class D> static int query_property(const D *discretization, int32_t property, int32_t *present)
 {
-    if (!discretization || !present)
-        return core_bad;
-    *present = is_property(property) && (discretization->curve.properties & property) != 0;
-    return core_ok;
+    return discretization
+               ? core_get(present, is_property(property) && (discretization->curve.properties & property) != 0)
+               : core_bad;
 }
 
 template <class D>
@@ -184,8 +177,7 @@ static int get_coordinates(const D *discretization, int32_t vertex, double *t, d
     if (!discretization || !discretization->curve.has(vertex))
         return core_bad;
     const dcad_vertex &v = discretization->curve.vertices[vertex - 1];
-    if (t)
-        *t = v.t;
+    core_put(t, v.t);
     if (uv)
         std::copy_n(v.uv, 2, uv);
     if (xyz)

@@ -80,17 +80,14 @@ int orvel_mesh_set_dimension(orvel_mesh *mesh, int32_t dimension)
 
 int orvel_mesh_get_dimension(orvel_mesh *mesh, int32_t *dimension)
 {
-    if (!mesh || !dimension)
-        return core_bad;
-    *dimension = mesh->dimension;
-    return core_ok;
+    return mesh ? core_get(dimension, mesh->dimension) : core_bad;
 }
 
 void *orvel_mesh_calloc_generic_buffer(orvel_mesh *mesh)
 {
     if (!mesh)
         return nullptr;
-    int32_t longest = 64;
+    int32_t longest = 64; // never below 256 bytes
     for (const mesh_periodicity &p : mesh->periodicities)
         longest = std::max({longest, p.count1, p.count2});
     return orvel_calloc(static_cast<size_t>(longest), sizeof(int32_t));
@@ -105,10 +102,7 @@ void orvel_mesh_free_generic_buffer(void *buffer)
 
 template <class entities> static int get_count(const orvel_mesh *mesh, entities orvel_mesh::*kind, int32_t *count)
 {
-    if (!mesh || !count)
-        return core_bad;
-    *count = (mesh->*kind).count();
-    return core_ok;
+    return mesh ? core_get(count, (mesh->*kind).count()) : core_bad;
 }
 
 template <class entities, class T>
@@ -117,7 +111,7 @@ static int set_values(orvel_mesh *mesh, entities orvel_mesh::*kind, int32_t i, c
     if (!mesh || !given)
         return core_bad;
     typename entities::value_type value;
-    std::copy_n(given, value.size(), value.data());
+    std::memcpy(value.data(), given, sizeof value);
     return (mesh->*kind).set_value(i, value);
 }
 
@@ -127,7 +121,7 @@ static int get_values(const orvel_mesh *mesh, entities orvel_mesh::*kind, int32_
     if (!mesh || !out || !(mesh->*kind).has(i))
         return core_bad;
     const auto &value = (mesh->*kind).values[i - 1];
-    std::copy_n(value.data(), value.size(), out);
+    std::memcpy(out, value.data(), sizeof value); // of known length: no call
     return core_ok;
 }
 
@@ -344,10 +338,7 @@ int orvel_mesh_set_tag_system(orvel_mesh *mesh, orvel_tag_system *tag_system)
 
 int orvel_mesh_get_tag_system(orvel_mesh *mesh, orvel_tag_system **tag_system)
 {
-    if (!mesh || !tag_system)
-        return core_bad;
-    *tag_system = mesh->tag_system.get();
-    return core_ok;
+    return mesh ? core_get(tag_system, mesh->tag_system.get()) : core_bad;
 }
 
 int orvel_mesh_set_subdomain_count(orvel_mesh *mesh, int32_t count)
@@ -357,10 +348,7 @@ int orvel_mesh_set_subdomain_count(orvel_mesh *mesh, int32_t count)
 
 int orvel_mesh_get_subdomain_count(orvel_mesh *mesh, int32_t *count)
 {
-    if (!mesh || !count)
-        return core_bad;
-    *count = mesh->subdomains.count;
-    return core_ok;
+    return mesh ? core_get(count, mesh->subdomains.count) : core_bad;
 }
 
 int orvel_mesh_set_subdomain_description(orvel_mesh *mesh, int32_t index, int32_t subdomain, int32_t element_type,
@@ -372,23 +360,16 @@ int orvel_mesh_set_subdomain_description(orvel_mesh *mesh, int32_t index, int32_
     return core_ok;
 }
 
-// Writes an output that may be null.
-template <class T, class V> static void put(T *out, const V &value)
-{
-    if (out)
-        *out = value;
-}
-
 int orvel_mesh_get_subdomain_description(orvel_mesh *mesh, int32_t index, int32_t *subdomain, int32_t *element_type,
                                          int32_t *element, int32_t *side)
 {
     if (!mesh || index < 1 || index > mesh->subdomains.count)
         return core_bad;
     const mesh_subdomain &s = mesh->subdomains[index - 1];
-    put(subdomain, s.subdomain);
-    put(element_type, s.element_type);
-    put(element, s.element);
-    put(side, s.side);
+    core_put(subdomain, s.subdomain);
+    core_put(element_type, s.element_type);
+    core_put(element, s.element);
+    core_put(side, s.side);
     return core_ok;
 }
 
@@ -396,10 +377,7 @@ int orvel_mesh_get_subdomain_description(orvel_mesh *mesh, int32_t index, int32_
 
 int orvel_mesh_get_face_multiple_periodicity_count(orvel_mesh *mesh, int32_t *count)
 {
-    if (!mesh || !count)
-        return core_bad;
-    *count = mesh->periodicities.count;
-    return core_ok;
+    return mesh ? core_get(count, mesh->periodicities.count) : core_bad;
 }
 
 int orvel_mesh_get_face_multiple_periodicity(orvel_mesh *mesh, int32_t index, int32_t *tags1, int32_t *count1,
@@ -414,10 +392,10 @@ int orvel_mesh_get_face_multiple_periodicity(orvel_mesh *mesh, int32_t index, in
         std::copy_n(tags, p.count1, tags1);
     if (tags2)
         std::copy_n(tags + p.count1, p.count2, tags2);
-    put(count1, p.count1);
-    put(count2, p.count2);
-    put(function, p.function);
-    put(user_data, p.data);
+    core_put(count1, p.count1);
+    core_put(count2, p.count2);
+    core_put(function, p.function);
+    core_put(user_data, p.data);
     return core_ok;
 }
 
@@ -442,10 +420,7 @@ int orvel_mesh_add_face_multiple_periodicity_with_transformation_function(orvel_
 
 int orvel_mesh_get_required_discretization_on_reference_line_count(orvel_mesh *mesh, int32_t *count)
 {
-    if (!mesh || !count)
-        return core_bad;
-    *count = mesh->lines.count;
-    return core_ok;
+    return mesh ? core_get(count, mesh->lines.count) : core_bad;
 }
 
 int orvel_mesh_get_required_discretization_on_reference_line(orvel_mesh *mesh, int32_t index, int32_t *reference,
@@ -455,10 +430,10 @@ int orvel_mesh_get_required_discretization_on_reference_line(orvel_mesh *mesh, i
     if (!mesh || index < 1 || index > mesh->lines.count)
         return core_bad;
     const mesh_reference_line &line = mesh->lines[index - 1];
-    put(reference, line.reference);
-    put(count, line.count);
-    put(ids, mesh->line_ids.data + line.first);
-    put(positions, mesh->line_positions[line.first].data());
+    core_put(reference, line.reference);
+    core_put(count, line.count);
+    core_put(ids, mesh->line_ids.data + line.first);
+    core_put(positions, mesh->line_positions[line.first].data());
     return core_ok;
 }
 

@@ -153,18 +153,12 @@ struct word_reader {
     }
 };
 
-// The numbers of the entities with one flag. They may come before the entities themselves.
-struct flagged_list {
-    const char *keyword;
-    core_array<int32_t> numbers;
-};
-
 struct mesh_reader {
     word_reader in;
     orvel_mesh mesh; // without a context
-    flagged_list lists[6] = {{"Corners", {}},           {"Ridges", {}},
-                             {"RequiredVertices", {}},  {"RequiredEdges", {}},
-                             {"RequiredTriangles", {}}, {"RequiredQuadrilaterals", {}}};
+    // Numbers of the entities with a flag. They may come before the entities themselves.
+    core_array<int32_t> corners, ridges;
+    core_array<int32_t> required_vertices, required_edges, required_triangles, required_quadrangles;
 };
 
 static int read_count(word_reader &in, int32_t &count)
@@ -205,9 +199,9 @@ static int read_numbers(word_reader &in, core_array<int32_t> &numbers)
     return core_ok;
 }
 
-template <class entities> static int set_flags(entities &list, uint8_t flag, const flagged_list &flagged)
+template <class entities> static int set_flags(entities &list, uint8_t flag, const core_array<int32_t> &numbers)
 {
-    for (const int32_t i : flagged.numbers)
+    for (const int32_t i : numbers)
         CORE_TRY(list.set_flag(i, flag, true));
     return core_ok;
 }
@@ -233,9 +227,18 @@ static int read_section(mesh_reader &reader, std::string_view keyword)
         mesh.tetrahedra.tags = {}; // tetrahedra have none
         return core_ok;
     }
-    for (flagged_list &list : reader.lists)
-        if (keyword == list.keyword)
-            return read_numbers(in, list.numbers);
+    if (keyword == "Corners")
+        return read_numbers(in, reader.corners);
+    if (keyword == "Ridges")
+        return read_numbers(in, reader.ridges);
+    if (keyword == "RequiredVertices")
+        return read_numbers(in, reader.required_vertices);
+    if (keyword == "RequiredEdges")
+        return read_numbers(in, reader.required_edges);
+    if (keyword == "RequiredTriangles")
+        return read_numbers(in, reader.required_triangles);
+    if (keyword == "RequiredQuadrilaterals")
+        return read_numbers(in, reader.required_quadrangles);
     // Unknown: its numbers are skipped up to the next keyword.
     while (in.next() && !is_letter(*in.at))
         in.take();
@@ -259,12 +262,12 @@ static int read_file(mesh_reader &reader, const char *file_name)
             return core_bad;
         CORE_TRY(read_section(reader, keyword));
     }
-    CORE_TRY(set_flags(reader.mesh.vertices, mesh_feature, reader.lists[0]));
-    CORE_TRY(set_flags(reader.mesh.edges, mesh_feature, reader.lists[1]));
-    CORE_TRY(set_flags(reader.mesh.vertices, mesh_required, reader.lists[2]));
-    CORE_TRY(set_flags(reader.mesh.edges, mesh_required, reader.lists[3]));
-    CORE_TRY(set_flags(reader.mesh.triangles, mesh_required, reader.lists[4]));
-    return set_flags(reader.mesh.quadrangles, mesh_required, reader.lists[5]);
+    CORE_TRY(set_flags(reader.mesh.vertices, mesh_feature, reader.corners));
+    CORE_TRY(set_flags(reader.mesh.edges, mesh_feature, reader.ridges));
+    CORE_TRY(set_flags(reader.mesh.vertices, mesh_required, reader.required_vertices));
+    CORE_TRY(set_flags(reader.mesh.edges, mesh_required, reader.required_edges));
+    CORE_TRY(set_flags(reader.mesh.triangles, mesh_required, reader.required_triangles));
+    return set_flags(reader.mesh.quadrangles, mesh_required, reader.required_quadrangles);
 }
 
 int orvel_mesh_read_mesh(orvel_mesh *mesh, const char *file_name)

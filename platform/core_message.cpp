@@ -55,34 +55,23 @@ int orvel_message_set_real_data(orvel_message *message, const double *values, in
 
 int orvel_message_get_number(orvel_message *message, int32_t *number)
 {
-    if (!message || !number)
-        return core_bad;
-    *number = message->number;
-    return core_ok;
+    return message ? core_get(number, message->number) : core_bad;
 }
 
 int orvel_message_get_text(orvel_message *message, const char **text)
 {
-    if (!message || !text)
-        return core_bad;
-    *text = message->text.data;
-    return core_ok;
+    return message ? core_get(text, message->text.data) : core_bad;
 }
 
 int orvel_message_get_category(orvel_message *message, const char **category)
 {
-    if (!message || !category)
-        return core_bad;
-    *category = message->category.data;
-    return core_ok;
+    return message ? core_get(category, message->category.data) : core_bad;
 }
 
 template <class T> static int lend(const core_array<T> &data, const T **values, int32_t *count)
 {
-    if (values)
-        *values = data.data;
-    if (count)
-        *count = data.count;
+    core_put(values, data.data);
+    core_put(count, data.count);
     return core_ok;
 }
 

@@ -37,14 +37,6 @@ template <class M> static void delete_map(M *map)
     core_free(map);
 }
 
-template <class T, class V> static int get(T *out, const V &value)
-{
-    if (!out)
-        return core_bad;
-    *out = value;
-    return core_ok;
-}
-
 // ---- Size maps ----
 
 struct orvel_sizemap {
@@ -97,17 +89,17 @@ void orvel_sizemap_delete(orvel_sizemap *map)
 
 int orvel_sizemap_get_type(orvel_sizemap *map, int32_t *type)
 {
-    return map ? get(type, map->is.type) : core_bad;
+    return map ? core_get(type, map->is.type) : core_bad;
 }
 
 int orvel_sizemap_get_function(orvel_sizemap *map, orvel_any_fn *function)
 {
-    return map ? get(function, map->function) : core_bad;
+    return map ? core_get(function, map->function) : core_bad;
 }
 
 int orvel_sizemap_get_user_data(orvel_sizemap *map, void **user_data)
 {
-    return map ? get(user_data, map->is.data) : core_bad;
+    return map ? core_get(user_data, map->is.data) : core_bad;
 }
 
 int orvel_sizemap_set_delete_function(orvel_sizemap *map, orvel_delete_fn function)
@@ -235,17 +227,17 @@ void orvel_element_generation_map_delete(orvel_element_generation_map *map)
 
 int orvel_element_generation_map_get_type(orvel_element_generation_map *map, int32_t *type)
 {
-    return map ? get(type, map->is.type) : core_bad;
+    return map ? core_get(type, map->is.type) : core_bad;
 }
 
 int orvel_element_generation_map_get_function(orvel_element_generation_map *map, orvel_element_generation_fn *function)
 {
-    return map ? get(function, map->function) : core_bad;
+    return map ? core_get(function, map->function) : core_bad;
 }
 
 int orvel_element_generation_map_get_user_data(orvel_element_generation_map *map, void **user_data)
 {
-    return map ? get(user_data, map->is.data) : core_bad;
+    return map ? core_get(user_data, map->is.data) : core_bad;
 }
 
 int orvel_element_generation_map_set_delete_function(orvel_element_generation_map *map, orvel_delete_fn function)

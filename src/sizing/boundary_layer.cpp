@@ -1,0 +1,153 @@
+// Metrics near edges with boundary layers. A grid holds the segments of those edges, each in all the cells that its
+// layers reach, so that one look at the cell of a point finds every edge that may have a say there.
+#include "sizing/boundary_layer.h"
+
+#include "foundation/geometry.h"
+#include "sizing/dcm.h"
+#include "sizing/process.h"
+#include "sizing/size_edge.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+
+static void reached_box(const void *owner, int segment, vec3 &low, vec3 &high)
+{
+    const boundary_layer_set &set = *static_cast<const boundary_layer_set *>(owner);
+    const boundary_layer_segment &s = set.segments[segment];
+    const double reach = set.curves[s.curve].thickness;
+    for (int i = 0; i < 3; i++) {
+        low[i] = std::min(s.ends[0][i], s.ends[1][i]) - reach;
+        high[i] = std::max(s.ends[0][i], s.ends[1][i]) + reach;
+    }
+}
+
+static int read_curves(const dcm &model, boundary_layer_set &set)
+{
+    const auto &function = model.run->params.sizes.boundary_layer;
+    for (const dcm_curve_spec &spec : model.curve_specs) {
+        if (!spec.reference) // a wire
+            continue;
+        boundary_layer_curve curve;
+        curve.id = spec.id;
+        curve.cad = spec.reference->cad;
+        TRY(function.call(curve.id, &curve.layer_count, &curve.tangential_size, &curve.first_height, &curve.growth,
+                          function.data));
+        if (curve.layer_count == 0)
+            continue;
+        double height = curve.first_height;
+        for (int i = 0; i <= curve.layer_count; i++, height *= curve.growth)
+            curve.thickness += height;
+        TRY(set.curves.append(curve));
+    }
+    return status_ok;
+}
+
+static int read_segments(boundary_layer_set &set)
+{
+    TRY(set.segments.append({}));
+    for (int c = 0; c < set.curves.count; c++) {
+        int32_t count = 0;
+        const double *t = nullptr, *uv = nullptr, *xyz = nullptr;
+        TRY(orvel_cad_edge_get_support_vertices(set.curves[c].cad, &count, &t, &uv, &xyz));
+        if (count < 2 || !t || !uv || !xyz)
+            return status_error;
+        const vec3 *points = reinterpret_cast<const vec3 *>(xyz);
+        for (int i = 1; i < count; i++)
+            TRY(set.segments.append({{points[i - 1], points[i]}, c}));
+    }
+    return status_ok;
+}
+
+int size_boundary_layer_build(dcm &model)
+{
+    if (!model.run)
+        return status_error;
+    veldra_params &params = model.run->params;
+    if (params.boundary_layers)
+        return status_ok;
+    auto set = owned<boundary_layer_set>::make();
+    if (!set)
+        return status_no_memory;
+    if (params.sizes.boundary_layer.call)
+        TRY(read_curves(model, *set));
+    if (!set->curves.empty()) {
+        TRY(read_segments(*set));
+        set->grid = nested_grid_new(model.min, model.max, set->segments.count - 1, {set.get(), reached_box});
+        if (!set->grid)
+            return status_no_memory;
+        for (int segment = 1; segment < set->segments.count; segment++) {
+            vec3 low, high;
+            reached_box(set.get(), segment, low, high);
+            if (nested_grid_insert_box(*set->grid, segment, low, high) != 0)
+                return status_no_memory;
+        }
+    }
+    params.boundary_layers = std::move(set);
+    return status_ok;
+}
+
+// Height of the layer at a distance from the edge, 0 beyond the last one.
+static double layer_height(const boundary_layer_curve &curve, double distance)
+{
+    if (curve.first_height != 0 && curve.first_height >= distance)
+        return curve.first_height;
+    double height = curve.first_height, top = height;
+    for (int i = 1; i <= curve.layer_count; i++) {
+        height *= curve.growth;
+        top += height;
+        if (top > distance)
+            return height;
+    }
+    return 0;
+}
+
+bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out)
+{
+    const boundary_layer_segment &s = set.segments[segment];
+    const boundary_layer_curve &curve = set.curves[s.curve];
+    const double height = layer_height(curve, distance);
+    vec3 along = s.ends[1] - s.ends[0];
+    const double size = length(along);
+    if (height == 0 || size == 0)
+        return false;
+    along = along / size;
+    metric_set_directions(out, along, size_perpendicular(along));
+    out.sizes[0] = static_cast<float>(curve.tangential_size);
+    out.sizes[1] = out.sizes[2] = static_cast<float>(height);
+    out.weight = 1;
+    return true;
+}
+
+int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out)
+{
+    constexpr double reach = 0.01; // of the query box, a length
+    const veldra_params &params = model.run->params;
+    const boundary_layer_set &set = *params.boundary_layers;
+    const vec3 margin{reach, reach, reach};
+    const auto distance_to = [&](int segment) {
+        double t = 0;
+        const vec3(&ends)[2] = set.segments[segment].ends;
+        return std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t));
+    };
+    nested_grid_box_iter it;
+    int nearest = 0;
+    double nearest_distance = INFINITY;
+    nested_grid_box_iter_begin(it, *set.grid, xyz - margin, xyz + margin);
+    while (nested_grid_box_iter_next(it))
+        if (const double distance = distance_to(it.item()); distance < nearest_distance) {
+            nearest = it.item();
+            nearest_distance = distance;
+        }
+    if (!nearest)
+        return status_ok;
+    found = size_boundary_layer_metric(set, nearest, nearest_distance, out) ? 1 : 0;
+    if (!found)
+        return status_ok;
+    nested_grid_box_iter_begin(it, *set.grid, xyz - margin, xyz + margin);
+    while (nested_grid_box_iter_next(it)) {
+        aniso_metric other;
+        if (it.item() != nearest && size_boundary_layer_metric(set, it.item(), distance_to(it.item()), other))
+            size_combine_metrics(params, out, other, out);
+    }
+    return status_ok;
+}

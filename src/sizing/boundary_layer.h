@@ -1,0 +1,45 @@
+// The metrics near edges with boundary layers: long along the edge, as thin as the layer across it.
+#pragma once
+
+#include "foundation/memory.h"
+#include "foundation/metric.h"
+#include "foundation/nested_grid.h"
+#include "foundation/vec.h"
+#include "orvel_core.h"
+
+struct dcm;
+struct veldra_params;
+
+struct boundary_layer_curve {
+    int id = 0;
+    int layer_count = 0;
+    double tangential_size = 0;
+    double first_height = 0;
+    double growth = 0;
+    orvel_cad_edge *cad = nullptr; // its reference edge
+    double thickness = 0;          // of the first height and of every layer that grows from it
+};
+
+struct boundary_layer_segment {
+    vec3 ends[2];
+    int curve = 0; // index of its curve
+};
+
+// The support polylines of all curves with boundary layers. Built once, in the set-up of a run, and only read
+// afterwards; empty when no curve has layers.
+struct boundary_layer_set {
+    buffer<boundary_layer_curve> curves;
+    buffer<boundary_layer_segment> segments; // entry 0 unused
+    owned<nested_grid> grid;
+};
+
+// Builds the set of a run whose metrics follow boundary layers and hangs it on the run's parameters. The import of the
+// CAD does so; a set that is there stays.
+[[nodiscard]] int size_boundary_layer_build(dcm &model);
+
+// The metric at a point: found is 1 when it lies inside some layers, 0 when it lies beyond those of the nearest edge;
+// it stays as it was when no edge is near.
+[[nodiscard]] int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out);
+
+// The metric at a distance from a segment; false beyond its layers.
+bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out);

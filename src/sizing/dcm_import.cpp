@@ -1,0 +1,504 @@
+// Reads the caller's CAD into the model of a run: faces with their edges and embedded points, polygonal faces, free
+// wires, and one model point for every CAD vertex.
+#include "foundation/text.h"
+#include "sizing/boundary_layer.h"
+#include "sizing/cad_eval.h"
+#include "sizing/dcm.h"
+#include "sizing/dcm_specs.h"
+#include "sizing/process.h"
+
+#include <algorithm>
+
+constexpr int cad_edge_both_sides = 1; // CAD edge properties
+constexpr int cad_edge_unsized = 32;
+
+int dcm_points_resize(dcm &model, int count)
+{
+    TRY(dcm_points_reserve(model, count - model.point_count()));
+    // Nothing fails any more.
+    TRY(model.boundary_sizes.resize(count));
+    TRY(model.sizes.resize(count));
+    TRY(model.point_flags.resize(count));
+    return model.xyz.resize(count);
+}
+
+int dcm_points_reserve(dcm &model, int more)
+{
+    if (more <= 0)
+        return status_ok;
+    if (more > INT32_MAX - model.point_count())
+        return status_no_memory;
+    const int count = model.point_count() + more;
+    TRY(model.boundary_sizes.reserve(count));
+    TRY(model.sizes.reserve(count));
+    TRY(model.point_flags.reserve(count));
+    return model.xyz.reserve(count);
+}
+
+static void widen(const vec3 &point, vec3 &min, vec3 &max)
+{
+    for (int i = 0; i < 3; i++) {
+        min[i] = std::min(min[i], point[i]);
+        max[i] = std::max(max[i], point[i]);
+    }
+}
+
+// Chord lengths along a polyline.
+static int measure(const vec3 *points, int count, buffer<double> &lengths)
+{
+    TRY(lengths.reserve_exact(count));
+    TRY(lengths.resize(count));
+    lengths[0] = 0;
+    for (int i = 1; i < count; i++)
+        lengths[i] = lengths[i - 1] + length(points[i] - points[i - 1]);
+    return status_ok;
+}
+
+static int one_or_minus_one(int value)
+{
+    return value == 1 || value == -1 ? value : 0;
+}
+
+// ---- Faces ----
+
+static int import_edge(dcm_face &face, int index, orvel_cad_edge *cad)
+{
+    dcm &model = *face.model;
+    dcm_edge &edge = face.edges[index];
+    if (!cad)
+        return status_error;
+    edge.face = &face;
+    edge.cad = cad;
+    TRY(orvel_cad_edge_get_id(cad, &edge.id));
+    TRY(hash_stored(multimap_insert(model.curves, edge.id, {face.index, index})));
+    TRY(orvel_cad_edge_get_extremities(cad, &edge.vertex_ids[0], &edge.vertex_ids[1]));
+    TRY(orvel_cad_edge_get_uv_extremities(cad, &edge.uv_extremities[0], &edge.uv_extremities[1]));
+
+    const double *uv = nullptr, *xyz = nullptr;
+    TRY(orvel_cad_edge_get_support_vertices(cad, &edge.support_count, &edge.support_t, &uv, &xyz));
+    if (edge.support_count < 2 || !edge.support_t || !uv || !xyz)
+        return status_error;
+    edge.support_uv = reinterpret_cast<const vec2 *>(uv);
+    edge.support_xyz = reinterpret_cast<const vec3 *>(xyz);
+    TRY(measure(edge.support_xyz, edge.support_count, edge.support_length));
+    for (int i = 0; i < edge.support_count; i++) {
+        widen(edge.support_xyz[i], face.min, face.max);
+        const vec2 &at = edge.support_uv[i];
+        face.uv_min = {std::min(face.uv_min.x, at.x), std::min(face.uv_min.y, at.y)};
+        face.uv_max = {std::max(face.uv_max.x, at.x), std::max(face.uv_max.y, at.y)};
+    }
+
+    int32_t value = 0;
+    TRY(orvel_cad_edge_get_coorientation(cad, &value));
+    edge.coorientation = one_or_minus_one(value);
+    edge.flags = dcm_edge_remesh;
+    TRY(orvel_cad_edge_get_degenerated(cad, &value));
+    if (value)
+        edge.flags |= dcm_edge_degenerated;
+    TRY(orvel_cad_edge_query_property(cad, cad_edge_both_sides, &value));
+    if (value)
+        edge.flags |= dcm_edge_both_sides;
+    TRY(orvel_cad_edge_query_property(cad, cad_edge_unsized, &value));
+    if (value)
+        edge.flags |= dcm_edge_unsized;
+    if (model.dcad) {
+        orvel_dcad_edge_discretization *imposed = nullptr;
+        TRY(orvel_dcad_query_edge_discretization(model.dcad, cad, &imposed));
+        if (imposed) {
+            edge.flags |= dcm_edge_imposed;
+            model.flags |= dcm_imposed;
+        }
+    }
+    return status_ok;
+}
+
+static int import_embedded_points(dcm_face &face)
+{
+    int32_t count = 0;
+    TRY(orvel_cad_face_get_point_count(face.cad, &count));
+    TRY(face.embedded_points.reserve_exact(count));
+    for (int i = 1; i <= count; i++) {
+        dcm_face_point point;
+        point.face = &face;
+        TRY(orvel_cad_face_get_point(face.cad, i, &point.cad));
+        if (!point.cad)
+            return status_error;
+        TRY(orvel_cad_point_get_id(point.cad, &point.id));
+        TRY(orvel_cad_point_get_uv(point.cad, point.uv.data()));
+        TRY(face.embedded_points.append(point));
+    }
+    return status_ok;
+}
+
+// Measures the derivatives of the surface on a grid inside the uv box. Places where it can't be evaluated are left out.
+static void sample_surface(dcm_face &face)
+{
+    constexpr int samples = 49;
+    constexpr double step = 0.02;
+    const veldra_process &run = *face.model->run;
+    dcm_surface_measures m;
+    double min[3] = {INFINITY, INFINITY, INFINITY}, max[3] = {-INFINITY, -INFINITY, -INFINITY};
+    int count = 0;
+    for (int i = 1; i <= samples; i++) {
+        for (int j = 1; j <= samples; j++) {
+            const vec2 uv{face.uv_min.x + i * step * face.uv_extent.x, face.uv_min.y + j * step * face.uv_extent.y};
+            vec3 point, su, sv, second[3];
+            if (cad_eval_face_surface(face.cad, uv, &point, &su, &sv, &second[0], &second[1], &second[2]) != 0)
+                continue;
+            count++;
+            m.du2 += length2(su);
+            m.dv2 += length2(sv);
+            double squared[3];
+            for (int k = 0; k < 3; k++) {
+                squared[k] = length2(second[k]);
+                min[k] = std::min(min[k], squared[k]);
+                max[k] = std::max(max[k], squared[k]);
+            }
+            m.duu2 += squared[0];
+            m.duv2 += squared[1];
+            m.dvv2 += squared[2];
+        }
+    }
+    face.measures = {};
+    if (count == 0)
+        return;
+    if (run.tight_uv_mode()) {
+        face.measures.du2 = m.du2 / count;
+        face.measures.dv2 = m.dv2 / count;
+    }
+    if (run.params.geometric_mode != size_mode_none) {
+        face.measures.duu2 = m.duu2 / count;
+        face.measures.duv2 = m.duv2 / count;
+        face.measures.dvv2 = m.dvv2 / count;
+        face.measures.duu2_spread = max[0] - min[0];
+        face.measures.duv2_spread = max[1] - min[1];
+        face.measures.dvv2_spread = max[2] - min[2];
+    }
+}
+
+static int import_face(dcm &model, int index, int_set &edge_ids)
+{
+    dcm_face &face = model.faces[index];
+    face.model = &model;
+    face.index = index;
+    TRY(orvel_cad_get_face(model.cad, index + 1, &face.cad));
+    if (!face.cad)
+        return status_error;
+    TRY(orvel_cad_face_get_id(face.cad, &face.id));
+    int32_t orientation = 0, edge_count = 0;
+    TRY(orvel_cad_face_get_orientation(face.cad, &orientation));
+    face.orientation = one_or_minus_one(orientation);
+    TRY(orvel_cad_face_get_edge_count(face.cad, &edge_count));
+    if (edge_count < 1)
+        return status_no_memory; // what callers know a face without edges by
+    TRY(face.edges.make(edge_count));
+
+    int_set_clear(edge_ids);
+    face.min = {INFINITY, INFINITY, INFINITY};
+    face.max = -face.min;
+    face.uv_min = {INFINITY, INFINITY};
+    face.uv_max = -face.uv_min;
+    for (int i = 0; i < edge_count; i++) {
+        orvel_cad_edge *cad = nullptr;
+        TRY(orvel_cad_face_get_edge(face.cad, i + 1, &cad));
+        TRY(import_edge(face, i, cad));
+        const dcm_edge &edge = face.edges[i];
+        if (edge.flags & dcm_edge_both_sides)
+            face.flags |= dcm_face_both_sides;
+        if (int_set_find(edge_ids, edge.id))
+            face.flags |= dcm_face_seam;
+        else
+            TRY(hash_stored(int_set_insert(edge_ids, edge.id)));
+    }
+    face.extent = face.max - face.min;
+    face.diagonal = length(face.extent);
+    face.uv_extent = face.uv_max - face.uv_min;
+    face.uv_diagonal = length(face.uv_extent);
+    TRY(import_embedded_points(face));
+    widen(face.min, model.min, model.max);
+    widen(face.max, model.min, model.max);
+    if (model.run->tight_uv_mode() || model.run->params.geometric_mode != size_mode_none)
+        sample_surface(face);
+    face.flags |= dcm_face_to_mesh;
+    return status_ok;
+}
+
+static int import_faces(dcm &model)
+{
+    int32_t count = 0;
+    TRY(orvel_cad_get_face_count(model.cad, &count));
+    if (count == 0)
+        return status_ok;
+    TRY(multimap_init(model.curves, count, count, 2, 2));
+    TRY(model.faces.make(count));
+    int_set edge_ids;
+    TRY(int_set_resize(edge_ids, 31, 31));
+    for (int i = 0; i < count; i++)
+        TRY(import_face(model, i, edge_ids));
+    return status_ok;
+}
+
+// ---- Polygonal faces and wires ----
+
+static int import_polygonal_faces(dcm &model)
+{
+    constexpr int slots = 4;
+    int32_t count = 0;
+    TRY(orvel_cad_get_polygonal_face_count(model.cad, &count));
+    if (count == 0)
+        return status_ok;
+    TRY(int_set_resize(model.polygonal_edges, 3 * count, 3 * count));
+    TRY(model.polygonal_faces.reserve_exact(count));
+    for (int i = 1; i <= count; i++) {
+        dcm_polygonal_face face;
+        int32_t edge_ids[slots] = {0};
+        TRY(orvel_cad_get_polygonal_face(model.cad, i, &face.cad));
+        if (!face.cad)
+            return status_error;
+        TRY(orvel_cad_polygonal_face_get_id(face.cad, &face.id));
+        TRY(orvel_cad_polygonal_face_get_side_count(face.cad, &face.side_count));
+        if (face.side_count < 3 || face.side_count > slots)
+            return status_error;
+        TRY(orvel_cad_polygonal_face_get_edges_ids(face.cad, edge_ids));
+        TRY(orvel_cad_polygonal_face_get_points_ids(face.cad, face.point_ids));
+        TRY(orvel_cad_polygonal_face_get_points_tags(face.cad, face.tags));
+        TRY(orvel_cad_polygonal_face_get_points_required_properties(face.cad, face.required));
+        TRY(orvel_cad_polygonal_face_get_points_corner_properties(face.cad, face.corners));
+        for (int k = 0; k < face.side_count; k++)
+            TRY(hash_stored(int_set_insert(model.polygonal_edges, edge_ids[k])));
+        TRY(model.polygonal_faces.append(face));
+    }
+    return status_ok;
+}
+
+static int import_wire(dcm &model, int index)
+{
+    dcm_wire &wire = model.wires[index];
+    wire.model = &model;
+    TRY(orvel_cad_get_wire(model.cad, index + 1, &wire.cad));
+    if (!wire.cad)
+        return status_error;
+    TRY(orvel_cad_wire_get_id(wire.cad, &wire.id));
+    TRY(orvel_cad_wire_get_extremities(wire.cad, &wire.vertex_ids[0], &wire.vertex_ids[1]));
+    const double *xyz = nullptr;
+    TRY(orvel_cad_wire_get_support_vertices(wire.cad, &wire.support_count, &wire.support_t, &xyz));
+    if (wire.support_count < 2 || !wire.support_t || !xyz)
+        return status_error;
+    wire.support_xyz = reinterpret_cast<const vec3 *>(xyz);
+    TRY(measure(wire.support_xyz, wire.support_count, wire.support_length));
+    for (int i = 0; i < wire.support_count; i++)
+        widen(wire.support_xyz[i], model.min, model.max);
+    wire.flags = dcm_wire_remesh;
+    if (model.dcad) {
+        orvel_dcad_wire_discretization *imposed = nullptr;
+        TRY(orvel_dcad_query_wire_discretization(model.dcad, wire.cad, &imposed));
+        if (imposed) {
+            wire.flags |= dcm_wire_imposed;
+            model.flags |= dcm_imposed;
+        }
+    }
+    return status_ok;
+}
+
+static int import_wires(dcm &model)
+{
+    int32_t count = 0;
+    TRY(orvel_cad_get_wire_count(model.cad, &count));
+    TRY(model.wires.make(count));
+    for (int i = 0; i < count; i++)
+        TRY(import_wire(model, i));
+    return status_ok;
+}
+
+// ---- Model points of the CAD vertices ----
+
+// Gives a CAD vertex or embedded point the next number when it is met first.
+static int number_vertex(dcm &model, id_map &numbers, int id, int &point)
+{
+    if (const int *known = id_map_find(numbers, id)) {
+        point = *known;
+        return status_ok;
+    }
+    point = model.vertex_points.count;
+    dcm_vertex_point vertex{};
+    vertex.id = id;
+    TRY(model.vertex_points.append(vertex));
+    return hash_stored(id_map_set(numbers, id, point));
+}
+
+static int number_vertex_points(dcm &model)
+{
+    id_map numbers;
+    const int room = std::max(4 * model.faces.count, 11);
+    TRY(id_map_resize(numbers, room, room));
+    for (dcm_face &face : model.faces) {
+        for (dcm_edge &edge : face.edges)
+            for (int i = 0; i < 2; i++)
+                TRY(number_vertex(model, numbers, edge.vertex_ids[i], edge.vertex_points[i]));
+        for (dcm_face_point &point : face.embedded_points)
+            TRY(number_vertex(model, numbers, point.id, point.point));
+    }
+    for (dcm_polygonal_face &face : model.polygonal_faces)
+        for (int i = 0; i < face.side_count; i++)
+            TRY(number_vertex(model, numbers, face.point_ids[i], face.points[i]));
+    for (dcm_wire &wire : model.wires)
+        for (int i = 0; i < 2; i++)
+            TRY(number_vertex(model, numbers, wire.vertex_ids[i], wire.vertex_points[i]));
+
+    TRY(dcm_points_resize(model, model.vertex_points.count));
+    for (const dcm_polygonal_face &face : model.polygonal_faces) {
+        vec3 corners[4];
+        TRY(orvel_cad_polygonal_face_get_points_coordinates(face.cad, corners[0].data()));
+        for (int i = 0; i < face.side_count; i++)
+            model.xyz[face.points[i]] = corners[i];
+    }
+    for (const dcm_face &face : model.faces)
+        for (const dcm_face_point &point : face.embedded_points)
+            TRY(cad_eval_face_point(face.cad, point.uv, model.xyz[point.point]));
+    return status_ok;
+}
+
+// ---- The whole ----
+
+static int read_element_codes(dcm &model)
+{
+    constexpr const char *codes[] = {"p1", "q1.0", "q1.1"};
+    veldra_process &run = *model.run;
+    orvel_element_generation_fn function = nullptr;
+    void *data = nullptr;
+    if (run.element_generation) {
+        TRY(orvel_element_generation_map_get_function(run.element_generation, &function));
+        TRY(orvel_element_generation_map_get_user_data(run.element_generation, &data));
+        if (!function)
+            return status_error;
+    }
+    for (dcm_face &face : model.faces) {
+        const char *code = run.element_code;
+        if (function) {
+            int32_t answer = -1;
+            TRY(function(face.id, &answer, data));
+            if (answer < 0 || answer > 2) {
+                veldra_message_emit(run, 0, "Error : unknown element type required\n");
+                return status_error;
+            }
+            code = codes[answer];
+        }
+        format_text(face.element_code, "%s", code);
+    }
+    return status_ok;
+}
+
+// Counts the face sides that meet at every curve; an edge that its face sees from both sides stands for two.
+static void count_curve_sides(dcm &model)
+{
+    for (int curve = 1; curve <= model.curve_count(); curve++) {
+        int sides = 0;
+        for (const int_pair &use : multimap_items_of_id(model.curves, curve))
+            sides += dcm_edge_of(model, use).flags & dcm_edge_both_sides ? 2 : 1;
+        for (const int_pair &use : multimap_items_of_id(model.curves, curve))
+            dcm_edge_of(model, use).curve_sides = sides;
+    }
+}
+
+int dcm_import_cad(dcm &model)
+{
+    if (!model.run || !model.cad)
+        return status_error;
+    model.min = {INFINITY, INFINITY, INFINITY};
+    model.max = -model.min;
+    TRY(import_faces(model));
+    TRY(import_polygonal_faces(model));
+    TRY(import_wires(model));
+    if (model.faces.empty() && model.wires.empty())
+        model.min = model.max = {};
+    model.extent = model.max - model.min;
+    model.size = length(model.extent);
+
+    TRY(dcm_read_face_specs(model));
+    TRY(dcm_read_curve_specs(model));
+    TRY(number_vertex_points(model));
+    TRY(read_element_codes(model));
+    count_curve_sides(model);
+    model.flags &= ~dcm_periodic;
+    // Here and not on the first request, which may come from several workers at once.
+    const veldra_params &params = model.run->params;
+    if (params.anisotropic() && params.physical_mode == size_mode_local && params.sizes.boundary_layer.call &&
+        !(model.run->flags & run_structured_layers))
+        TRY(size_boundary_layer_build(model));
+    return status_ok;
+}
+
+// ---- Patches meshed as one ----
+
+// The first edges on a curve, and how many there are.
+struct curve_edges {
+    dcm_edge *edges[2] = {nullptr, nullptr};
+    int count = 0;
+
+    curve_edges(dcm &model, int curve)
+    {
+        for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
+            if (count < 2)
+                edges[count] = &dcm_edge_of(model, use);
+            count++;
+        }
+    }
+};
+
+static int hyperpatch_curve(dcm &model, int curve)
+{
+    for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
+        int32_t tag = 0;
+        TRY(orvel_cad_edge_get_tag(dcm_edge_of(model, use).cad, &tag));
+        if (tag != 0)
+            return status_ok;
+    }
+    const curve_edges on(model, curve);
+    if (on.count != 2 || on.edges[0]->face == on.edges[1]->face)
+        return status_ok;
+    dcm_edge *const(&edges)[2] = on.edges;
+    int32_t tags[2] = {0, 0};
+    for (int i = 0; i < 2; i++)
+        TRY(orvel_cad_face_get_tag(edges[i]->face->cad, &tags[i]));
+    // Faces without a tag belong to no patch.
+    if (tags[0] != tags[1] || tags[0] == 0)
+        return status_ok;
+    const auto periodic = [](const dcm_edge &e) {
+        return (e.flags & dcm_edge_periodic) || (e.face->flags & dcm_face_periodic);
+    };
+    if (periodic(*edges[0]) || periodic(*edges[1])) {
+        veldra_message_format(
+            *model.run, "Cannot perform optimal patch independent on tag %ld because of mesh matching specifications\n",
+            tags[0]);
+        return status_ok;
+    }
+    model.flags |= dcm_hyperpatches;
+    for (dcm_edge *edge : edges) {
+        edge->flags = (edge->flags & ~dcm_edge_hyperpatch_border) | dcm_edge_inside_hyperpatch;
+        edge->face->flags |= dcm_face_hyperpatch;
+        edge->face->hyperpatch_tag = tags[0];
+        for (dcm_edge &other : edge->face->edges)
+            if (!(other.flags & dcm_edge_inside_hyperpatch))
+                other.flags |= dcm_edge_hyperpatch_border;
+    }
+    return status_ok;
+}
+
+int dcm_detect_hyperpatches(dcm &model)
+{
+    for (int curve = 1; curve <= model.curve_count(); curve++)
+        TRY(hyperpatch_curve(model, curve));
+    if (!(model.flags & dcm_hyperpatches))
+        return status_ok;
+    for (int curve = 1; curve <= model.curve_count(); curve++) { // seams inside a patch
+        const curve_edges on(model, curve);
+        if (on.count == 2 && on.edges[0]->face == on.edges[1]->face && (on.edges[0]->face->flags & dcm_face_hyperpatch))
+            for (dcm_edge *edge : on.edges)
+                edge->flags = (edge->flags & ~dcm_edge_hyperpatch_border) | dcm_edge_inside_hyperpatch;
+    }
+    for (dcm_face &face : model.faces)
+        for (dcm_edge &edge : face.edges)
+            if (edge.flags & dcm_edge_hyperpatch_border)
+                edge.hyperpatch_tag = face.hyperpatch_tag;
+    return status_ok;
+}

@@ -1,0 +1,17 @@
+// The size field on its way into the line meshes (backmaps, before them) and onto the points of the model (maps, after
+// them and after the face meshes).
+#pragma once
+
+#include "sizing/dcm.h"
+
+// Samples the size field along every curve and wire into their specs.
+[[nodiscard]] int dcm_compute_line_backmaps(dcm &model);
+
+// Sizes of the points of edges and wires, of embedded points and polygonal corners.
+[[nodiscard]] int dcm_compute_line_maps(dcm &model);
+
+// Coordinates and sizes of the points that a fresh face mesh made.
+[[nodiscard]] int dcm_compute_face_maps(dcm_face &face);
+
+// Sizes of the points of a face mesh copied from a periodic partner, whose coordinates are there.
+[[nodiscard]] int dcm_compute_copied_face_maps(dcm_face &face);

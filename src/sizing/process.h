@@ -1,0 +1,186 @@
+// One meshing run: its parameters, its model and how it speaks to the caller. A compute call makes it from the session's
+// options; every pass works on it.
+#pragma once
+
+#include "foundation/memory.h"
+#include "foundation/text.h"
+#include "orvel_core.h"
+#include "sizing/boundary_layer.h"
+#include "sizing/dcm.h"
+
+#include <cstdio>
+#include <mutex>
+
+struct line_mesher;
+
+// ---- Parameters ----
+
+constexpr int size_mode_none = 0;
+constexpr int size_mode_global = 1;
+constexpr int size_mode_local = 2;
+
+// A function of the caller's with its user data.
+template <class function> struct size_function {
+    function call = nullptr;
+    void *data = nullptr;
+
+    explicit operator bool() const { return call != nullptr; }
+};
+
+// The caller's sizes; those not set are null. Metrics are six reals: xx, xy, yy, xz, yz, zz.
+struct size_functions {
+    size_function<orvel_size_face_fn> face_size;            // CAD face at uv
+    size_function<orvel_size_face_fn> tag_size;             // likewise, translated from sizes given on face tags
+    size_function<orvel_size_face_fn> face_metric;          // CAD face at uv
+    size_function<orvel_size_edge_fn> edge_size;            // CAD edge or wire at t
+    size_function<orvel_size_point_fn> point_size;          // CAD vertex
+    size_function<orvel_size_geometric_fn> face_geometric;  // CAD face
+    size_function<orvel_size_geometric_fn> edge_geometric;  // CAD edge or wire
+    size_function<orvel_size_pair_fn> point_geometric;      // CAD vertex, the second value counts
+    size_function<orvel_size_pair_fn> edge_aniso;           // CAD edge or wire: along and across
+    size_function<orvel_size_layer_fn> boundary_layer;      // CAD edge
+    size_function<orvel_size_count_fn> edge_count;          // CAD edge or wire: required number of points
+    size_function<orvel_size_space_fn> xyz_size;            // point in space
+    size_function<orvel_size_space_fn> xyz_metric;          // point in space
+    size_function<orvel_size_point_fn> input_vertex_size;   // vertex of the input mesh, in updates
+    size_function<orvel_size_point_fn> input_vertex_metric; // likewise
+};
+
+constexpr unsigned params_anisotropic = 0x1;
+
+// Lengths come in two forms, relative to the model size and absolute; size_resolve_params makes all of them absolute.
+struct veldra_params {
+    int geometric_mode = 0; // size_mode_
+    int physical_mode = 0;
+    double min_size = 0, min_size_relative = 0;
+    double max_size = 0, max_size_relative = 0;
+    double forced_max_size = 0, forced_max_size_relative = 0; // no element may be larger; 0 is none
+    double size_on_ridges = 0;                                // 0 is none
+    int force_max_size = 0;
+    int thread_safe = 0; // the CAD may be evaluated on several threads
+    int thread_count = 0;
+    double physical_size = 0, physical_size_relative = 0;
+    double anisotropy = 0; // smallest size over the largest one of a metric, 0 is no limit
+    double surface_angle = 0, curve_angle = 0; // degrees, 0 is no angle rule
+    double chordal_error = 0, chordal_error_relative = 0;
+    int force_chordal_error = 0;
+    double gradation = 0, gradation_log = 0; // on the surface, 0 is none
+    double volume_gradation = 0, volume_gradation_log = 0;
+    int gradation_iterations = 0;
+    int use_volume_proximity = 0, volume_proximity_layers = 0;
+    double volume_proximity_ratio = 0, volume_proximity_max_cost = 0;
+    int volume_proximity_algorithm = 0, volume_gradation_algorithm = 0;
+    int use_surface_proximity = 0, surface_proximity_layers = 0;
+    double surface_proximity_ratio = 0;
+    double periodic_tolerance = 0, periodic_tolerance_relative = 0;
+    double quadrilateral_equiangle_skew = 0; // radians, 0 is no limit; so the next two
+    double quadrilateral_near_boundary_equiangle_skew = 0;
+    double quadrilateral_planarity_threshold_value = 0;
+    int avoid_triangles_near_boundary = 0;
+
+    size_functions sizes;
+
+    // Derived from the angles by size_resolve_params.
+    double surface_chord_factor = 0, surface_one_minus_cos = 0;
+    double curve_chord_factor = 0, curve_one_minus_cos = 0;
+    double fallback_curvature = 0; // where a surface or curve gives none
+
+    owned<boundary_layer_set> boundary_layers; // built once in the set-up
+
+    // Kept for updates.
+    buffer<int> input_vertices;  // per model point its vertex of the input mesh, 0 is none
+    buffer<int> output_vertices; // per model point its vertex of the output mesh
+
+    unsigned flags = 0; // params_
+
+    bool anisotropic() const { return flags & params_anisotropic; }
+};
+
+// ---- Run ----
+
+constexpr unsigned run_update = 0x1; // remeshes after a change of sizes
+constexpr unsigned run_correct_surface_intersections = 0x2;
+constexpr unsigned run_thin_strips = 0x4;
+constexpr unsigned run_more_thin_strips = 0x8;
+constexpr unsigned run_valid = 0x10; // sends the validation counters
+constexpr unsigned run_local_elements = 0x20;
+constexpr unsigned run_size_computation = 0x40;
+constexpr unsigned run_optimise = 0x80;
+constexpr unsigned run_patch_independent = 0x100;
+constexpr unsigned run_tight_uv_mask = 0x600;
+constexpr unsigned run_resilient = 0x1000;
+constexpr unsigned run_second_order = 0x2000; // second-order input: new points of lines are evaluated on surfaces
+constexpr unsigned run_structured_layers = 0x4000;
+constexpr unsigned run_rectangle_triangles = 0x8000;
+constexpr unsigned run_preserve_manifoldness = 0x10000;
+constexpr unsigned run_ridges_ralm_scope = 0x20000;
+constexpr unsigned run_sequential_progress = 0x40000;
+
+using run_thread_fn = int (*)(void *user_data);
+
+struct veldra_process {
+    orvel_context *context = nullptr;
+    orvel_message_fn message = nullptr;
+    void *message_data = nullptr;
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
+    run_thread_fn start_thread = nullptr; // on each worker as it starts
+    void *start_thread_data = nullptr;
+    run_thread_fn stop_thread = nullptr; // and as it ends
+    void *stop_thread_data = nullptr;
+
+    veldra_params params;
+    owned<dcm> model;
+    struct line_mesher *lines = nullptr; // owned; veldra_process_delete frees it, since only upper floors know it
+
+    int pass = 1;
+    int optimisation_level = 0;
+    int meshflow = 0;
+    int verbose = 0;
+    double destructuring = 0; // coefficient, 0 is none
+    char element_code[element_code_size] = "";
+    orvel_element_generation_map *element_generation = nullptr; // borrowed, with run_local_elements
+    double size_computation_ratio = 0;
+    double refined_ridges_angle = 0; // degrees
+
+    // Progress, in percent: `done` of `total` units move it from start to end.
+    double progress_start = 0, progress_end = 0, progress_span = 0;
+    double progress_total = 0, progress_done = 0;
+
+    int debug = 0;
+    text_buffer debug_directory;
+    std::FILE *debug_file = nullptr; // the session's
+    std::mutex message_lock;         // workers speak too
+
+    // The gradation and proximity of the size field, between two passes; null while there is none.
+    int (*grade_sizes)(dcm &model) = nullptr;
+
+    unsigned flags = 0; // run_
+
+    int tight_uv_mode() const { return static_cast<int>((flags & run_tight_uv_mask) >> 9); }
+    bool valid() const { return flags & run_valid; }
+};
+
+// ---- Messages ----
+
+constexpr int message_base = 3000000;
+constexpr int message_progress = 9001;
+
+// Sends a text to the caller, under the number as given (0 for plain information), and writes it to the debug file. All
+// senders may be called from any thread. They answer the callback's status, -1 when the message cannot be made.
+int veldra_message_emit(veldra_process &run, int number, const char *text);
+
+// Sends a text with data; its number is the base of the code's sign plus the code.
+int veldra_message_emit_data(veldra_process &run, int code, const int *integers, int integer_count, const double *reals,
+                             int real_count, const char *text);
+
+// Sends a formatted sentence with number 0.
+template <class... values> int veldra_message_format(veldra_process &run, const char *format, const values &...v)
+{
+    char text[512];
+    format_text(text, format, v...);
+    return veldra_message_emit(run, 0, text);
+}
+
+// Wall-clock seconds; only differences mean something.
+double veldra_clock_seconds();

@@ -1,0 +1,9 @@
+// The size functions that the face mesher calls at each of its points, on the worker thread that meshes the face.
+#pragma once
+
+#include "sizing/dcm.h"
+#include "sizing/surface_eval.h"
+
+// Of the form mesh2d_size_fn with the dcm_face as data: one isotropic size, or the ten values of an aniso_metric.
+[[nodiscard]] int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *face);
+[[nodiscard]] int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *face);

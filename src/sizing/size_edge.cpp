@@ -1,0 +1,393 @@
+// Sizes along curves. The geometric rule follows the curvature of the curve in space, the physical one the user's edge
+// sizes, and ridges have a size of their own. Metrics follow the tangent: only the size along the curve is bounded by
+// its geometry.
+#include "sizing/size_edge.h"
+
+#include "sizing/cad_eval.h"
+#include "sizing/process.h"
+#include "sizing/size_face.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+
+constexpr float edge_weight = 2, wire_weight = 1; // which frame wins when metrics are combined
+
+// What the rules need of a curve: an edge or a wire at one place.
+struct curve_place {
+    const dcm_edge *edge;
+    const dcm_wire *wire;
+    double t;
+    vec2 uv;  // on the edge's face
+    vec3 xyz; // of a wire
+
+    const dcm &model() const { return edge ? *edge->face->model : *wire->model; }
+    const veldra_params &params() const { return model().run->params; }
+    const dcm_curve_spec &spec() const { return model().curve_specs[edge ? edge->curve_index : wire->curve_index]; }
+    int id() const { return edge ? edge->id : wire->id; }
+    bool degenerated() const { return edge && (edge->flags & dcm_edge_degenerated); }
+};
+
+// ---- Tangents ----
+
+static int polyline_tangent(const vec3 *points, const double *values, int count, double value, vec3 &tangent)
+{
+    int low = 0, high = count - 1;
+    while (high > low + 1) {
+        const int middle = (low + high) / 2;
+        (values[middle] > value ? high : low) = middle;
+    }
+    tangent = points[high] - points[low];
+    while (length(tangent) == 0) { // repeated points: widen
+        if (high == count - 1 && low == 0)
+            return status_error;
+        high = std::min(high + 1, count - 1);
+        low = std::max(low - 1, 0);
+        tangent = points[high] - points[low];
+    }
+    tangent = tangent / length(tangent);
+    return status_ok;
+}
+
+int dcm_polyline_tangent_at_param(const dcm_edge *edge, const dcm_wire *wire, double abscissa, vec3 &tangent)
+{
+    return edge
+               ? polyline_tangent(edge->support_xyz, edge->support_length.data, edge->support_count, abscissa, tangent)
+               : polyline_tangent(wire->support_xyz, wire->support_length.data, wire->support_count, abscissa, tangent);
+}
+
+int dcm_polyline_tangent_at(const dcm_edge *edge, const dcm_wire *wire, double t, vec3 &tangent)
+{
+    return edge ? polyline_tangent(edge->support_xyz, edge->support_t, edge->support_count, t, tangent)
+                : polyline_tangent(wire->support_xyz, wire->support_t, wire->support_count, t, tangent);
+}
+
+vec3 size_perpendicular(const vec3 &t)
+{
+    if (t.x == 0)
+        return {1, 0, 0};
+    if (t.y == 0)
+        return {0, 1, 0};
+    if (t.z == 0)
+        return {0, 0, 1};
+    return vec3{0, -t.z, t.y} / std::hypot(t.y, t.z);
+}
+
+int metric_edge_tangent_frame(const dcm_edge *edge, const dcm_wire *wire, double t, aniso_metric &out)
+{
+    vec3 tangent{1, 0, 0}, second{0, 1, 0};
+    if (wire || (edge && !(edge->flags & dcm_edge_degenerated))) {
+        TRY(dcm_polyline_tangent_at(edge, wire, t, tangent));
+        second = size_perpendicular(tangent);
+    }
+    metric_set_directions(out, tangent, second);
+    return status_ok;
+}
+
+static int tangent_metric(const curve_place &at, double along, double across, float weight, aniso_metric &out)
+{
+    TRY(metric_edge_tangent_frame(at.edge, at.wire, at.t, out));
+    out.sizes[0] = static_cast<float>(along);
+    out.sizes[1] = out.sizes[2] = static_cast<float>(across);
+    out.weight = weight;
+    return status_ok;
+}
+
+// ---- Geometric sizes ----
+
+// Curvature in space of a curve with these derivatives; 0 where it stands still.
+static double curve_curvature(const vec3 &first, const vec3 &second)
+{
+    const double speed = length(first), cubed = speed * speed * speed;
+    return cubed != 0 ? length(cross(first, second)) / cubed : 0;
+}
+
+// INFINITY stands for a straight curve.
+static int curve_radius(const curve_place &at, double &radius)
+{
+    double curvature = 0;
+    if (at.wire) {
+        vec3 xyz, first, second;
+        TRY(orvel_cad_wire_curve(at.wire->cad, at.t, xyz.data(), first.data(), second.data()));
+        curvature = curve_curvature(first, second);
+    } else if (!at.degenerated()) {
+        surface_derivatives s;
+        bool regular = false;
+        vec2 uv, d, dd;
+        TRY(cad_eval_face_derivatives(*at.edge->face, at.uv, s, regular));
+        TRY(orvel_cad_edge_curve(at.edge->cad, at.t, uv.data(), d.data(), dd.data()));
+        curvature = curve_curvature(d.x * s.su + d.y * s.sv, d.x * d.x * s.suu + 2 * d.x * d.y * s.suv +
+                                                                 d.y * d.y * s.svv + dd.x * s.su + dd.y * s.sv);
+    }
+    curvature = std::max(curvature, at.params().fallback_curvature);
+    radius = curvature > 0 ? 1 / curvature : INFINITY;
+    return status_ok;
+}
+
+// The size that the geometry of a curve wants, before the run's bounds. `bounded` is false when nothing wants any.
+static int geometric_size(const curve_place &at, double &h, bool &bounded)
+{
+    const veldra_params &params = at.params();
+    const dcm_curve_spec &spec = at.spec();
+    const bool chordal = at.edge && params.geometric_mode == size_mode_global && params.chordal_error != 0;
+    h = params.max_size;
+    bounded = params.geometric_mode == size_mode_global || spec.has_geometric;
+    if (!bounded)
+        return status_ok;
+    const double factor =
+        params.geometric_mode == size_mode_global ? params.curve_chord_factor : spec.geometric.chord_factor;
+    double radius = 0;
+    if (factor != 0 || chordal)
+        TRY(curve_radius(at, radius));
+    if (factor != 0)
+        h = radius * factor;
+    if (chordal)
+        h = std::min(h, size_chordal(params, radius, params.chordal_error));
+    if (params.geometric_mode == size_mode_local)
+        h = h < spec.geometric.min_size ? spec.geometric.min_size : std::min(h, spec.geometric.max_size);
+    return status_ok;
+}
+
+static int geometric_metric(const curve_place &at, aniso_metric &out)
+{
+    const veldra_params &params = at.params();
+    double h = 0;
+    bool bounded = false;
+    TRY(geometric_size(at, h, bounded));
+    if (!bounded) {
+        out = size_isotropic_metric(params.max_size, 0);
+        return status_ok;
+    }
+    double across = params.max_size;
+    if (params.geometric_mode == size_mode_local)
+        across = std::min(across, at.spec().geometric.max_size);
+    if (at.wire)
+        return tangent_metric(at, std::min(h, params.max_size), across, wire_weight, out);
+    if (at.degenerated())
+        across = h;
+    else if (at.model().run->meshflow && params.geometric_mode == size_mode_global)
+        h = params.max_size;
+    TRY(tangent_metric(at, h, across, edge_weight, out));
+    size_clamp_metric(params, out);
+    return status_ok;
+}
+
+// ---- Physical sizes ----
+
+static double global_physical_size(const veldra_params &params)
+{
+    return size_clamp(params, params.physical_size >= 0 ? params.physical_size : params.max_size);
+}
+
+static int physical_metric(const curve_place &at, aniso_metric &out)
+{
+    const veldra_params &params = at.params();
+    if (params.physical_mode == size_mode_global) {
+        out = size_isotropic_metric(global_physical_size(params), at.edge ? edge_weight : 0);
+        return status_ok;
+    }
+    if (params.sizes.edge_aniso.call) {
+        double along = -1, across = -1;
+        if (params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
+            along = across = -1;
+        TRY(tangent_metric(at, along > 0 ? along : params.max_size, across > 0 ? across : params.max_size,
+                           at.edge ? edge_weight : wire_weight, out));
+        size_clamp_metric(params, out);
+    } else {
+        out = size_isotropic_metric(params.max_size, 0);
+    }
+    if (!at.wire || !params.sizes.xyz_metric.call)
+        return status_ok;
+
+    double tensor[6] = {0};
+    bool given = false;
+    aniso_metric in_space, before = out;
+    TRY(params.sizes.xyz_metric.call(at.xyz.data(), tensor, params.sizes.xyz_metric.data));
+    TRY(size_user_metric(params, tensor, wire_weight, given, in_space));
+    if (given)
+        size_combine_metrics(params, in_space, before, out);
+    return status_ok;
+}
+
+// Both rules together. `physical_first` says whose frame wins between equal weights.
+static int combined_metric(const curve_place &at, bool physical_first, aniso_metric &out)
+{
+    const veldra_params &params = at.params();
+    const bool geometric = params.geometric_mode != size_mode_none, physical = params.physical_mode != size_mode_none;
+    aniso_metric g, p;
+    if (geometric)
+        TRY(geometric_metric(at, g));
+    if (physical)
+        TRY(physical_metric(at, p));
+    if (geometric && physical && physical_first)
+        size_combine_metrics(params, p, g, out);
+    else if (geometric && physical)
+        size_combine_metrics(params, g, p, out);
+    else if (geometric || physical)
+        out = geometric ? g : p;
+    return status_ok;
+}
+
+// ---- Edges ----
+
+static int edge_place(const dcm_edge &edge, double t, const vec2 *uv, curve_place &at)
+{
+    at = {.edge = &edge, .wire = nullptr, .t = t, .uv = {}, .xyz = {}};
+    if (uv)
+        at.uv = *uv;
+    else
+        TRY(orvel_cad_edge_curve(edge.cad, t, at.uv.data(), nullptr, nullptr));
+    return status_ok;
+}
+
+static bool is_unsized(const dcm_edge &edge)
+{
+    return (edge.flags & (dcm_edge_unsized | dcm_edge_inside_hyperpatch)) != 0;
+}
+
+int size_edge_metric(const dcm_edge &edge, double t, const vec2 *uv, aniso_metric &out)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    if (is_unsized(edge)) {
+        out = size_isotropic_metric(params.max_size, 0);
+        return status_ok;
+    }
+    curve_place at;
+    TRY(edge_place(edge, t, uv, at));
+    TRY(combined_metric(at, params.physical_mode != size_mode_local || !params.sizes.edge_aniso.call, out));
+    if (params.size_on_ridges == 0 || !(edge.flags & dcm_edge_ridge))
+        return status_ok;
+    if (params.size_on_ridges < 0)
+        return status_error;
+    aniso_metric ridge, before = out;
+    TRY(tangent_metric(at, size_clamp(params, params.size_on_ridges), size_clamp(params, params.max_size), edge_weight,
+                       ridge));
+    metric_clamp_ratio(params.anisotropy, ridge);
+    size_combine_metrics(params, ridge, before, out);
+    return status_ok;
+}
+
+int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    size = static_cast<float>(params.max_size);
+    if (is_unsized(edge))
+        return status_ok;
+    double h = params.max_size;
+    int status = status_ok;
+    if (params.geometric_mode != size_mode_none) {
+        curve_place at;
+        bool bounded = false;
+        TRY(edge_place(edge, t, uv, at));
+        TRY(geometric_size(at, h, bounded));
+        if (bounded)
+            h = size_clamp(params, h);
+    }
+    if (params.physical_mode == size_mode_global) {
+        h = std::min(h, global_physical_size(params));
+    } else if (params.physical_mode == size_mode_local) {
+        double wanted = -1;
+        if (params.sizes.edge_size.call)
+            status = params.sizes.edge_size.call(edge.id, t, &wanted, params.sizes.edge_size.data);
+        h = std::min(h, size_clamp(params, status == 0 && wanted > 0 ? wanted : params.max_size));
+    }
+    if (params.size_on_ridges > 0 && (edge.flags & dcm_edge_ridge))
+        h = std::min(h, size_clamp(params, params.size_on_ridges));
+    size = static_cast<float>(h);
+    return status;
+}
+
+// ---- Wires ----
+
+int size_wire_metric(const dcm_wire &wire, double t, const vec3 &xyz, aniso_metric &out)
+{
+    return combined_metric({.edge = nullptr, .wire = &wire, .t = t, .uv = {}, .xyz = xyz}, false, out);
+}
+
+int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
+{
+    const curve_place at{.edge = nullptr, .wire = &wire, .t = t, .uv = {}, .xyz = xyz};
+    const veldra_params &params = at.params();
+    double h = params.max_size;
+    int status = status_ok;
+    if (params.geometric_mode != size_mode_none) {
+        bool bounded = false;
+        TRY(geometric_size(at, h, bounded));
+        h = size_clamp(params, h);
+    }
+    if (params.physical_mode == size_mode_global) {
+        h = std::min(h, global_physical_size(params));
+    } else if (params.physical_mode == size_mode_local) {
+        double physical = params.max_size, wanted = -1;
+        if (params.sizes.edge_size.call) {
+            status = params.sizes.edge_size.call(wire.id, t, &wanted, params.sizes.edge_size.data);
+            if (status == 0 && wanted > 0)
+                physical = wanted;
+        }
+        if (params.sizes.xyz_size.call) {
+            wanted = -1;
+            status = params.sizes.xyz_size.call(xyz.data(), &wanted, params.sizes.xyz_size.data);
+            if (status == 0 && wanted > 0)
+                physical = std::min(physical, wanted);
+        }
+        h = std::min(h, size_clamp(params, physical));
+    }
+    size = static_cast<float>(h);
+    return status;
+}
+
+// ---- Points of a discretisation ----
+
+static aniso_metric grown(const aniso_metric &metric, double by)
+{
+    aniso_metric out = metric;
+    for (float &h : out.sizes)
+        h = static_cast<float>(static_cast<double>(h) + by);
+    return out;
+}
+
+// Combines `other` into `metric`, whose frame wins between equal weights.
+static void combine_into(const veldra_params &params, aniso_metric &metric, aniso_metric other)
+{
+    aniso_metric before = metric;
+    size_combine_metrics(params, before, other, metric);
+}
+
+static int edge_vertex_metric(const dcm_edge &edge, int i, aniso_metric &out)
+{
+    const dcm &model = *edge.face->model;
+    const veldra_params &params = model.run->params;
+    const dcm_edge_point &point = edge.discretization.points[i];
+    TRY(size_edge_metric(edge, point.t, &point.uv, out));
+    for (const int_pair &use : multimap_items(model.curves, edge.id)) {
+        const dcm_edge &other = dcm_edge_of(model, use);
+        const int count = other.discretization.points.count;
+        const int j = other.orientation == edge.orientation ? i : count - 1 - i;
+        if (j < 0 || j >= count)
+            return status_error;
+        int in_layer = 0;
+        aniso_metric metric;
+        TRY(size_face_metric(*other.face, other.discretization.points[j].uv, &model.xyz[edge.points[i]], in_layer,
+                             metric));
+        combine_into(params, out, metric);
+    }
+    return status_ok;
+}
+
+void metric_dcm_edge_vertex(const dcm_edge &edge, int i, const aniso_metric &a, double da, const aniso_metric &b,
+                            double db, aniso_metric &out)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    if (edge_vertex_metric(edge, i, out) != 0)
+        return;
+    combine_into(params, out, grown(a, da * params.gradation_log));
+    combine_into(params, out, grown(b, db * params.gradation_log));
+}
+
+void metric_dcm_edge_point(const dcm_wire &wire, int i, const aniso_metric &a, const aniso_metric &b, aniso_metric &out)
+{
+    const veldra_params &params = wire.model->run->params;
+    if (size_wire_metric(wire, wire.t[i], wire.model->xyz[wire.points[i]], out) != 0)
+        return;
+    combine_into(params, out, a);
+    combine_into(params, out, b);
+}

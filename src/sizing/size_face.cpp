@@ -1,0 +1,259 @@
+// Two rules meet at a point of a face. The geometric one follows the curvature: an element may span the chord that
+// turns by the approximation angle, and the one that departs from the surface by the chordal error. The physical one
+// follows the user's size maps, with boundary layers above all else.
+#include "sizing/size_face.h"
+
+#include "sizing/boundary_layer.h"
+#include "sizing/cad_eval.h"
+#include "sizing/process.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+
+static veldra_params &params_of(const dcm_face &face)
+{
+    return face.model->run->params;
+}
+
+static int place_curvatures(size_place &place, surface_curvatures &out)
+{
+    return place.at ? cad_eval_point_curvatures(place.face, *place.at, out)
+                    : cad_eval_face_curvatures(place.face, place.uv, out);
+}
+
+static int place_point(size_place &place, const vec3 *&xyz)
+{
+    if (!place.xyz) {
+        TRY(place.at ? cad_eval_get_point(*place.at, place.point)
+                     : cad_eval_face_point(place.face.cad, place.uv, place.point));
+        place.xyz = &place.point;
+    }
+    xyz = place.xyz;
+    return status_ok;
+}
+
+static double clamp_size(const geometric_size_spec &spec, double size)
+{
+    return size < spec.min_size ? spec.min_size : std::min(size, spec.max_size);
+}
+
+// ---- Geometric sizes ----
+
+// What a flat place has for a radius: all rules but the bounds then leave it alone.
+static double radius_of(double curvature)
+{
+    return curvature > 0 ? 1 / curvature : INFINITY;
+}
+
+static int smallest_radius(size_place &place, double &radius)
+{
+    surface_curvatures at;
+    TRY(place_curvatures(place, at));
+    radius = radius_of(
+        std::max({params_of(place.face).fallback_curvature, std::abs(at.curvature[0]), std::abs(at.curvature[1])}));
+    return status_ok;
+}
+
+int size_place_geometric_iso(size_place &place, float &size)
+{
+    const veldra_params &params = params_of(place.face);
+    if (params.geometric_mode == size_mode_none)
+        return status_ok;
+    const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
+    const bool local = params.geometric_mode == size_mode_local;
+    if (local && !spec.has_geometric) {
+        size = static_cast<float>(params.max_size);
+        return status_ok;
+    }
+    double radius = 0;
+    TRY(smallest_radius(place, radius));
+    const double factor = local ? spec.geometric.chord_factor : params.surface_chord_factor;
+    double h = factor > 0 ? radius * factor : INFINITY;
+    if (params.chordal_error != 0)
+        h = std::min(h, size_chordal(params, radius, local ? spec.geometric.chordal_error : params.chordal_error));
+    if (local)
+        h = clamp_size(spec.geometric, h);
+    size = static_cast<float>(size_clamp(params, h));
+    return status_ok;
+}
+
+static int place_curvature_metric(size_place &place, aniso_metric &out)
+{
+    const veldra_params &params = params_of(place.face);
+    const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
+    surface_curvatures at;
+    TRY(place_curvatures(place, at));
+
+    const int sharp = std::abs(at.curvature[1]) > std::abs(at.curvature[0]) ? 1 : 0;
+    const double kmax = std::max(params.fallback_curvature, std::abs(at.curvature[sharp]));
+    const double kmin = std::max(0.01 * params.fallback_curvature, std::abs(at.curvature[1 - sharp]));
+    const double factor = spec.has_geometric ? spec.geometric.chord_factor : params.surface_chord_factor;
+    const double one_minus_cos = spec.has_geometric ? spec.geometric.one_minus_cos : params.surface_one_minus_cos;
+    const double tolerance = spec.has_geometric ? spec.geometric.chordal_error : params.chordal_error;
+
+    // Across the flatter direction an element may depart from the surface as far as along the sharper one.
+    double h[2] = {INFINITY, INFINITY};
+    if (kmax > 0 && factor > 0) {
+        h[0] = factor / kmax;
+        const double sagitta = kmin / kmax * one_minus_cos;
+        if (kmin > 0 && (2 - sagitta) * sagitta > 0)
+            h[1] = 2 * std::sqrt((2 - sagitta) * sagitta) / kmin;
+    }
+    if (tolerance != 0) {
+        if (kmax > 0)
+            h[0] = std::min(h[0], size_chordal(params, 1 / kmax, tolerance));
+        if (kmin > 0)
+            h[1] = std::min(h[1], size_chordal(params, 1 / kmin, tolerance));
+    }
+
+    vec3 e[2];
+    for (int i = 0; i < 2; i++) {
+        const vec2 &d = at.direction[i == 0 ? sharp : 1 - sharp];
+        e[i] = d.x * at.at.su + d.y * at.at.sv;
+        if (const double l = length(e[i]); l > 0)
+            e[i] = e[i] / l;
+        h[i] = place.face.model->run->meshflow ? params.max_size : std::min(h[i], params.max_size);
+    }
+    metric_set_directions(out, e[0], e[1]);
+    out.sizes[0] = static_cast<float>(h[0]);
+    out.sizes[1] = static_cast<float>(h[1]);
+    out.sizes[2] = static_cast<float>(params.max_size);
+    out.weight = kmax >= 0.001 ? 1 : 0;
+    return status_ok;
+}
+
+static int place_geometric_metric(size_place &place, aniso_metric &out)
+{
+    const veldra_params &params = params_of(place.face);
+    const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
+    const bool local = params.geometric_mode == size_mode_local;
+    if (local && !spec.has_geometric) {
+        out = size_isotropic_metric(params.max_size, 0);
+        return status_ok;
+    }
+    TRY(place_curvature_metric(place, out));
+    if (local)
+        for (float &h : out.sizes)
+            h = static_cast<float>(clamp_size(spec.geometric, static_cast<double>(h)));
+    size_clamp_metric(params, out);
+    return status_ok;
+}
+
+// ---- Physical sizes ----
+
+int size_place_physical_iso(size_place &place, float &size)
+{
+    const veldra_params &params = params_of(place.face);
+    if (params.physical_mode == size_mode_none)
+        return status_ok;
+    if (params.physical_mode == size_mode_global) {
+        size = static_cast<float>(params.physical_size >= 0 ? params.physical_size : params.max_size);
+        return status_ok;
+    }
+    double h = params.max_size;
+    int status = status_ok;
+    const auto answer = [&](auto &function, const auto &...where) {
+        double wanted = -1;
+        status = function.call(where..., &wanted, function.data);
+        return status == 0 && wanted > 0 ? wanted : 0;
+    };
+    if (params.sizes.face_size.call)
+        if (const double wanted = answer(params.sizes.face_size, place.face.id, place.uv.data()); wanted > 0)
+            h = wanted;
+    if (params.sizes.tag_size.call)
+        if (const double wanted = answer(params.sizes.tag_size, place.face.id, place.uv.data()); wanted > 0)
+            h = std::min(h, wanted);
+    if (params.sizes.xyz_size.call) {
+        const vec3 *xyz = nullptr;
+        TRY(place_point(place, xyz));
+        if (const double wanted = answer(params.sizes.xyz_size, xyz->data()); wanted > 0)
+            h = std::min(h, wanted);
+    }
+    size = static_cast<float>(size_clamp(params, h));
+    return status;
+}
+
+static int place_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
+{
+    const veldra_params &params = params_of(place.face);
+    const vec3 *xyz = nullptr;
+    if (params.physical_mode == size_mode_global) {
+        const double h = params.physical_size >= 0 ? params.physical_size : params.max_size;
+        out = size_isotropic_metric(size_clamp(params, h), 0);
+        return status_ok;
+    }
+    if (params.boundary_layers && !params.boundary_layers->curves.empty()) {
+        int found = 0;
+        TRY(place_point(place, xyz));
+        TRY(size_boundary_layer_nearest(*place.face.model, *xyz, found, out));
+        if (found == 1) {
+            in_layer = 1;
+            return status_ok;
+        }
+    }
+    bool in_space = false, on_face = false;
+    aniso_metric space_metric, face_metric;
+    if (params.sizes.xyz_metric.call) {
+        double tensor[6] = {0};
+        TRY(place_point(place, xyz));
+        TRY(params.sizes.xyz_metric.call(xyz->data(), tensor, params.sizes.xyz_metric.data));
+        TRY(size_user_metric(params, tensor, 1, in_space, space_metric));
+    }
+    if (params.sizes.face_metric.call) {
+        double tensor[6] = {0};
+        TRY(params.sizes.face_metric.call(place.face.id, place.uv.data(), tensor, params.sizes.face_metric.data));
+        TRY(size_user_metric(params, tensor, 1, on_face, face_metric));
+    }
+    if (in_space && on_face)
+        size_combine_metrics(params, space_metric, face_metric, out);
+    else if (in_space || on_face)
+        out = in_space ? space_metric : face_metric;
+    else
+        out = size_isotropic_metric(params.max_size, 0);
+    return status_ok;
+}
+
+int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
+{
+    const veldra_params &params = params_of(place.face);
+    in_layer = 0;
+    if (params.geometric_mode == size_mode_none)
+        return params.physical_mode == size_mode_none ? status_ok : place_physical_metric(place, in_layer, out);
+    aniso_metric geometric;
+    TRY(place_geometric_metric(place, geometric));
+    if (params.physical_mode == size_mode_none) {
+        out = geometric;
+        return status_ok;
+    }
+    aniso_metric physical;
+    TRY(place_physical_metric(place, in_layer, physical));
+    const bool mapped =
+        params.physical_mode == size_mode_local && (params.sizes.xyz_metric.call || params.sizes.face_metric.call);
+    if (in_layer)
+        out = physical;
+    else if (mapped)
+        size_combine_metrics(params, physical, geometric, out);
+    else
+        size_combine_metrics(params, geometric, physical, out);
+    return status_ok;
+}
+
+// ---- At a place given by its uv ----
+
+int size_face_geometric_iso(const dcm_face &face, const vec2 &uv, float &size)
+{
+    size_place place{face, uv};
+    return size_place_geometric_iso(place, size);
+}
+
+int size_face_physical_iso(const dcm_face &face, const vec2 &uv, const vec3 *xyz, float &size)
+{
+    size_place place{face, uv, xyz};
+    return size_place_physical_iso(place, size);
+}
+
+int size_face_metric(const dcm_face &face, const vec2 &uv, const vec3 *xyz, int &in_layer, aniso_metric &out)
+{
+    size_place place{face, uv, xyz};
+    return size_place_metric(place, in_layer, out);
+}

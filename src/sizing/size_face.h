@@ -1,0 +1,29 @@
+// The size or metric wanted at a point of a face: what its curvature asks for, and what the user does.
+#pragma once
+
+#include "sizing/dcm.h"
+#include "sizing/surface_eval.h"
+
+// The geometric size; nothing is written when the run has no geometric sizes.
+[[nodiscard]] int size_face_geometric_iso(const dcm_face &face, const vec2 &uv, float &size);
+
+// The user's size; nothing is written when the run has no physical sizes. xyz is evaluated when it is null.
+[[nodiscard]] int size_face_physical_iso(const dcm_face &face, const vec2 &uv, const vec3 *xyz, float &size);
+
+// The metric of both rules. in_layer is 1 when it is that of a boundary layer alone, which no other metric may change.
+[[nodiscard]] int size_face_metric(const dcm_face &face, const vec2 &uv, const vec3 *xyz, int &in_layer,
+                                   aniso_metric &out);
+
+// A place on a face for which several sizes are asked: its point is evaluated once.
+struct size_place {
+    const dcm_face &face;
+    vec2 uv;
+    const vec3 *xyz = nullptr;         // when it is known
+    mesh2d_surface_eval *at = nullptr; // the face mesher's record of this place, which keeps all evaluations
+    vec3 point = {};                   // what xyz points to once it was evaluated here
+};
+
+// The three sizes above at such a place.
+[[nodiscard]] int size_place_geometric_iso(size_place &place, float &size);
+[[nodiscard]] int size_place_physical_iso(size_place &place, float &size);
+[[nodiscard]] int size_place_metric(size_place &place, int &in_layer, aniso_metric &out);
