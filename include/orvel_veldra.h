@@ -1,0 +1,202 @@
+/* Surface meshes of CAD models.
+
+   A program describes a model through the objects of the core library (orvel_core.h, orvel_cad.h), makes a session on a
+   context, sets options as text, and asks for a mesh of triangles or quadrangles:
+
+       orvel_veldra_session *session = orvel_veldra_session_new(context);
+       orvel_veldra_set_cad(session, cad);
+       orvel_veldra_set_param(session, "global_physical_size", "0.1");
+       if (orvel_veldra_compute_mesh(session) >= 0)
+           orvel_veldra_get_mesh(session, &mesh);
+       orvel_veldra_session_delete(session);
+
+   Functions answer a status: 0 success; 1 (compute and update only) done with warnings; -1 a bad argument, a missing
+   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. Results come back
+   through the last arguments. Everything counts from 1. A session is for one thread at a time; several sessions may work
+   at once. */
+#ifndef ORVEL_VELDRA_H
+#define ORVEL_VELDRA_H
+
+#include "orvel_core.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+#ifdef __GNUC__
+#pragma GCC visibility push(default)
+#endif
+
+typedef struct veldra_session orvel_veldra_session;
+
+/* Runs on a worker thread as it starts or ends; the answer is ignored. */
+typedef int (*orvel_veldra_thread_fn)(void *user_data);
+
+/* ---- Version ---- */
+
+int32_t orvel_veldra_get_version_major(void);
+int32_t orvel_veldra_get_version_minor(void);
+int32_t orvel_veldra_get_version_patch(void);
+
+/* Constant texts: the name with the version, and three lines that identify the build. */
+const char *orvel_veldra_get_version_string(void);
+const char *orvel_veldra_get_version_ident_string(void);
+
+/* ---- Sessions ---- */
+
+/* A session with default options, or null. It belongs to the context, which deletes it unless that was done before; it
+   takes over the callbacks and the banner mode that the context has at this moment. */
+orvel_veldra_session *orvel_veldra_session_new(orvel_context *context);
+
+/* Deletes a session with its results: a mesh that was handed out goes too. The inputs stay the caller's. */
+void orvel_veldra_session_delete(orvel_veldra_session *session);
+
+/* Banner texts at the start and end of a session: 0 none, 1 or more some. */
+int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode);
+
+/* ---- Options ---- */
+
+/* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
+   with an r at the end: "0.01r". -1 for a value that is not one of the option's; it then stays as it was. */
+int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
+
+/* Writes the value of an option as text into a buffer of orvel_veldra_calloc_generic_buffer. */
+int orvel_veldra_get_param(orvel_veldra_session *session, const char *key, char *buffer);
+
+/* A zeroed buffer long enough for every text of orvel_veldra_get_param, and its release (null is accepted). */
+void *orvel_veldra_calloc_generic_buffer(orvel_veldra_session *session);
+void orvel_veldra_free_generic_buffer(void *buffer);
+
+/* ---- Callbacks ---- */
+
+/* What the mesher has to say, and whether it shall stop. A null function brings the context's own callback back. They
+   may be called from worker threads. */
+int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
+int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
+
+/* Called on every worker thread as it starts and as it ends; null for none. */
+int orvel_veldra_set_start_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,
+                                           void *user_data);
+int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,
+                                          void *user_data);
+
+/* ---- Inputs ---- */
+
+/* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh.
+   Each is given once and stays the caller's; it must live as long as the session. */
+int orvel_veldra_set_cad(orvel_veldra_session *session, orvel_cad *cad);
+int orvel_veldra_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad);
+int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
+int orvel_veldra_data_set_cad(orvel_veldra_session *session, orvel_cad *cad);    /* the same as orvel_veldra_set_cad */
+int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad); /* and as orvel_veldra_set_dcad */
+
+/* Sizes wanted on the model: one map of each type; a later one takes the place of an earlier one. They count in the size
+   modes "local" (options physical_size_mode and geometric_size_mode). */
+int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
+int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
+
+/* Sizes by function, without a map: on faces at (id, uv), on edges at (id, t), on CAD points by id. Null for none. */
+int orvel_veldra_set_sizemap_iso_cad_face(orvel_veldra_session *session, orvel_size_face_fn function, void *user_data);
+int orvel_veldra_set_sizemap_iso_cad_edge(orvel_veldra_session *session, orvel_size_edge_fn function, void *user_data);
+int orvel_veldra_set_sizemap_iso_cad_point(orvel_veldra_session *session, orvel_size_point_fn function,
+                                           void *user_data);
+int orvel_veldra_data_set_sizemap_iso_cad_face(orvel_veldra_session *session, orvel_size_face_fn function,
+                                               void *user_data);
+int orvel_veldra_data_set_sizemap_iso_cad_edge(orvel_veldra_session *session, orvel_size_edge_fn function,
+                                               void *user_data);
+int orvel_veldra_data_set_sizemap_iso_cad_point(orvel_veldra_session *session, orvel_size_point_fn function,
+                                                void *user_data);
+
+/* Which elements each face gets, with the option element_generation at "local". */
+int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel_element_generation_map *map);
+
+/* ---- Meshing ---- */
+
+/* Meshes the model. 1 when some face could not be meshed or another warning was sent: the mesh is there all the same. */
+int orvel_veldra_compute_mesh(orvel_veldra_session *session);
+
+/* With the option updatable_meshing_mode: changes the sizes (a map of type 4, 7, 8 or 9), then remeshes where they
+   changed. The last argument is not used. */
+int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
+int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
+
+/* ---- The mesh ---- */
+
+/* Lends the mesh, which stays the session's; null and -1 when there is none. orvel_veldra_regain_mesh gives it back. */
+int orvel_veldra_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh);
+int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh); /* the same */
+int orvel_veldra_regain_mesh(orvel_veldra_session *session);
+
+/* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz, yz,
+   zz), or all as a size map on the mesh, which stays the session's until the next one. */
+int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size);
+int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t vertex, double metric[6]);
+int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map);
+
+/* ---- Where the mesh lies on the CAD ----
+
+   Entities are named by their uids. A vertex may lie on several: ask for their count, then for each from 1. `exact` is
+   1 when the vertex lies exactly at the place given, 2 when it was moved away from it and the place is not known.
+   Entities that the caller gave as meshes answer through the `discrete` queries with the numbers of the points (edges
+   and wires) or of the triangle (faces) around the vertex in the caller's mesh. */
+
+int orvel_veldra_get_vertex_location_on_edge_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
+int orvel_veldra_get_vertex_location_on_edge(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                             uint32_t *uid, double *t, uint32_t *exact);
+int orvel_veldra_get_vertex_location_on_discrete_edge_count(orvel_veldra_session *session, int32_t vertex,
+                                                            uint32_t *count);
+int orvel_veldra_get_vertex_location_on_discrete_edge(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                                      uint32_t *uid, uint32_t *first, uint32_t *second);
+int orvel_veldra_get_vertex_location_on_wire_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
+int orvel_veldra_get_vertex_location_on_wire(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                             uint32_t *uid, double *t, uint32_t *exact);
+int orvel_veldra_get_vertex_location_on_discrete_wire_count(orvel_veldra_session *session, int32_t vertex,
+                                                            uint32_t *count);
+int orvel_veldra_get_vertex_location_on_discrete_wire(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                                      uint32_t *uid, uint32_t *first, uint32_t *second);
+int orvel_veldra_get_vertex_location_on_face_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
+int orvel_veldra_get_vertex_location_on_face(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                             uint32_t *uid, double uv[2], uint32_t *exact);
+int orvel_veldra_get_vertex_location_on_discrete_face_count(orvel_veldra_session *session, int32_t vertex,
+                                                            uint32_t *count);
+int orvel_veldra_get_vertex_location_on_discrete_face(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                                      uint32_t *uid, uint32_t *first, uint32_t *second);
+int orvel_veldra_get_vertex_location_on_vertex_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
+int orvel_veldra_get_vertex_location_on_vertex(orvel_veldra_session *session, int32_t vertex, int32_t index,
+                                               uint32_t *uid, uint32_t *exact);
+
+/* The face under an element and the uv of the element's corners on it. `found` is 0 when the element was changed after
+   its place was noted. The extended forms add the face object and the tag of its group of faces (0 for none). */
+int orvel_veldra_get_triangle_location_on_face(orvel_veldra_session *session, int32_t triangle, uint32_t *found,
+                                               uint32_t *uid, double uv0[2], double uv1[2], double uv2[2]);
+int orvel_veldra_get_triangle_location_on_face_extended(orvel_veldra_session *session, int32_t triangle, uint32_t *uid,
+                                                        orvel_cad_face **face, int32_t *patch_tag, uint32_t *found,
+                                                        double uv0[2], double uv1[2], double uv2[2]);
+int orvel_veldra_get_quadrilateral_location_on_face(orvel_veldra_session *session, int32_t quadrangle, uint32_t *found,
+                                                    uint32_t *uid, double uv0[2], double uv1[2], double uv2[2],
+                                                    double uv3[2]);
+int orvel_veldra_get_quadrilateral_location_on_face_extended(orvel_veldra_session *session, int32_t quadrangle,
+                                                             uint32_t *uid, orvel_cad_face **face, int32_t *patch_tag,
+                                                             uint32_t *found, double uv0[2], double uv1[2],
+                                                             double uv2[2], double uv3[2]);
+
+/* The CAD edges under an edge of the mesh, with the parameters of its two ends: the caller's edge, and the edge that was
+   meshed in its place. `inside_patch` tells an edge inside a group of faces that was meshed as one. */
+int orvel_veldra_get_edge_location_on_edge_count(orvel_veldra_session *session, int32_t edge, uint32_t *count);
+int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *session, int32_t edge, int32_t index,
+                                                    uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
+                                                    uint32_t *inside_patch, uint32_t *found, double *t0, double *t1);
+
+/* Elements and edges that still cross others: their numbers in the mesh. */
+int orvel_veldra_get_intersecting_face_count(orvel_veldra_session *session, uint32_t *count);
+int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t index, uint32_t *triangle);
+int orvel_veldra_get_intersecting_edge_count(orvel_veldra_session *session, uint32_t *count);
+int orvel_veldra_get_intersecting_edge(orvel_veldra_session *session, int32_t index, uint32_t *edge);
+
+#ifdef __GNUC__
+#pragma GCC visibility pop
+#endif
+#ifdef __cplusplus
+}
+#endif
+
+#endif
