@@ -233,7 +233,7 @@ int cad_eval_get_derivatives(mesh2d_surface_eval &at, vec3 &su, vec3 &sv)
     return status_ok;
 }
 
-int cad_eval_point_curvatures(const dcm_face &face, mesh2d_surface_eval &at, surface_curvatures &out)
+int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surface_curvatures &out)
 {
     veldra_process &run = *face.model->run;
     if (!(at.flags & surface_eval_has_second_derivatives)) {

@@ -40,7 +40,7 @@ bool cad_eval_derivatives_irregular(const vec3 &su, const vec3 &sv, double du2, 
 [[nodiscard]] int cad_eval_face_curvatures(const dcm_face &face, const vec2 &uv, surface_curvatures &out);
 
 // The same where the face mesher's record stands, which keeps the derivatives.
-[[nodiscard]] int cad_eval_point_curvatures(const dcm_face &face, mesh2d_surface_eval &at, surface_curvatures &out);
+[[nodiscard]] int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surface_curvatures &out);
 
 // Fills curvature and, when wanted, direction from the derivatives.
 void cad_eval_principal_curvatures(surface_curvatures &out, bool directions);

@@ -61,7 +61,7 @@ static int one_or_minus_one(int value)
 
 // ---- Faces ----
 
-static int import_edge(dcm_face &face, int index, orvel_cad_edge *cad)
+static int dcm_edge_init(dcm_face &face, int index, orvel_cad_edge *cad)
 {
     dcm &model = *face.model;
     dcm_edge &edge = face.edges[index];
@@ -131,7 +131,7 @@ static int import_embedded_points(dcm_face &face)
 }
 
 // Measures the derivatives of the surface on a grid inside the uv box. Places where it can't be evaluated are left out.
-static void sample_surface(dcm_face &face)
+static void dcm_face_sample_surface(dcm_face &face)
 {
     constexpr int samples = 49;
     constexpr double step = 0.02;
@@ -201,7 +201,7 @@ static int import_face(dcm &model, int index, int_set &edge_ids)
     for (int i = 0; i < edge_count; i++) {
         orvel_cad_edge *cad = nullptr;
         TRY(orvel_cad_face_get_edge(face.cad, i + 1, &cad));
-        TRY(import_edge(face, i, cad));
+        TRY(dcm_edge_init(face, i, cad));
         const dcm_edge &edge = face.edges[i];
         if (edge.flags & dcm_edge_both_sides)
             face.flags |= dcm_face_both_sides;
@@ -218,7 +218,7 @@ static int import_face(dcm &model, int index, int_set &edge_ids)
     widen(face.min, model.min, model.max);
     widen(face.max, model.min, model.max);
     if (model.run->tight_uv_mode() || model.run->params.geometric_mode != size_mode_none)
-        sample_surface(face);
+        dcm_face_sample_surface(face);
     face.flags |= dcm_face_to_mesh;
     return status_ok;
 }
@@ -326,7 +326,7 @@ static int number_vertex(dcm &model, id_map &numbers, int id, int &point)
     return hash_stored(id_map_set(numbers, id, point));
 }
 
-static int number_vertex_points(dcm &model)
+static int dcm_number_vertex_points(dcm &model)
 {
     id_map numbers;
     const int room = std::max(4 * model.faces.count, 11);
@@ -389,7 +389,7 @@ static int read_element_codes(dcm &model)
 }
 
 // Counts the face sides that meet at every curve; an edge that its face sees from both sides stands for two.
-static void count_curve_sides(dcm &model)
+static void dcm_count_curve_sides(dcm &model)
 {
     for (int curve = 1; curve <= model.curve_count(); curve++) {
         int sides = 0;
@@ -416,9 +416,9 @@ int dcm_import_cad(dcm &model)
 
     TRY(dcm_read_face_specs(model));
     TRY(dcm_read_curve_specs(model));
-    TRY(number_vertex_points(model));
+    TRY(dcm_number_vertex_points(model));
     TRY(read_element_codes(model));
-    count_curve_sides(model);
+    dcm_count_curve_sides(model);
     model.flags &= ~dcm_periodic;
     // Here and not on the first request, which may come from several workers at once.
     const veldra_params &params = model.run->params;

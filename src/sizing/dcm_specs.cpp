@@ -121,7 +121,7 @@ static bool runs_along(const dcm_edge &reference, const vec3 &start, const vec3 
 }
 
 // Gives every edge of a curve a coorientation that its geometry bears out. The CAD may have told none.
-static void correct_coorientation(dcm &model, int curve, dcm_edge &reference)
+static void dcm_correct_coorientation(dcm &model, int curve, dcm_edge &reference)
 {
     vec3 start, end;
     if (reference.coorientation == 0)
@@ -166,7 +166,7 @@ int dcm_read_curve_specs(dcm &model)
         }
         spec.reference = preferred ? preferred : last;
         spec.reference->flags |= dcm_edge_reference;
-        correct_coorientation(model, curve, *spec.reference);
+        dcm_correct_coorientation(model, curve, *spec.reference);
     }
     for (int i = 0; i < model.wires.count; i++) {
         dcm_wire &wire = model.wires[i];

@@ -1,5 +1,5 @@
-// One meshing run: its parameters, its model and how it speaks to the caller. A compute call makes it from the session's
-// options; every pass works on it.
+// One meshing run: its parameters, its model and how it speaks to the caller. A compute call makes it from the
+// session's options; every pass works on it.
 #pragma once
 
 #include "foundation/memory.h"
@@ -60,7 +60,7 @@ struct veldra_params {
     int thread_safe = 0; // the CAD may be evaluated on several threads
     int thread_count = 0;
     double physical_size = 0, physical_size_relative = 0;
-    double anisotropy = 0; // smallest size over the largest one of a metric, 0 is no limit
+    double anisotropy = 0;                     // smallest size over the largest one of a metric, 0 is no limit
     double surface_angle = 0, curve_angle = 0; // degrees, 0 is no angle rule
     double chordal_error = 0, chordal_error_relative = 0;
     int force_chordal_error = 0;

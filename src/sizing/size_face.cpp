@@ -17,7 +17,7 @@ static veldra_params &params_of(const dcm_face &face)
 
 static int place_curvatures(size_place &place, surface_curvatures &out)
 {
-    return place.at ? cad_eval_point_curvatures(place.face, *place.at, out)
+    return place.at ? size_curvature_at_point(place.face, *place.at, out)
                     : cad_eval_face_curvatures(place.face, place.uv, out);
 }
 
@@ -45,7 +45,7 @@ static double radius_of(double curvature)
     return curvature > 0 ? 1 / curvature : INFINITY;
 }
 
-static int smallest_radius(size_place &place, double &radius)
+static int size_face_min_radius(size_place &place, double &radius)
 {
     surface_curvatures at;
     TRY(place_curvatures(place, at));
@@ -66,7 +66,7 @@ int size_place_geometric_iso(size_place &place, float &size)
         return status_ok;
     }
     double radius = 0;
-    TRY(smallest_radius(place, radius));
+    TRY(size_face_min_radius(place, radius));
     const double factor = local ? spec.geometric.chord_factor : params.surface_chord_factor;
     double h = factor > 0 ? radius * factor : INFINITY;
     if (params.chordal_error != 0)
@@ -77,7 +77,7 @@ int size_place_geometric_iso(size_place &place, float &size)
     return status_ok;
 }
 
-static int place_curvature_metric(size_place &place, aniso_metric &out)
+static int size_face_curvature_metric(size_place &place, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
     const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
@@ -131,7 +131,7 @@ static int place_geometric_metric(size_place &place, aniso_metric &out)
         out = size_isotropic_metric(params.max_size, 0);
         return status_ok;
     }
-    TRY(place_curvature_metric(place, out));
+    TRY(size_face_curvature_metric(place, out));
     if (local)
         for (float &h : out.sizes)
             h = static_cast<float>(clamp_size(spec.geometric, static_cast<double>(h)));
@@ -173,7 +173,7 @@ int size_place_physical_iso(size_place &place, float &size)
     return status;
 }
 
-static int place_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
+static int size_face_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
     const vec3 *xyz = nullptr;
@@ -218,7 +218,7 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
     const veldra_params &params = params_of(place.face);
     in_layer = 0;
     if (params.geometric_mode == size_mode_none)
-        return params.physical_mode == size_mode_none ? status_ok : place_physical_metric(place, in_layer, out);
+        return params.physical_mode == size_mode_none ? status_ok : size_face_physical_metric(place, in_layer, out);
     aniso_metric geometric;
     TRY(place_geometric_metric(place, geometric));
     if (params.physical_mode == size_mode_none) {
@@ -226,7 +226,7 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
         return status_ok;
     }
     aniso_metric physical;
-    TRY(place_physical_metric(place, in_layer, physical));
+    TRY(size_face_physical_metric(place, in_layer, physical));
     const bool mapped =
         params.physical_mode == size_mode_local && (params.sizes.xyz_metric.call || params.sizes.face_metric.call);
     if (in_layer)

@@ -497,6 +497,42 @@ cad_model_ptr model_plate(orvel_context *context, int holes, const model_options
     return m.done(columns * columns - holes * pi / 16, 1 - holes, false, {1.0 * columns, 1.0 * columns, 0});
 }
 
+// Point (i, j) of the grid is 1 + i + j (n + 1); the curves along x come first, then those along y.
+static void add_tiles(maker &m, int nx, int ny)
+{
+    const auto point = [nx](int i, int j) { return 1 + i + j * (nx + 1); };
+    const auto along_x = [nx](int i, int j) { return 1 + i + j * nx; };
+    const auto along_y = [nx, ny](int i, int j) { return 1 + nx * (ny + 1) + i + j * (nx + 1); };
+    for (int j = 0; j < ny; j++)
+        for (int i = 0; i < nx; i++) {
+            m.add_face({model_surface::plane, {1.0 * i, 1.0 * j, 0}});
+            m.add_rectangle({0, 0}, {1, 1}, {along_x(i, j), along_y(i + 1, j), along_x(i, j + 1), along_y(i, j)},
+                            {point(i, j), point(i + 1, j), point(i + 1, j + 1), point(i, j + 1)}, {1, 1, -1, -1});
+        }
+}
+
+cad_model_ptr model_tiles(orvel_context *context, int n, const model_options &options)
+{
+    maker m(context, options, "tiles");
+    add_tiles(m, n, n);
+    return m.done(n * n, 1, false, {1.0 * n, 1.0 * n, 0});
+}
+
+cad_model_ptr model_crossed(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "crossed");
+    add_tiles(m, 5, 1);
+    m.add_face({model_surface::plane, {0, 2, 0}});
+    const vec2 corners[4] = {{0, 0}, {1, 1}, {1, 0}, {0, 1}};
+    const int q = m.last_uv_id + 1;
+    m.last_uv_id += 4;
+    for (int k = 0; k < 4; k++) {
+        const int next = (k + 1) % 4;
+        m.add_edge(101 + k, {corners[k], corners[next]}, 101 + k, 101 + next, q + k, q + next);
+    }
+    return m.done(5, 1, false, {5, 3, 0});
+}
+
 const std::vector<model_case> &all_models()
 {
     static const std::vector<model_case> models = {

@@ -78,9 +78,12 @@ cad_model_ptr model_wire(orvel_context *, const model_options & = {});          
 cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {}); // the square with a point inside
 cad_model_ptr model_sector(orvel_context *, const model_options & = {}); // 60 degrees of a cylinder, sides periodic
 cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}); // a plate with round holes
+cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});     // n x n equal faces of 1 x 1
+cad_model_ptr model_crossed(orvel_context *,
+                            const model_options & = {}); // 5 faces and one whose boundary crosses itself
 
 struct model_case {
     const char *name;
     cad_model_ptr (*make)(orvel_context *, const model_options &);
 };
-const std::vector<model_case> &all_models(); // every one above but the plate
+const std::vector<model_case> &all_models(); // every one above but the last three

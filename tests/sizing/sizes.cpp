@@ -1,0 +1,397 @@
+#include "sizing/boundary_layer.h"
+#include "sizing/cad_eval.h"
+#include "sizing/size_edge.h"
+#include "sizing/size_face.h"
+#include "support/sizing_run.h"
+
+#include <random>
+
+static constexpr double pi = 3.141592653589793;
+static const double factor8 = 2 * std::sin(8 * pi / 180);
+
+static double face_size(const dcm_face &face, const vec2 &uv)
+{
+    float geometric = INFINITY, physical = INFINITY;
+    EXPECT_EQ(size_face_geometric_iso(face, uv, geometric), 0);
+    EXPECT_EQ(size_face_physical_iso(face, uv, nullptr, physical), 0);
+    return std::min(geometric, physical);
+}
+
+static double edge_size(const dcm_edge &edge, double fraction)
+{
+    const double start = edge.support_t[0], end = edge.support_t[edge.support_count - 1];
+    float size = 0;
+    EXPECT_EQ(size_edge_iso(edge, start + fraction * (end - start), nullptr, size), 0);
+    return size;
+}
+
+static double size_in(const aniso_metric &m, const vec3 &direction)
+{
+    return metric_size_along(m, direction);
+}
+
+// ---- Parameters and rules ----
+
+TEST(size_rules, relative_lengths)
+{
+    sizing_run r(model_square); // diagonal 10 sqrt 2
+    r.params().min_size_relative = 0.5;
+    r.params().physical_size = 2;
+    r.params().surface_angle = 0;
+    ASSERT_EQ(r.import(), 0);
+    const double size = 10 * std::sqrt(2.0);
+    EXPECT_NEAR(r.params().min_size, 0.5 * size, 1e-12);
+    EXPECT_EQ(r.params().physical_size, r.params().min_size);
+    ASSERT_EQ(r.messages.size(), 1u);
+    EXPECT_NE(r.messages[0].find("less than minimum size"), std::string::npos);
+    EXPECT_NEAR(r.params().fallback_curvature, 0.1 * factor8 / size, 1e-15);
+}
+
+TEST(size_rules, chord_and_ratio)
+{
+    veldra_params p;
+    p.max_size = 50;
+    EXPECT_DOUBLE_EQ(size_chordal(p, 1, 0.5), 2 * std::sqrt(0.75));
+    EXPECT_DOUBLE_EQ(size_chordal(p, 1, 2), 4);
+    EXPECT_DOUBLE_EQ(size_chordal(p, 1, 0), 50);
+    p.force_chordal_error = 1;
+    EXPECT_DOUBLE_EQ(size_chordal(p, 1, 2), 3);
+    EXPECT_DOUBLE_EQ(size_log_ratio(1, 1), 1);
+    EXPECT_NEAR(size_log_ratio(1, 2), std::log(2.0), 1e-7);
+    EXPECT_NEAR(size_log_ratio(3, 3.000001F), 1 / 3.0, 1e-6);
+}
+
+// ---- Curvature ----
+
+// A sphere wants the same size everywhere: at its poles, where its parameters collapse, on its seam and on its patches.
+TEST(face_size, sphere)
+{
+    for (const int tight : {0, 1})
+        for (const auto make : {model_sphere, model_sphere_patch}) {
+            model_options options;
+            options.scale = 10;
+            sizing_run r(make, options);
+            r.run.flags |= tight ? 0x200 : 0;
+            ASSERT_EQ(r.import(), 0);
+            const dcm_face &face = r.model().faces[0];
+            for (int i = 0; i <= 8; i++)
+                for (int j = 0; j <= 8; j++) {
+                    const vec2 uv{face.uv_min.x + i * face.uv_extent.x / 8, face.uv_min.y + j * face.uv_extent.y / 8};
+                    EXPECT_NEAR(face_size(face, uv), 2.78346, 1e-4);
+                }
+            for (const dcm_edge &edge : face.edges)
+                for (const double t : {0.0, 0.3, 1.0})
+                    if (edge.id == 3 && make == model_sphere) { // a great circle
+                        EXPECT_NEAR(edge_size(edge, t), 2.78346, 1e-2);
+                    }
+            EXPECT_TRUE(r.messages.empty());
+        }
+}
+
+// Sizes shrink towards the tip of a cone and stay positive there.
+TEST(face_size, cone)
+{
+    sizing_run r(model_cone);
+    r.params().min_size_relative = 1e-9;
+    ASSERT_EQ(r.import(), 0);
+    const dcm_face &face = r.model().faces[0];
+    double last = INFINITY;
+    for (const double v : {0.0, 1.0, 1.9, 1.99, 2.0}) {
+        const double size = face_size(face, {1, v});
+        EXPECT_LT(size, last);
+        EXPECT_GT(size, 1e-4);
+        last = size;
+    }
+}
+
+TEST(face_size, a_plane_gets_the_largest_size)
+{
+    for (const double angle : {0.0, 8.0}) {
+        sizing_run r(model_square);
+        r.params().surface_angle = r.params().curve_angle = angle;
+        r.params().flags |= params_anisotropic;
+        ASSERT_EQ(r.import(), 0);
+        EXPECT_NEAR(face_size(r.model().faces[0], {5, 5}), r.params().max_size, 1e-5);
+        aniso_metric metric;
+        int in_layer = 0;
+        ASSERT_EQ(size_face_metric(r.model().faces[0], {5, 5}, nullptr, in_layer, metric), 0);
+        for (const float size : metric.sizes)
+            EXPECT_NEAR(size, r.params().max_size, 1e-5);
+    }
+}
+
+TEST(curvature, cylinder)
+{
+    for (const bool inwards : {false, true}) {
+        sizing_run r(model_cylinder);
+        r.params().flags |= params_anisotropic;
+        r.cad->surfaces[0].r = 5;
+        if (inwards) // u runs the other way round
+            r.cad->surfaces[0].y = -r.cad->surfaces[0].y;
+        ASSERT_EQ(r.import(), 0);
+        surface_curvatures at;
+        ASSERT_EQ(cad_eval_face_curvatures(r.model().faces[0], {1, 1}, at), 0);
+        EXPECT_NEAR(at.curvature[0], inwards ? 0 : -0.2, 1e-12);
+        EXPECT_NEAR(at.curvature[1], inwards ? 0.2 : 0, 1e-12);
+        const vec2 &axis = at.direction[inwards ? 0 : 1];
+        EXPECT_NEAR(axis.x, 0, 1e-12);
+        EXPECT_GT(std::abs(axis.y), 0.5);
+
+        // Round the cylinder by the angle, far along it.
+        aniso_metric metric;
+        int in_layer = 0;
+        ASSERT_EQ(size_face_metric(r.model().faces[0], {0, 1}, nullptr, in_layer, metric), 0);
+        EXPECT_NEAR(size_in(metric, {0, 1, 0}), 5 * factor8, 1e-5);
+        EXPECT_NEAR(size_in(metric, {0, 0, 1}), r.params().max_size, 1e-4);
+    }
+}
+
+// The principal curvatures of a torus are known everywhere.
+TEST(curvature, torus)
+{
+    sizing_run r(model_torus);
+    ASSERT_EQ(r.import(), 0);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> angle(0, 2 * pi);
+    for (int i = 0; i < 100; i++) {
+        const vec2 uv{angle(random), angle(random)};
+        surface_curvatures at;
+        ASSERT_EQ(cad_eval_face_curvatures(r.model().faces[0], uv, at), 0);
+        const double round = -std::cos(uv.y) / (3 + std::cos(uv.y));
+        EXPECT_NEAR(at.curvature[0], std::min(-1.0, round), 1e-9);
+        EXPECT_NEAR(at.curvature[1], std::max(-1.0, round), 1e-9);
+    }
+}
+
+// ---- The face mesher's record ----
+
+struct counted_surface {
+    orvel_cad_face *face;
+    int calls = 0;
+};
+
+static int evaluate(const double uv[2], double p[3], double u[3], double v[3], double uu[3], double w[3], double vv[3],
+                    void *data)
+{
+    counted_surface &surface = *static_cast<counted_surface *>(data);
+    surface.calls++;
+    return orvel_cad_face_surface(surface.face, uv, p, u, v, uu, w, vv);
+}
+
+// At a place the surface is evaluated once for the point and once for all derivatives; at a pole the record takes the
+// derivatives of a place nearby and keeps its own point. Sizes are those of the face.
+TEST(surface_eval, evaluations_are_kept)
+{
+    sizing_run r(model_sphere);
+    ASSERT_EQ(r.import(), 0);
+    const dcm_face &face = r.model().faces[0];
+    counted_surface surface{face.cad};
+    mesh2d_surface_eval at;
+    at.surface = evaluate;
+    at.surface_data = &surface;
+    at.umin = face.uv_min.x, at.umax = face.uv_max.x, at.du = face.uv_extent.x;
+    at.vmin = face.uv_min.y, at.vmax = face.uv_max.y, at.dv = face.uv_extent.y;
+    for (const vec2 &uv : {vec2{1, 0.5}, vec2{1, pi / 2}}) {
+        surface.calls = 0;
+        surface_eval_move(at, uv);
+        vec3 point, su, sv;
+        ASSERT_EQ(cad_eval_get_derivatives(at, su, sv), 0);
+        EXPECT_GT(length(cross(su, sv)), 1e-6);
+        if (uv.y < 1) {
+            EXPECT_EQ(surface.calls, 1);
+        }
+        ASSERT_EQ(cad_eval_get_point(at, point), 0);
+        EXPECT_NEAR(
+            length(point - vec3{std::cos(uv.y) * std::cos(uv.x), std::cos(uv.y) * std::sin(uv.x), std::sin(uv.y)}), 0,
+            1e-12);
+        float own = 0, geometric = 0;
+        size_place place{face, uv, nullptr, &at};
+        ASSERT_EQ(size_place_geometric_iso(place, geometric), 0);
+        const int calls = surface.calls;
+        ASSERT_EQ(size_place_geometric_iso(place, geometric), 0);
+        EXPECT_EQ(surface.calls, calls);
+        ASSERT_EQ(size_face_geometric_iso(face, uv, own), 0);
+        EXPECT_NEAR(geometric, own, 1e-5);
+    }
+}
+
+// ---- The caller's sizes ----
+
+TEST(face_size, size_functions)
+{
+    struct answers {
+        double face, space;
+    };
+    const struct {
+        answers given;
+        double size;
+    } cases[] = {{{3, 5}, 3}, {{5, 3}, 3}, {{0, 4}, 4}, {{0, 0}, 14}, {{-1, -1}, 14}, {{0.001, 0}, 0.1}, {{99, 0}, 14}};
+    for (const auto &c : cases) {
+        sizing_run r(model_square);
+        answers given = c.given;
+        r.params().geometric_mode = size_mode_none;
+        r.params().physical_mode = size_mode_local;
+        r.params().min_size = 0.1;
+        r.params().max_size = 14;
+        r.params().sizes.face_size = {[](int32_t, const double *, double *size, void *data) {
+                                          *size = static_cast<answers *>(data)->face;
+                                          return 0;
+                                      },
+                                      &given};
+        r.params().sizes.xyz_size = {[](const double *xyz, double *size, void *data) {
+                                         EXPECT_EQ(xyz[0], 2);
+                                         *size = static_cast<answers *>(data)->space;
+                                         return 0;
+                                     },
+                                     &given};
+        ASSERT_EQ(r.import(), 0);
+        EXPECT_FLOAT_EQ(static_cast<float>(face_size(r.model().faces[0], {2, 5})), static_cast<float>(c.size));
+    }
+}
+
+// Metrics cross the interface as six doubles (xx, xy, yy, xz, yz, zz); six zeros ask for nothing.
+TEST(face_size, metric_functions)
+{
+    for (const int given : {0, 1, 2, 3}) {
+        sizing_run r(model_square);
+        r.params().flags |= params_anisotropic;
+        r.params().geometric_mode = size_mode_none;
+        r.params().physical_mode = size_mode_local;
+        r.params().min_size = 0.01;
+        r.params().max_size = 14;
+        const auto tensor = [](double x, double y, double z, double *out) {
+            out[0] = 1 / (x * x), out[2] = 1 / (y * y), out[5] = 1 / (z * z);
+        };
+        static int asked;
+        asked = given;
+        r.params().sizes.xyz_metric = {[](const double *, double *out, void *data) {
+                                           if (asked & 1)
+                                               (*static_cast<decltype(tensor) *>(data))(1, 2, 4, out);
+                                           return 0;
+                                       },
+                                       const_cast<void *>(static_cast<const void *>(&tensor))};
+        r.params().sizes.face_metric = {[](int32_t, const double *, double *out, void *data) {
+                                            if (asked & 2)
+                                                (*static_cast<decltype(tensor) *>(data))(3, 1, 4, out);
+                                            return 0;
+                                        },
+                                        const_cast<void *>(static_cast<const void *>(&tensor))};
+        ASSERT_EQ(r.import(), 0);
+        aniso_metric metric;
+        int in_layer = 0;
+        ASSERT_EQ(size_face_metric(r.model().faces[0], {2, 5}, nullptr, in_layer, metric), 0);
+        const double x[] = {14, 1, 3, 1}, y[] = {14, 2, 1, 1}, z[] = {14, 4, 4, 4};
+        EXPECT_NEAR(size_in(metric, {1, 0, 0}), x[given], 1e-5);
+        EXPECT_NEAR(size_in(metric, {0, 1, 0}), y[given], 1e-5);
+        EXPECT_NEAR(size_in(metric, {0, 0, 1}), z[given], 1e-5);
+    }
+}
+
+// ---- Curves ----
+
+TEST(edge_size, circles_and_wires)
+{
+    sizing_run disc(model_disc);
+    ASSERT_EQ(disc.import(), 0);
+    const dcm_edge &circle = disc.model().faces[0].edges[0];
+    EXPECT_NEAR(edge_size(circle, 0.3), factor8, 1e-3);
+    aniso_metric metric;
+    ASSERT_EQ(size_edge_metric(circle, circle.support_t[circle.support_count / 4], nullptr, metric), 0);
+    EXPECT_NEAR(size_in(metric, {1, 0, 0}), factor8, 1e-2); // along it, at the top of the circle
+    EXPECT_GT(size_in(metric, {0, 1, 0}), 1);
+
+    sizing_run wire(model_wire); // a helix of radius 1 and slope 0.1
+    ASSERT_EQ(wire.import(), 0);
+    const dcm_wire &helix = wire.model().wires[0];
+    const int middle = helix.support_count / 2;
+    float size = 0;
+    ASSERT_EQ(size_wire_iso(helix, helix.support_t[middle], helix.support_xyz[middle], size), 0);
+    EXPECT_NEAR(size, 1.01 * factor8, 5e-3);
+    // A metric function that answers nothing changes nothing.
+    wire.params().physical_mode = size_mode_local;
+    wire.params().sizes.xyz_metric = {[](const double *, double *, void *) { return 0; }, nullptr};
+    ASSERT_EQ(size_wire_metric(helix, helix.support_t[middle], helix.support_xyz[middle], metric), 0);
+    vec3 tangent;
+    ASSERT_EQ(dcm_polyline_tangent_at(nullptr, &helix, helix.support_t[middle], tangent), 0);
+    EXPECT_NEAR(size_in(metric, tangent), 1.01 * factor8, 5e-3);
+}
+
+TEST(edge_size, ridges)
+{
+    // The box folds at all of its curves; a square is free at all of them; of the drilled box, the seam alone is
+    // smooth.
+    const struct {
+        cad_model_ptr (*make)(orvel_context *, const model_options &);
+        double angle;
+        bool restricted;
+        int ridges;
+    } cases[] = {{model_box, 45, false, 12},           {model_box, 91, false, 0}, {model_square, 45, false, 4},
+                 {model_square, 45, true, 0},          {model_box, 45, true, 0},  {model_sphere_patch, 45, false, 4},
+                 {model_capped_cylinder, 45, false, 2}};
+    for (const auto &c : cases) {
+        sizing_run r(c.make);
+        r.run.refined_ridges_angle = c.angle;
+        r.run.flags |= c.restricted ? run_ridges_ralm_scope : 0;
+        r.params().size_on_ridges = 0.05;
+        ASSERT_EQ(r.import(), 0);
+        ASSERT_EQ(pass_mark_ridge_edges(r.model()), 0);
+        int ridges = 0;
+        for (const dcm_curve_spec &spec : r.model().curve_specs) {
+            const bool ridge = spec.reference->flags & dcm_edge_ridge;
+            ridges += ridge;
+            EXPECT_EQ(edge_size(*spec.reference, 0.5) < 0.0501, ridge);
+        }
+        EXPECT_EQ(ridges, c.ridges) << r.cad->name;
+    }
+}
+
+// ---- Boundary layers ----
+
+TEST(boundary_layers, heights)
+{
+    sizing_run r(model_square);
+    r.params().flags |= params_anisotropic;
+    r.params().physical_mode = size_mode_local;
+    r.params().min_size = 0.01;
+    r.params().sizes.boundary_layer = {
+        [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *) {
+            *count = id == 1 ? 2 : 0; // along y = 0
+            *size = 3, *height = 1, *growth = 2;
+            return 0;
+        },
+        nullptr};
+    ASSERT_EQ(r.import(), 0);
+    const struct {
+        double distance, height;
+    } cases[] = {{0.5, 1}, {2.5, 2}, {6.5, 4}, {7.5, 0}};
+    for (const auto &c : cases) {
+        aniso_metric metric;
+        int in_layer = 0;
+        ASSERT_EQ(size_face_metric(r.model().faces[0], {5, c.distance}, nullptr, in_layer, metric), 0);
+        EXPECT_EQ(in_layer, c.height > 0);
+        EXPECT_NEAR(size_in(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
+        EXPECT_NEAR(size_in(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
+    }
+}
+
+// No curve has layers: the callback is asked once per curve and never again.
+TEST(boundary_layers, none)
+{
+    sizing_run r(model_square);
+    int calls = 0;
+    r.params().flags |= params_anisotropic;
+    r.params().physical_mode = size_mode_local;
+    r.params().sizes.boundary_layer = {[](int32_t, int32_t *count, double *, double *, double *, void *data) {
+                                           *count = 0;
+                                           ++*static_cast<int *>(data);
+                                           return 0;
+                                       },
+                                       &calls};
+    ASSERT_EQ(r.import(), 0);
+    aniso_metric metric;
+    int in_layer = 0;
+    for (int i = 0; i < 5; i++)
+        ASSERT_EQ(size_face_metric(r.model().faces[0], {5, 1.0 * i}, nullptr, in_layer, metric), 0);
+    EXPECT_EQ(calls, 4);
+    EXPECT_EQ(in_layer, 0);
+}

@@ -1,0 +1,178 @@
+#include "support/mesh2d_check.h"
+
+#include <cmath>
+#include <sstream>
+
+std::string check_mesh2d(const mesh2d &mesh)
+{
+    std::ostringstream faults;
+    double total = 0;
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!is_live(triangle))
+            continue;
+        const int *v = triangle.vertices;
+        for (int k = 0; k < 3; k++)
+            if (v[k] < 1 || v[k] > mesh.point_count || !(mesh.points[v[k]].flags & mesh2d_point_inserted) ||
+                (mesh.points[v[k]].flags & mesh2d_point_removed))
+                return "triangle " + std::to_string(t) + " has a vertex that isn't in the mesh";
+        const double area = signed_area(mesh, v[0], v[1], v[2]);
+        if (area < 0)
+            faults << "triangle " << t << " is turned over: " << area << "\n";
+        total += area;
+        for (int k = 0; k < 3; k++) {
+            const int n = triangle.neighbours[k];
+            const int a = v[next_corner(k)], b = v[previous_corner(k)];
+            if (n == 0) {
+                if (!(mesh.points[a].flags & mesh.points[b].flags & mesh2d_point_box))
+                    faults << "triangle " << t << " has no neighbour across " << a << "-" << b << "\n";
+                continue;
+            }
+            const mesh2d_triangle &other = mesh.triangles[n];
+            const int back = n <= mesh.triangle_count && is_live(other) ? edge_towards(other, t) : -1;
+            if (back < 0 || other.vertices[next_corner(back)] != b || other.vertices[previous_corner(back)] != a)
+                faults << "triangles " << t << " and " << n << " disagree on their edge\n";
+            else if (other.kinds[back] != triangle.kinds[k])
+                faults << "edge " << a << "-" << b << " has two kinds\n";
+        }
+        if (triangle.pair && partner(mesh.triangles[partner(triangle)]) != t)
+            faults << "triangle " << t << " has a partner that doesn't know it\n";
+    }
+    if (std::fabs(total - 1e8) > 1e-2)
+        faults << "the triangles cover " << total << "\n";
+    for (int p = 1; p <= mesh.point_count; p++) {
+        const mesh2d_point &point = mesh.points[p];
+        if (point.link)
+            faults << "point " << p << " carries a left-over link\n";
+        if ((point.flags & mesh2d_point_inserted) && !(point.flags & mesh2d_point_removed) &&
+            (!point.triangle || corner_of(mesh.triangles[point.triangle], p) < 0))
+            faults << "point " << p << " isn't in its triangle\n";
+    }
+    for (int id = 1; id <= mesh.edges.count(); id++) {
+        const mesh2d_boundary_edge &edge = mesh.edges[id];
+        if (!(edge.flags & mesh2d_edge_recovered))
+            continue;
+        int sides = 0;
+        for (int t = 1; t <= mesh.triangle_count; t++) {
+            const mesh2d_triangle &triangle = mesh.triangles[t];
+            if (!is_live(triangle))
+                continue;
+            const int a = corner_of(triangle, edge.vertices[0]), b = corner_of(triangle, edge.vertices[1]);
+            if (a >= 0 && b >= 0)
+                sides += triangle.kinds[3 - a - b] == edge.kind;
+            if (edge.vertices[0] == edge.vertices[1])
+                sides = 2;
+        }
+        if (sides != 2)
+            faults << "boundary edge " << id << " has " << sides << " sides of its kind\n";
+        if (mesh.edges.count() > 2000 && id > 200) // enough of a large boundary
+            break;
+    }
+    return faults.str();
+}
+
+double domain_area(const mesh2d &mesh)
+{
+    double area = 0;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (const int *v = mesh.triangles[t].vertices; in_domain(mesh, mesh.triangles[t]))
+            area += signed_area(mesh, v[0], v[1], v[2]);
+    return area * mesh.metric_scale;
+}
+
+orvel_mesh *export_mesh2d(orvel_context *context, const mesh2d &mesh)
+{
+    orvel_mesh *out = orvel_mesh_new_in_memory(context);
+    std::vector<const mesh2d_triangle *> triangles;
+    std::vector<int> numbers(static_cast<size_t>(mesh.point_count) + 1);
+    std::vector<int> points;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (in_domain(mesh, mesh.triangles[t])) {
+            triangles.push_back(&mesh.triangles[t]);
+            for (int v : mesh.triangles[t].vertices)
+                if (int &number = numbers[static_cast<size_t>(v)]; number == 0) {
+                    points.push_back(v);
+                    number = static_cast<int>(points.size());
+                }
+        }
+    int failed = orvel_mesh_set_vertex_count(out, static_cast<int>(points.size()));
+    failed |= orvel_mesh_set_triangle_count(out, static_cast<int>(triangles.size()));
+    for (size_t i = 0; i < points.size(); i++)
+        failed |= orvel_mesh_set_vertex_coordinates(out, static_cast<int>(i) + 1, mesh.points[points[i]].xyz.data());
+    for (size_t i = 0; i < triangles.size(); i++) {
+        int vertices[3];
+        for (int k = 0; k < 3; k++)
+            vertices[k] = numbers[static_cast<size_t>(triangles[i]->vertices[k])];
+        failed |= orvel_mesh_set_triangle_vertices(out, static_cast<int>(i) + 1, vertices);
+    }
+    return failed ? nullptr : out;
+}
+
+int plane_surface(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                  double dvv[3], void *)
+{
+    const auto set = [](double *out, const vec3 &value) {
+        for (int i = 0; out && i < 3; i++)
+            out[i] = value[i];
+    };
+    set(xyz, {uv[0], uv[1], 0});
+    set(du, {1, 0, 0});
+    set(dv, {0, 1, 0});
+    set(duu, {});
+    set(duv, {});
+    set(dvv, {});
+    return 0;
+}
+
+int constant_size(mesh2d_surface_eval &, double *size, void *data)
+{
+    *size = *static_cast<double *>(data);
+    return 0;
+}
+
+owned<mesh2d> make_domain(const std::vector<test_loop> &loops, double *size)
+{
+    vec2 min = {INFINITY, INFINITY}, max = {-INFINITY, -INFINITY};
+    int count = 0;
+    for (const test_loop &loop : loops)
+        for (const vec2 &p : loop.points) {
+            min = {std::min(min.x, p.x), std::min(min.y, p.y)};
+            max = {std::max(max.x, p.x), std::max(max.y, p.y)};
+            count++;
+        }
+    owned<mesh2d> mesh = mesh2d_new(nullptr, 3 * count, count, 3 * count, plane_surface, nullptr, min, max, 0, 0);
+    if (!mesh)
+        return nullptr;
+    mesh->size = constant_size;
+    mesh->size_data = size;
+    for (const test_loop &loop : loops) {
+        const int first = mesh->point_count + 1, n = static_cast<int>(loop.points.size());
+        for (const vec2 &p : loop.points) {
+            int id = 0;
+            if (mesh2d_add_point(*mesh, to_normalised(*mesh, p), {p.x, p.y, 0}, id))
+                return nullptr;
+            mesh->points[id].flags = mesh2d_point_given;
+        }
+        for (int i = 0; i < n - !loop.closed; i++) {
+            mesh2d_boundary_edge edge;
+            edge.vertices[0] = first + i;
+            edge.vertices[1] = first + (i + 1) % n;
+            edge.kind = loop.kind;
+            int id = 0;
+            if (mesh2d_add_boundary_edge(mesh->edges, edge, id))
+                return nullptr;
+        }
+    }
+    return mesh;
+}
+
+test_loop ring(const vec2 &centre, double radius, int count, int kind)
+{
+    test_loop loop;
+    loop.kind = kind;
+    for (int i = 0; i < count; i++) {
+        const double angle = 2 * M_PI * i / count;
+        loop.points.push_back(centre + radius * vec2{std::cos(angle), std::sin(angle)});
+    }
+    return loop;
+}

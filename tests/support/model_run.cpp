@@ -1,0 +1,120 @@
+#include "support/model_run.h"
+
+#include "linemesh/line_mesher.h"
+#include "run/periodic_mesh.h"
+#include "sizing/size_rules.h"
+
+static int keep_message(orvel_message *message, void *data)
+{
+    model_run &at = *static_cast<model_run *>(data);
+    run_message kept;
+    const char *text = nullptr;
+    const int32_t *ids = nullptr;
+    const double *values = nullptr;
+    int32_t count = 0;
+    (void)orvel_message_get_number(message, &kept.number);
+    if (orvel_message_get_text(message, &text) == 0 && text)
+        kept.text = text;
+    if (orvel_message_get_integer_data(message, &ids, &count) == 0 && count > 0)
+        kept.id = ids[0];
+    if (orvel_message_get_real_data(message, &values, &count) == 0 && count > 0)
+        kept.value = values[0];
+    at.messages.push_back(kept);
+    return 0;
+}
+
+static int poll(int32_t *stop, void *data)
+{
+    model_run &at = *static_cast<model_run *>(data);
+    *stop = ++at.polls >= at.stop_at_poll && at.stop_at_poll > 0;
+    return 0;
+}
+
+model_run::model_run(orvel_context *context, const cad_model &cad, const run_options &options) : model(cad)
+{
+    run.context = context;
+    run.message = keep_message;
+    run.interrupt = poll;
+    run.message_data = run.interrupt_data = this;
+    run.start_thread = [](void *data) { return ++static_cast<model_run *>(data)->started, 0; };
+    run.stop_thread = [](void *data) { return ++static_cast<model_run *>(data)->stopped, 0; };
+    run.start_thread_data = run.stop_thread_data = this;
+    run.verbose = options.verbose;
+    run.progress_end = run.progress_span = 95;
+    format_text(run.element_code, "%s", options.code);
+    run.flags = run_optimise | run_sequential_progress;
+
+    veldra_params &params = run.params;
+    params.physical_mode = size_mode_global;
+    params.physical_size_relative = options.size;
+    params.min_size_relative = 0.001;
+    params.max_size_relative = std::max(0.2, options.size);
+    params.chordal_error_relative = 1;
+    params.periodic_tolerance_relative = 1e-5;
+    params.surface_angle = params.curve_angle = 8;
+    if (options.gradation > 0) {
+        params.gradation = options.gradation;
+        params.gradation_log = std::log(options.gradation);
+    }
+    params.gradation_iterations = options.gradation_iterations;
+    params.thread_safe = 1;
+    params.thread_count = options.threads;
+}
+
+model_run::~model_run()
+{
+    owned<line_mesher>(run.lines).reset();
+}
+
+int model_run::set_up()
+{
+    run.model = owned<dcm>::make();
+    if (!run.model)
+        return status_no_memory;
+    run.model->run = &run;
+    run.model->cad = model.cad;
+    TRY(dcm_import_cad(*run.model));
+    TRY(periodic_mesh_build_classes(*run.model));
+    return size_resolve_params(run);
+}
+
+int model_run::count(int number) const
+{
+    int n = 0;
+    for (const run_message &message : messages)
+        n += message.number == number;
+    return n;
+}
+
+orvel_mesh *model_run::mesh()
+{
+    const dcm &from = *run.model;
+    orvel_mesh *made = orvel_mesh_new_in_memory(run.context);
+    int counts[2] = {0, 0}; // triangles, quadrangles
+    for (const dcm_face &face : from.faces)
+        for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++)
+            counts[face.mesh->elements[i].kind == 4]++;
+    bool fine = made && orvel_mesh_set_vertex_count(made, from.point_count()) == 0 &&
+                orvel_mesh_set_triangle_count(made, counts[0]) == 0 &&
+                orvel_mesh_set_quadrangle_count(made, counts[1]) == 0;
+    for (int i = 0; fine && i < from.point_count(); i++)
+        fine = orvel_mesh_set_vertex_coordinates(made, i + 1, from.xyz[i].data()) == 0;
+    counts[0] = counts[1] = 0;
+    for (const dcm_face &face : from.faces)
+        for (int i = 0; fine && face.mesh && i < face.mesh->face_element_count; i++) {
+            const dcm_element &element = face.mesh->elements[i];
+            int32_t points[4];
+            for (int k = 0; k < element.kind; k++)
+                points[face.orientation < 0 ? element.kind - 1 - k : k] = face.points[element.vertices[k] - 1] + 1;
+            const int n = ++counts[element.kind == 4];
+            fine = element.kind == 4 ? orvel_mesh_set_quadrangle_vertices(made, n, points) == 0 &&
+                                           orvel_mesh_set_quadrangle_tag(made, n, face.id) == 0
+                                     : orvel_mesh_set_triangle_vertices(made, n, points) == 0 &&
+                                           orvel_mesh_set_triangle_tag(made, n, face.id) == 0;
+        }
+    if (!fine) {
+        orvel_mesh_delete(made);
+        return nullptr;
+    }
+    return made;
+}
