@@ -1,0 +1,360 @@
+// Cuts curves by their backmap, which tells how many segments the size field wants from the start of a curve up to each
+// abscissa: n segments of equal share end where that count passes 1/n, 2/n ... of the whole.
+#include "linemesh/discretise.h"
+
+#include "foundation/text.h"
+#include "linemesh/build.h"
+#include "linemesh/crossing_repair.h"
+#include "linemesh/face_points.h"
+#include "linemesh/segment.h"
+#include "linemesh/statistics.h"
+#include "linemesh/thin_strips.h"
+
+// ---- Edges that need a point in between ----
+
+static void mark_double(line_mesh_edge &edge)
+{
+    for (line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
+        twin->edge->flags |= line_edge_double;
+}
+
+// Two edges of a face that join the same two places in its parameter plane would fall together as single segments.
+static int line_mesh_mark_double_edges(line_mesher &mesher)
+{
+    for (line_mesh_face &face : mesher.faces) {
+        if (face.edges.count < 2)
+            continue;
+        pair_map edge_of; // ends -> index of the first edge that has them
+        TRY(pair_map_resize(edge_of, face.edges.count, face.edges.count));
+        for (int i = 0; i < face.edges.count; i++) {
+            const int_pair ends{face.edges[i].uv_extremities[0], face.edges[i].uv_extremities[1]};
+            if (const int *other = pair_map_find(edge_of, ends)) {
+                mark_double(face.edges[i]);
+                mark_double(face.edges[*other]);
+            } else {
+                TRY(hash_stored(pair_map_set(edge_of, ends, i)));
+            }
+        }
+    }
+    return status_ok;
+}
+
+// The same for all curves of the model that join the same two points, whatever faces they lie on.
+static int line_mesh_mark_double_edges_manifold(line_mesher &mesher)
+{
+    const int curves = std::max(11, mesher.curves.keys.count());
+    pair_map curve_of; // ends -> the first curve that has them
+    int_set doubled;
+    TRY(pair_map_resize(curve_of, curves, curves));
+    TRY(int_set_resize(doubled, curves, 0));
+    for (const line_mesh_face &face : mesher.faces) {
+        for (const line_mesh_edge &edge : face.edges) {
+            const int_pair ends{edge.vertex_ids[0], edge.vertex_ids[1]};
+            const int *other = pair_map_find(curve_of, ends);
+            if (!other) {
+                TRY(hash_stored(pair_map_set(curve_of, ends, edge.id)));
+            } else if (*other != edge.id) {
+                TRY(hash_stored(int_set_insert(doubled, *other)));
+                TRY(hash_stored(int_set_insert(doubled, edge.id)));
+            }
+        }
+    }
+    for (line_mesh_face &face : mesher.faces)
+        for (line_mesh_edge &edge : face.edges)
+            if (int_set_find(doubled, edge.id))
+                mark_double(edge);
+    return status_ok;
+}
+
+// ---- Points given by the discrete CAD ----
+
+struct imposed_vertex {
+    double t = 0;
+    vec3 xyz;
+};
+
+static int read_imposed_vertex(const line_mesh_edge &edge, orvel_dcad_edge_discretization *on_edge,
+                               orvel_dcad_wire_discretization *on_wire, int i, imposed_vertex &out)
+{
+    vec2 uv;
+    return edge.face
+               ? orvel_dcad_edge_discretization_get_vertex_coordinates(on_edge, i, &out.t, uv.data(), out.xyz.data())
+               : orvel_dcad_wire_discretization_get_vertex_coordinates(on_wire, i, &out.t, out.xyz.data());
+}
+
+// Splits an edge or wire at the vertices of its imposed discretisation, and puts the points where the caller has them.
+static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
+{
+    constexpr int first_is_inside = 2, last_is_inside = 4; // that vertex is not the end of the edge
+    line_mesher &mesher = *edge.mesher;
+    orvel_dcad_edge_discretization *on_edge = nullptr;
+    orvel_dcad_wire_discretization *on_wire = nullptr;
+    int32_t count = 0, first_inside = 0, last_inside = 0;
+    if (edge.face) {
+        TRY(orvel_dcad_query_edge_discretization(mesher.dcad, edge.cad, &on_edge));
+        TRY(orvel_dcad_edge_discretization_get_vertex_count(on_edge, &count));
+        TRY(orvel_dcad_edge_discretization_query_property(on_edge, first_is_inside, &first_inside));
+        TRY(orvel_dcad_edge_discretization_query_property(on_edge, last_is_inside, &last_inside));
+    } else {
+        TRY(orvel_dcad_query_wire_discretization(mesher.dcad, edge.cad_wire, &on_wire));
+        TRY(orvel_dcad_wire_discretization_get_vertex_count(on_wire, &count));
+        TRY(orvel_dcad_wire_discretization_query_property(on_wire, first_is_inside, &first_inside));
+        TRY(orvel_dcad_wire_discretization_query_property(on_wire, last_is_inside, &last_inside));
+    }
+
+    line_mesh_segment *segment = edge.first;
+    double previous = 0;
+    int support = 1;
+    for (int i = first_inside ? 1 : 2; i <= (last_inside ? count : count - 1); i++) {
+        imposed_vertex vertex;
+        TRY(read_imposed_vertex(edge, on_edge, on_wire, i, vertex));
+        while (support < edge.support_count - 1 && vertex.t > edge.support_t[support])
+            support++;
+        const double abscissa =
+            edge.support_length[support - 1] + length(vertex.xyz - edge.support_xyz[support - 1]) / edge.scale;
+        if (!(abscissa > previous && abscissa < edge.length()))
+            continue; // it falls on the vertex before it or on an end of the edge
+        line_mesh_segment *rest = nullptr;
+        TRY(line_mesh_segment_split(*segment, abscissa - previous, rest));
+        if (!rest)
+            return status_ok;
+        for (line_mesh_segment *twin = rest->first_twin; twin; twin = twin->next_twin)
+            line_segment_vertex(*twin, twin->orientation == rest->orientation ? 0 : 1).xyz = vertex.xyz;
+        segment = rest;
+        previous = abscissa;
+    }
+    return status_ok;
+}
+
+// ---- Points from the size field ----
+
+constexpr double most_segments = INT32_MAX - 3;
+
+static double ideal_count(const line_mesh_edge &edge)
+{
+    return edge.backmap_counts.empty() ? 0 : edge.backmap_counts.back();
+}
+
+static int round_down_halves(double count)
+{
+    const int whole = static_cast<int>(count);
+    return count - whole > 0.5 ? whole + 1 : whole;
+}
+
+static bool is_closed_curve(const line_mesh_edge &edge)
+{
+    return edge.is_closed() && !(edge.flags & line_edge_degenerated);
+}
+
+static bool needs_even_count(const line_mesh_edge &edge)
+{
+    if (line_mesh_full_quads_everywhere(*edge.mesher))
+        return true;
+    if (line_mesh_full_quads_per_face(*edge.mesher) && edge.face)
+        for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
+            if (twin->edge->face->flags & line_face_full_quads)
+                return true;
+    return false;
+}
+
+static int choose_segment_count(const line_mesh_edge &edge)
+{
+    for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
+        if (const int points = twin->edge->required_points; points > 0)
+            return is_closed_curve(edge) ? points : points - 1;
+    int n = edge.final_segments;
+    if (is_closed_curve(edge))
+        n = std::max(n, 3);
+    if (edge.flags & line_edge_double)
+        n = std::max(n, 2);
+    if (needs_even_count(edge)) {
+        if (is_closed_curve(edge))
+            n = std::max(n, 6);
+        if (n == 1)
+            return 2;
+        if (n % 2) { // of the two even neighbours the one that departs more from the size field
+            const double ideal = ideal_count(edge);
+            return std::abs(1 - ideal / (n + 1)) > std::abs(1 - ideal / (n - 1)) ? n + 1 : n - 1;
+        }
+    }
+    return n;
+}
+
+static int line_mesh_discretise(line_mesh_edge &edge)
+{
+    const int n = choose_segment_count(edge);
+    const buffer<double> &counts = edge.backmap_counts, &abscissae = edge.backmap_abscissae;
+    const double ideal = ideal_count(edge);
+    line_mesh_segment *segment = edge.first;
+    double previous = 0;
+    int j = 1;
+    for (int k = 1; k < n; k++) {
+        double abscissa = edge.length() * k / n; // without a size field, equal lengths
+        if (ideal > 0) {
+            const double wanted = k * (ideal / n);
+            while (j < counts.count - 1 && counts[j] < wanted)
+                j++;
+            const double back = std::clamp((counts[j] - wanted) / (counts[j] - counts[j - 1]), 0.0, 1.0);
+            abscissa = (abscissae[j] - back * (abscissae[j] - abscissae[j - 1])) / edge.scale;
+        }
+        if (!(abscissa <= edge.length()))
+            return status_ok;
+        line_mesh_segment *rest = nullptr;
+        TRY(line_mesh_segment_split(*segment, abscissa - previous, rest));
+        if (!rest)
+            return status_ok;
+        segment = rest;
+        previous = abscissa;
+    }
+    return status_ok;
+}
+
+// ---- All edges and wires ----
+
+struct counted_edge {
+    line_mesh_edge *edge;
+    int order;
+};
+
+static void line_mesh_sort_edges_by_length(buffer<counted_edge> &edges)
+{
+    std::sort(edges.begin(), edges.end(), [](const counted_edge &a, const counted_edge &b) {
+        const double la = a.edge->length(), lb = b.edge->length();
+        return la < lb || (la == lb && a.order < b.order);
+    });
+}
+
+static int refuse_count(line_mesher &mesher)
+{
+    line_mesh_send(mesher, 4202, "WARNING: incoherent size specification\n");
+    return status_no_memory;
+}
+
+static int insert_twin_ids(const line_mesh_edge &edge, int_set &ids)
+{
+    for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
+        TRY(hash_stored(int_set_insert(ids, twin->edge->id)));
+    return status_ok;
+}
+
+// Cuts the edges that the discrete CAD prescribes; `done` collects their curves.
+static int impose_edges(line_mesher &mesher, int_set &done)
+{
+    constexpr unsigned wanted = line_edge_rediscretise | line_edge_imposed;
+    for (line_mesh_face &face : mesher.faces) {
+        for (line_mesh_edge &edge : face.edges) {
+            if ((edge.flags & (wanted | line_edge_degenerated)) != wanted)
+                continue;
+            if (int_set_find(done, edge.id)) {
+                int32_t imposed = 0;
+                TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
+                if (!imposed)
+                    line_mesh_send(mesher, 0, "Warning : two discretized edge for the same curve\n");
+                continue;
+            }
+            TRY(insert_twin_ids(edge, done));
+            TRY(line_mesh_edge_impose_dcad(edge));
+        }
+    }
+    return status_ok;
+}
+
+// Counts the segments of all other curves, each on the edge that has the curve's backmap.
+static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> &counted)
+{
+    const bool respect_sizes = mesher.respect_chordal_error || mesher.forced_max_size != 0;
+    for (line_mesh_face &face : mesher.faces) {
+        for (line_mesh_edge &edge : face.edges) {
+            if (!(edge.flags & line_edge_rediscretise) || (edge.flags & (line_edge_degenerated | line_edge_imposed)) ||
+                edge.backmap_counts.empty() || (edge.first->flags & line_segment_fixed) || int_set_find(done, edge.id))
+                continue;
+            TRY(insert_twin_ids(edge, done));
+            const double ideal = ideal_count(edge);
+            if (!(ideal <= most_segments))
+                return refuse_count(mesher);
+            int n = respect_sizes ? static_cast<int>(ideal) + 1 : round_down_halves(ideal);
+            if (edge.is_closed())
+                n = std::max(n, 3);
+            if (edge.flags & line_edge_double)
+                n = std::max(n, 2);
+            edge.final_segments = n;
+            TRY(counted.append({&edge, counted.count}));
+        }
+    }
+    return status_ok;
+}
+
+int line_mesh_discretise_edges(line_mesher &mesher)
+{
+    int_set done; // curves
+    TRY(int_set_resize(done, std::max(2, mesher.curves.keys.count()), mesher.curves.keys.count()));
+    if (mesher.pass == 1) {
+        if (mesher.flags & line_mesher_manifold)
+            TRY(line_mesh_mark_double_edges_manifold(mesher));
+        else
+            TRY(line_mesh_mark_double_edges(mesher));
+    }
+    TRY(impose_edges(mesher, done));
+    buffer<counted_edge> counted;
+    TRY(count_edges(mesher, done, counted));
+    if (mesher.flags & line_mesher_correct_intersections)
+        line_mesh_sort_edges_by_length(counted);
+    for (const counted_edge &entry : counted)
+        TRY(line_mesh_discretise(*entry.edge));
+
+    for (line_mesh_wire &wire : mesher.wires) {
+        if (!(wire.flags & line_edge_rediscretise))
+            continue;
+        if (wire.flags & line_edge_imposed) {
+            TRY(line_mesh_edge_impose_dcad(wire));
+            continue;
+        }
+        if (!(ideal_count(wire) <= most_segments))
+            return refuse_count(mesher);
+        wire.final_segments = round_down_halves(ideal_count(wire));
+        TRY(line_mesh_discretise(wire));
+    }
+    return status_ok;
+}
+
+// ---- The generation of a pass ----
+
+static int dump_stage(line_mesher &mesher, const char *stage)
+{
+    if (!mesher.debug)
+        return status_ok;
+    text_buffer prefix;
+    TRY(prefix.append_format("%s/%s", mesher.debug_directory, stage));
+    return line_mesh_dump(mesher, prefix.c_str());
+}
+
+int line_mesh_generate(line_mesher &mesher)
+{
+    const bool even_counts = line_mesh_full_quads_everywhere(mesher) || line_mesh_full_quads_per_face(mesher);
+    if (mesher.pass == 1)
+        line_mesh_equalise_abscissae(mesher);
+    TRY(line_mesh_discretise_edges(mesher));
+    TRY(dump_stage(mesher, "ggg"));
+    line_mesh_compute_segment_lengths(mesher);
+    if (mesher.optimise_thin_strips)
+        TRY(line_mesh_optimise_thin_strips(mesher));
+    TRY(dump_stage(mesher, "opt"));
+    TRY(line_mesh_refine_near_face_points(mesher));
+    if (even_counts)
+        TRY(line_mesh_even_segment_counts(mesher));
+    TRY(line_mesh_fix_crossings(mesher));
+    if (even_counts)
+        TRY(line_mesh_even_segment_counts(mesher));
+    TRY(dump_stage(mesher, "test"));
+    line_mesh_print_statistics(mesher);
+
+    if (mesher.valid) {
+        line_mesh_send_counter(mesher, "shift.count", mesher.shift_count);
+        line_mesh_send_counter(mesher, "thin.count", mesher.thin_count);
+        for (int i = 0; i < mesher.faces.count; i++)
+            if (mesher.faces[i].flags & line_face_crossings)
+                line_mesh_send_counter(mesher, "face_with_remaining_intersection", i + 1);
+    }
+    mesher.flags |= line_mesher_generated;
+    return status_ok;
+}

@@ -1,0 +1,36 @@
+// The one operation that adds a point to a curve, and what the repairs ask about the shape of a segment.
+#pragma once
+
+#include "linemesh/line_mesher.h"
+
+// Splits a segment at a distance along its curve from its start, and its twins at the same place. The segment keeps the
+// part up to the new point, `created` is the rest; null when the segment is fixed and nothing was done. A failure
+// leaves the line meshes as they were. The segment becomes the first of its twins.
+[[nodiscard]] int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_mesh_segment *&created);
+
+// Boxes in the parameter plane, by which segments and pairs stand in the face's grid.
+void line_segment_uv_box(const line_mesh_segment &segment, vec2 &min, vec2 &max);
+void line_segment_pair_uv_box(const line_mesh_pair &pair, vec2 &min, vec2 &max);
+
+// Largest squared distance of the support points inside a face segment from its chord, in the plane and in space.
+double line_segment_uv_deviation2(const line_mesh_segment &segment);
+double line_segment_xyz_deviation2(const line_mesh_segment &segment);
+
+// When two segments or pairs count as crossing or folded.
+struct line_crossing_tolerance {
+    double deviation2 = 0; // squared distance from the curve within which a chord follows it
+    double angle = 0;      // on |cos - 1|
+    double crossing = 0;   // distance at which two chords touch
+    double strict = 0;     // factor on angle and crossing beyond which the finding is certain
+};
+
+enum class line_fold {
+    shared_vertex, // of two edges that leave one CAD vertex
+    consecutive    // of two neighbours on one edge
+};
+
+// Whether segments i and j of a face fold onto each other at the given ends (0 start, 1 end). `named` becomes the index
+// of the segment to split, when the test can tell, `ambiguous` true when the finding is not certain; both stay as they
+// are otherwise.
+bool line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int end_j,
+                            const line_crossing_tolerance &tolerance, line_fold mode, int &named, bool &ambiguous);

@@ -1,0 +1,156 @@
+// Reports of the line stage. They only read the line meshes, but for the two ratios kept with every face.
+#include "linemesh/statistics.h"
+
+#include "foundation/text.h"
+
+void line_mesh_send_counter(line_mesher &mesher, const char *key, long value)
+{
+    char text[257];
+    format_text(text, "VALID.dcm.%d.%s = %ld\n", mesher.pass, key, value);
+    line_mesh_send(mesher, 0, text);
+}
+
+void line_mesh_send_ratio(line_mesher &mesher, const char *key, double value)
+{
+    char text[257];
+    format_text(text, "VALID.dcm.%d.%s = %e\n", mesher.pass, key, value);
+    line_mesh_send(mesher, 0, text);
+}
+
+static void line_mesh_print_face_statistics(line_mesh_face &face)
+{
+    line_mesher &mesher = *face.mesher;
+    double sum = 0, smallest = INFINITY, largest = 0;
+    int count = 0;
+    for (const line_mesh_segment *segment : face.segments) {
+        if ((segment->flags & line_segment_removed) || segment->xyz_length2 == 0)
+            continue;
+        const vec3 chord = line_segment_vertex(*segment, 1).xyz - line_segment_vertex(*segment, 0).xyz;
+        const double ratio = length2(chord) / segment->xyz_length2;
+        smallest = std::min(smallest, ratio);
+        largest = std::max(largest, ratio);
+        sum += ratio;
+        count++;
+    }
+    face.max_length_change = largest;
+    face.min_length_change = smallest;
+    if (!mesher.valid || mesher.verbose < 100)
+        return;
+    // The keys begin with a literal "%s", by which readers of the counters find them.
+    line_mesh_send_counter(mesher, "%s.face.id", face.id);
+    line_mesh_send_counter(mesher, "%s.bc_point.count", face.unrepaired_points);
+    line_mesh_send_counter(mesher, "%s.thin_strip.split_point.count", face.strip_points);
+    line_mesh_send_counter(mesher, "%s.split_point.count", face.split_points);
+    line_mesh_send_counter(mesher, "%s.decim_point.count", face.decimated_points);
+    line_mesh_send_counter(mesher, "%s.ac_point.count", face.point_counter);
+    line_mesh_send_ratio(mesher, "%s.max_diff_to_backmap", largest);
+    line_mesh_send_ratio(mesher, "%s.min_diff_to_backmap", smallest);
+    line_mesh_send_ratio(mesher, "%s.average_diff_to_backmap", count ? sum / count : 0);
+}
+
+// The largest value met and the number of the first face that has it.
+template <class number> struct face_record {
+    number value;
+    int face = 1;
+
+    void take(number v, int number_of_face)
+    {
+        if (v > value) {
+            value = v;
+            face = number_of_face;
+        }
+    }
+};
+
+void line_mesh_print_statistics(line_mesher &mesher)
+{
+    face_record<int> strip{0}, split{0}, decimated{0};
+    face_record<double> smallest{-INFINITY}, largest{0}; // the smallest one by its negative
+    for (int i = 0; i < mesher.faces.count; i++) {
+        line_mesh_face &face = mesher.faces[i];
+        line_mesh_print_face_statistics(face);
+        strip.take(face.strip_points, i + 1);
+        split.take(face.split_points, i + 1);
+        decimated.take(face.decimated_points, i + 1);
+        smallest.take(-face.min_length_change, i + 1);
+        largest.take(face.max_length_change, i + 1);
+    }
+    if (!mesher.valid)
+        return;
+    line_mesh_send_counter(mesher, "max_strip_split.count", strip.value);
+    line_mesh_send_counter(mesher, "max_strip_split.face.number", strip.face);
+    line_mesh_send_counter(mesher, "max_split.count", split.value);
+    line_mesh_send_counter(mesher, "max_split.face.number", split.face);
+    line_mesh_send_counter(mesher, "max_decim.count", decimated.value);
+    line_mesh_send_counter(mesher, "max_decim.face.number", decimated.face);
+    line_mesh_send_ratio(mesher, "min_diff_to_backmap", -smallest.value);
+    line_mesh_send_counter(mesher, "min_diff_to_backmap.face.number", smallest.face);
+    line_mesh_send_ratio(mesher, "max_diff_to_backmap", largest.value);
+    line_mesh_send_counter(mesher, "max_diff_to_backmap.face.number", largest.face);
+}
+
+// ---- Files ----
+
+struct mesh_file {
+    orvel_mesh *mesh;
+
+    mesh_file(orvel_context *context, int vertex_count, int edge_count) : mesh(orvel_mesh_new_in_memory(context))
+    {
+        if (mesh) {
+            orvel_mesh_set_vertex_count(mesh, vertex_count);
+            orvel_mesh_set_edge_count(mesh, edge_count);
+        }
+    }
+    mesh_file(const mesh_file &) = delete;
+    ~mesh_file() { orvel_mesh_delete(mesh); }
+};
+
+// Writes the polylines of some edges into one mesh, in the parameter plane or in space.
+static int dump_edges(line_mesher &mesher, const records<line_mesh_edge> &edges, int first, int last, bool plane,
+                      const char *name)
+{
+    int vertex_count = 0;
+    for (int i = first; i < last; i++)
+        vertex_count += edges[i].point_count;
+    mesh_file file(mesher.context, vertex_count, vertex_count - (last - first));
+    if (!file.mesh)
+        return status_no_memory;
+    int vertex = 0, line = 0;
+    const auto add_vertex = [&](const line_mesh_vertex &at) {
+        const vec2 &uv = line_vertex_uv(at);
+        const vec3 place = plane ? vec3{uv.x, uv.y, 0} : at.xyz;
+        orvel_mesh_set_vertex_coordinates(file.mesh, ++vertex, place.data());
+    };
+    for (int i = first; i < last; i++) {
+        add_vertex(line_segment_vertex(*edges[i].first, 0));
+        for (const line_mesh_segment *segment = edges[i].first; segment; segment = segment->next) {
+            add_vertex(line_segment_vertex(*segment, 1));
+            const int32_t ends[2] = {vertex - 1, vertex};
+            orvel_mesh_set_edge_vertices(file.mesh, ++line, ends);
+            orvel_mesh_set_edge_tag(file.mesh, line, edges[i].id);
+        }
+    }
+    orvel_mesh_write_mesh(file.mesh, name);
+    return status_ok;
+}
+
+int line_mesh_dump(line_mesher &mesher, const char *prefix)
+{
+    text_buffer name;
+    for (int i = 0; i < mesher.faces.count; i++) {
+        const records<line_mesh_edge> &edges = mesher.faces[i].edges;
+        if (edges.empty())
+            continue;
+        for (const bool plane : {false, true}) {
+            name.clear();
+            TRY(name.append_format("%s.%s.%05ld.mesh", prefix, plane ? "uv" : "xyz", i + 1));
+            TRY(dump_edges(mesher, edges, 0, edges.count, plane, name.c_str()));
+        }
+    }
+    for (int i = 0; i < mesher.wires.count; i++) {
+        name.clear();
+        TRY(name.append_format("%s.wire.xyz.%05ld.mesh", prefix, i + 1));
+        TRY(dump_edges(mesher, mesher.wires, i, i + 1, false, name.c_str()));
+    }
+    return status_ok;
+}

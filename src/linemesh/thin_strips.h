@@ -1,0 +1,27 @@
+// Gives the two sides of a thin strip points that face each other. Also keeps the grid of each face's segments, by
+// which this and the crossing repair find neighbours.
+#pragma once
+
+#include "linemesh/line_mesher.h"
+
+// Once per pass. Afterwards every curve has exactly one edge marked line_edge_import.
+[[nodiscard]] int line_mesh_optimise_thin_strips(line_mesher &mesher);
+
+[[nodiscard]] int line_mesh_face_thin_strips(line_mesh_face &face);
+[[nodiscard]] int line_mesh_face_thin_strips_strong(line_mesh_face &face);
+
+// Where the line from p1 to p2 crosses the curve of a segment.
+struct line_crossing_point {
+    double uv_abscissa = 0, abscissa = 0;
+    vec2 uv;
+    vec3 xyz;
+};
+bool line_segment_line_crossing(const line_mesh_segment &segment, const vec2 &p1, const vec2 &p2, double tolerance,
+                                line_crossing_point &at);
+
+[[nodiscard]] int line_mesh_face_build_grid(line_mesh_face &face);
+[[nodiscard]] int line_mesh_face_build_pairs(line_mesh_face &face); // the grid must be there
+
+// Enter a changed segment with its twins, or a split pair, into the grids of their faces. Old entries stay.
+[[nodiscard]] int line_mesh_grid_add_segment_twins(line_mesh_segment &segment);
+[[nodiscard]] int line_mesh_grid_add_split_pair(const line_mesh_pair &pair);

@@ -1,0 +1,214 @@
+#include "linemesh/line_stage.h"
+#include "linemesh/fixture.h"
+#include "sizing/process.h"
+#include "sizing/size_rules.h"
+#include "support/allocation.h"
+
+// A run on one of the models, with one size everywhere.
+struct stage_fixture : line_fixture {
+    veldra_process run;
+
+    explicit stage_fixture(cad_model_ptr (*make)(orvel_context *, const model_options &),
+                           const model_options &options = {}, double size = 0.25)
+        : line_fixture(make, options)
+    {
+        run.context = context;
+        run.message = mesher.message;
+        run.message_data = mesher.message_data;
+        run.lines = &mesher;
+        run.params.physical_mode = size_mode_global;
+        run.params.physical_size = size;
+        run.params.min_size = 1e-3 * size;
+        run.params.max_size = 100 * size;
+        std::strcpy(run.element_code, "p1");
+        run.model = owned<dcm>::make();
+        run.model->run = &run;
+        run.model->cad = model->cad;
+    }
+
+    void import()
+    {
+        ASSERT_EQ(dcm_import_cad(*run.model), 0) << model->name;
+        ASSERT_EQ(size_resolve_params(run), 0) << model->name;
+    }
+
+    void generate()
+    {
+        ASSERT_EQ(dcm_generate_line_mesh(*run.model), 0) << model->name << ' ' << messages;
+        expect_consistent();
+        expect_points_fit();
+    }
+
+    // Every edge finds its own points at the model points that it shares with the other faces.
+    void expect_points_fit()
+    {
+        for (int f = 0; f < run.model->faces.count; f++) {
+            for (int e = 0; e < run.model->faces[f].edges.count; e++) {
+                const dcm_edge &edge = run.model->faces[f].edges[e];
+                const line_mesh_edge &line = mesher.faces[f].edges[e];
+                ASSERT_EQ(edge.points.count, line.point_count);
+                ASSERT_EQ(edge.discretization.points.count, line.point_count);
+                EXPECT_EQ(edge.points[0], edge.vertex_points[0]);
+                EXPECT_EQ(edge.points.back(), edge.vertex_points[1]);
+                int k = 1;
+                for (const line_mesh_segment *s = line.first; s; s = s->next, k++) {
+                    const vec3 &place = line_segment_vertex(*s, 1).xyz;
+                    EXPECT_LT(length(run.model->xyz[edge.points[k]] - place), 1e-6 * model->diagonal) << model->name;
+                }
+            }
+        }
+    }
+};
+
+TEST(line_stage, faces_share_the_points_of_their_curves)
+{
+    for (const model_case &c : all_models()) {
+        for (const bool coorientation : {true, false}) {
+            stage_fixture f(c.make, {.samples = 64, .coorientation = coorientation, .reversed = true});
+            f.import();
+            f.build();
+            f.discretise([](const line_mesh_edge &edge, double share) { return edge.length() / (3 + 9 * share); });
+            ASSERT_EQ(dcm_import_lineic_mesh(*f.run.model), 0);
+            f.expect_points_fit();
+        }
+    }
+}
+
+TEST(line_stage, runs_on_every_model)
+{
+    for (const model_case &c : all_models()) {
+        stage_fixture f(c.make, {.samples = 64});
+        f.import();
+        f.generate();
+        EXPECT_EQ(f.messages, "") << c.name;
+    }
+}
+
+// The curves of a box along each axis, and which of them run against the first one.
+TEST(line_stage, corresponding_curves_are_cut_alike)
+{
+    const int classes[3][4] = {{1, 5, -3, -7}, {2, 6, -4, -8}, {9, 10, 11, 12}};
+    for (const bool coorientation : {true, false}) {
+        stage_fixture f(model_box, {.coorientation = coorientation, .reversed = coorientation});
+        f.import();
+        dcm &model = *f.run.model;
+        model.flags |= dcm_periodic;
+        model.periodicity = owned<periodic_mesh_classes>::make();
+        ASSERT_EQ(multimap_init(model.periodicity->edge_classes, 3, 3, 20, 4), 0);
+        ASSERT_EQ(pair_map_resize(model.periodicity->edge_pair_orientation, 10, 10), 0);
+        for (int axis = 0; axis < 3; axis++) {
+            for (const int curve : classes[axis]) {
+                const int first = classes[axis][0], id = std::abs(curve);
+                ASSERT_GT(multimap_insert(model.periodicity->edge_classes, axis + 1, id), 0);
+                ASSERT_GT(pair_map_set(model.periodicity->edge_pair_orientation, {first, id}, curve > 0 ? 1 : -1), 0);
+            }
+        }
+        ASSERT_EQ(line_mesh_build(f.mesher), 0);
+        ASSERT_EQ(dcm_set_periodicities(model), 0);
+        f.expect_consistent();
+        EXPECT_EQ(f.mesher.groups.count, 3);
+        f.discretise([](const line_mesh_edge &, double share) { return 0.1 + 0.1 * share; });
+        for (int axis = 0; axis < 3; axis++) {
+            const auto places = [&](int id) {
+                std::vector<double> found{line_segment_vertex(*f.edge(id).first, 0).xyz[axis]};
+                for (const line_mesh_segment *s = f.edge(id).first; s; s = s->next)
+                    found.push_back(line_segment_vertex(*s, 1).xyz[axis]);
+                for (double &place : found)
+                    place = std::round(1e9 * place);
+                std::sort(found.begin(), found.end());
+                return found;
+            };
+            for (const int curve : classes[axis])
+                EXPECT_EQ(places(std::abs(curve)), places(classes[axis][0])) << curve;
+        }
+        ASSERT_EQ(line_mesh_recompute(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(f.mesher.groups.count, 3);
+    }
+}
+
+// Only the curve that changes is cut again, and only its faces are meshed again.
+TEST(line_stage, a_later_pass_touches_what_changed)
+{
+    stage_fixture f(model_box);
+    f.import();
+    f.generate();
+    dcm &model = *f.run.model;
+    for (dcm_face &face : model.faces) {
+        face.flags &= ~dcm_face_to_mesh;
+        for (dcm_edge &edge : face.edges)
+            edge.flags = edge.id == 1 ? edge.flags | dcm_edge_remesh : edge.flags & ~dcm_edge_remesh;
+    }
+    for (dcm_face &face : model.faces)
+        for (const dcm_edge &edge : face.edges)
+            for (const int point : edge.points)
+                model.sizes[point].size() = 0.125f;
+    f.run.pass = 2;
+    f.generate();
+    EXPECT_EQ(f.messages, "");
+    for (int i = 0; i < model.faces.count; i++) {
+        bool touched = false;
+        for (const line_mesh_edge &edge : f.mesher.faces[i].edges) {
+            touched |= edge.id == 1;
+            EXPECT_EQ(segment_count(edge), edge.id == 1 ? 8 : 4);
+        }
+        EXPECT_EQ((model.faces[i].flags & dcm_face_to_mesh) != 0, touched);
+    }
+}
+
+TEST(line_stage, a_curve_that_a_repair_changed_is_announced_and_imported)
+{
+    stage_fixture f(model_box);
+    f.import();
+    f.generate();
+    for (int i = 0; i < 6; i++) {
+        for (dcm_edge &edge : f.run.model->faces[i].edges)
+            edge.flags &= ~dcm_edge_remesh;
+        for (line_mesh_edge &edge : f.mesher.faces[i].edges)
+            edge.flags &= ~line_edge_rediscretise;
+    }
+    line_mesh_segment *rest = nullptr;
+    ASSERT_EQ(line_mesh_segment_split(*f.edge(3).first, 0.1, rest), 0);
+    ASSERT_EQ(dcm_import_lineic_mesh(*f.run.model), 0);
+    f.expect_points_fit();
+    EXPECT_EQ(f.messages, "The edge of id 3 has been rediscretized for correction or intersection purpose | 1\n");
+    for (const dcm_face &face : f.run.model->faces)
+        for (const dcm_edge &edge : face.edges)
+            EXPECT_EQ((edge.flags & dcm_edge_remesh) != 0, edge.id == 3);
+}
+
+static int two_curves(int32_t id, int32_t *count, void *)
+{
+    *count = id == 1 ? 7 : 0;
+    return id == 12 ? -1 : 0; // the last one refuses
+}
+
+TEST(line_stage, the_caller_may_require_point_counts)
+{
+    stage_fixture f(model_box);
+    f.run.params.physical_mode = size_mode_local;
+    f.run.params.sizes.edge_count.call = two_curves;
+    f.run.params.max_size = 0.5;
+    f.import();
+    f.generate();
+    for (const line_mesh_face &face : f.mesher.faces)
+        for (const line_mesh_edge &edge : face.edges)
+            EXPECT_EQ(segment_count(edge), edge.id == 1 ? 6 : 2);
+    EXPECT_TRUE(f.run.model->flags & dcm_imposed);
+}
+
+TEST(line_stage, exhausted_memory_is_reported_and_leaks_nothing)
+{
+    stage_fixture f(model_capped_cylinder, {.samples = 16});
+    f.import(); // for the sizes
+    every_allocation_fails_in_turn([&] {
+        f.reset();
+        f.run.model = owned<dcm>::make();
+        if (!f.run.model)
+            return -5;
+        f.run.model->run = &f.run;
+        f.run.model->cad = f.model->cad;
+        const int status = dcm_import_cad(*f.run.model);
+        return status ? status : dcm_generate_line_mesh(*f.run.model);
+    });
+}
