@@ -1,5 +1,7 @@
 #include "support/mesh2d_check.h"
 
+#include "facemesh/boundary.h"
+
 #include <cmath>
 #include <sstream>
 
@@ -164,6 +166,13 @@ owned<mesh2d> make_domain(const std::vector<test_loop> &loops, double *size)
         }
     }
     return mesh;
+}
+
+int boundary_mesh(mesh2d &mesh)
+{
+    TRY(mesh2d_insert_boundary_points(mesh));
+    TRY(mesh2d_recover_boundary_edges(mesh, nullptr));
+    return mesh2d_classify_domain(mesh);
 }
 
 test_loop ring(const vec2 &centre, double radius, int count, int kind)

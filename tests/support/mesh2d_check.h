@@ -31,5 +31,8 @@ struct test_loop {
 // A mesh with the loops as boundary, points and edges in their order, not inserted yet; a plane with a constant size.
 owned<mesh2d> make_domain(const std::vector<test_loop> &loops, double *size);
 
+// Triangulates the boundary and tells the regions apart, as the patch mesher does.
+int boundary_mesh(mesh2d &mesh);
+
 // A regular polygon.
 test_loop ring(const vec2 &centre, double radius, int count, int kind = mesh2d_kind_boundary);

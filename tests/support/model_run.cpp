@@ -4,6 +4,8 @@
 #include "run/periodic_mesh.h"
 #include "sizing/size_rules.h"
 
+#include <algorithm>
+
 static int keep_message(orvel_message *message, void *data)
 {
     model_run &at = *static_cast<model_run *>(data);
@@ -86,32 +88,54 @@ int model_run::count(int number) const
     return n;
 }
 
+// The element with model points from 1 and no point twice; at a pole a quadrangle is a triangle, and a triangle
+// nothing.
+static std::vector<int32_t> corners(const dcm_face &face, const dcm_element &element)
+{
+    std::vector<int32_t> points;
+    for (int k = 0; k < element.kind; k++) {
+        const int32_t point = face.points[element.vertices[k] - 1] + 1;
+        if (std::find(points.begin(), points.end(), point) == points.end())
+            points.push_back(point);
+    }
+    if (points.size() < 3)
+        points.clear();
+    if (face.orientation < 0)
+        std::reverse(points.begin(), points.end());
+    return points;
+}
+
 orvel_mesh *model_run::mesh()
 {
     const dcm &from = *run.model;
-    orvel_mesh *made = orvel_mesh_new_in_memory(run.context);
-    int counts[2] = {0, 0}; // triangles, quadrangles
+    struct tagged_element {
+        std::vector<int32_t> points;
+        int tag;
+    };
+    std::vector<tagged_element> elements;
+    int quadrangles = 0;
     for (const dcm_face &face : from.faces)
         for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++)
-            counts[face.mesh->elements[i].kind == 4]++;
+            if (auto points = corners(face, face.mesh->elements[i]); !points.empty()) {
+                quadrangles += points.size() == 4;
+                elements.push_back({std::move(points), face.id});
+            }
+    orvel_mesh *made = orvel_mesh_new_in_memory(run.context);
+    const int triangles = static_cast<int>(elements.size()) - quadrangles;
     bool fine = made && orvel_mesh_set_vertex_count(made, from.point_count()) == 0 &&
-                orvel_mesh_set_triangle_count(made, counts[0]) == 0 &&
-                orvel_mesh_set_quadrangle_count(made, counts[1]) == 0;
+                orvel_mesh_set_triangle_count(made, triangles) == 0 &&
+                orvel_mesh_set_quadrangle_count(made, quadrangles) == 0;
     for (int i = 0; fine && i < from.point_count(); i++)
         fine = orvel_mesh_set_vertex_coordinates(made, i + 1, from.xyz[i].data()) == 0;
-    counts[0] = counts[1] = 0;
-    for (const dcm_face &face : from.faces)
-        for (int i = 0; fine && face.mesh && i < face.mesh->face_element_count; i++) {
-            const dcm_element &element = face.mesh->elements[i];
-            int32_t points[4];
-            for (int k = 0; k < element.kind; k++)
-                points[face.orientation < 0 ? element.kind - 1 - k : k] = face.points[element.vertices[k] - 1] + 1;
-            const int n = ++counts[element.kind == 4];
-            fine = element.kind == 4 ? orvel_mesh_set_quadrangle_vertices(made, n, points) == 0 &&
-                                           orvel_mesh_set_quadrangle_tag(made, n, face.id) == 0
-                                     : orvel_mesh_set_triangle_vertices(made, n, points) == 0 &&
-                                           orvel_mesh_set_triangle_tag(made, n, face.id) == 0;
-        }
+    int counts[2] = {0, 0};
+    for (const tagged_element &element : elements) {
+        const bool quadrangle = element.points.size() == 4;
+        const int n = ++counts[quadrangle];
+        fine = fine && (quadrangle ? orvel_mesh_set_quadrangle_vertices(made, n, element.points.data()) == 0 &&
+                                         orvel_mesh_set_quadrangle_tag(made, n, element.tag) == 0
+                                   : orvel_mesh_set_triangle_vertices(made, n, element.points.data()) == 0 &&
+                                         orvel_mesh_set_triangle_tag(made, n, element.tag) == 0);
+    }
     if (!fine) {
         orvel_mesh_delete(made);
         return nullptr;

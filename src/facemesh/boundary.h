@@ -1,0 +1,54 @@
+// The boundary mesh: the box triangulation with every boundary point in it, every boundary edge one of its edges, and
+// inside told from outside.
+#pragma once
+
+#include "facemesh/delaunay.h"
+
+constexpr uint32_t mesh2d_walk_random = 0x1;    // when stuck, swap edges further along the way at random
+constexpr uint32_t mesh2d_walk_protected = 0x2; // keep the protected edge
+constexpr uint32_t mesh2d_walk_kind = 0x4;      // write the kind on the recovered edge
+constexpr uint32_t mesh2d_walk_exchange = 0x8;  // boundary vertices in the wrong order may exchange places
+
+// A request to recover one edge.
+struct mesh2d_edge_walk {
+    int edge[2] = {0, 0};
+    int protected_edge[2] = {0, 0};
+    int exchanged = 0;     // set to 1 when two boundary vertices exchanged places
+    float probability = 0; // of a swap on the random walk, 0 for always
+    uint8_t kind = 0;
+    uint32_t flags = 0; // mesh2d_walk_
+};
+
+// Inserts every boundary point; the location grid is gone afterwards.
+[[nodiscard]] int mesh2d_insert_boundary_points(mesh2d &mesh);
+
+// Makes every boundary edge an edge of the triangulation. With retry, a mesh in resilient mode may end with retry 1 and
+// the bare box: two boundary vertices exchanged places, so insert the points and recover again.
+[[nodiscard]] int mesh2d_recover_boundary_edges(mesh2d &mesh, int *retry);
+
+// Recovers one edge by swapping what crosses it; found is 1 when it is there at the end.
+[[nodiscard]] int mesh2d_recover_edge(mesh2d &mesh, mesh2d_edge_walk &walk, const mesh2d_swap_criteria &criteria,
+                                      int &found);
+
+// Recovers two edges, each without losing the other and without touching triangles of a colour; missing is the number
+// of those that could not be had.
+[[nodiscard]] int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int colour, int &missing);
+
+// Whether the segments p-q and r-s cross or touch.
+bool mesh2d_segments_cross(const mesh2d &mesh, int p, int q, int r, int s);
+
+// The boundary vertices to exchange so that two crossing boundary edges part; done is 1 when there are such.
+[[nodiscard]] int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first,
+                                        int &second);
+
+// Exchanges the places of two boundary vertices and resets the triangulation to the box; signal becomes 1.
+[[nodiscard]] int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second, int &signal);
+
+// Sets the region of every triangle from the kinds of the edges between; -1 when the boundary doesn't close.
+[[nodiscard]] int mesh2d_classify_domain(mesh2d &mesh);
+
+// Swaps edges of the domain until it's Delaunay in the metric, or until the shapes in the plane are at their best.
+[[nodiscard]] int mesh2d_swap_pass(mesh2d &mesh, int metric);
+
+// Swaps every edge, whatever its region, that the circumcircles ask for.
+[[nodiscard]] int mesh2d_swap_pass_circumcircle(mesh2d &mesh);

@@ -1,0 +1,106 @@
+// The Delaunay kernel of the face mesher: point location, insertion of points by cavities, edge swaps. All geometry is
+// that of the normalised plane.
+#pragma once
+
+#include "facemesh/mesh2d.h"
+
+enum class mesh2d_criterion { isotropic, metric };
+
+constexpr int mesh2d_cavity_built = 0;
+constexpr int mesh2d_cavity_not_located = 1;
+constexpr int mesh2d_cavity_colour = 2;      // the point lies in a triangle of another colour
+constexpr int mesh2d_cavity_constrained = 3; // or on a constrained edge
+
+// Two triangles of a filled cavity that share the edge from the new point to a vertex.
+struct mesh2d_cavity_edge {
+    int vertex;
+    int triangles[2];
+    int edges[2];
+};
+
+// The new edges of a cavity by their far vertex, found through mesh2d_point::link.
+struct mesh2d_cavity_edge_hash {
+    buffer<mesh2d_cavity_edge> edges; // from 1
+};
+
+// A point to insert, with what the kernel keeps from one insertion to the next.
+struct mesh2d_insert_workspace {
+    int point = 0;
+    mesh2d_metric2d metric; // at the point, for the metric criterion
+    mesh2d_criterion criterion = mesh2d_criterion::isotropic;
+    int start = 0;  // triangle near the point; unused while the mesh has a location grid
+    int colour = 0; // of the triangles that the cavity may take, when triangles have colours
+    int status = 0; // mesh2d_cavity_, of the last cavity
+    int stamp = 0;  // carried by its triangles
+
+    buffer<int> cavity;
+    mesh2d_cavity_edge_hash new_edges;
+};
+
+[[nodiscard]] int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace);
+
+// Whether a place lies in or on a triangle's circumcircle.
+bool mesh2d_in_circle(mesh2d &mesh, const vec2 &uv, int triangle);
+
+// Whether it lies strictly inside the circumcircle in the mean metric of the triangle's corners plus its own.
+[[nodiscard]] int mesh2d_in_circle_metric(mesh2d &mesh, const mesh2d_metric2d &metric, const vec2 &uv, int triangle,
+                                          int &inside);
+
+// Gathers the triangles that inserting the workspace's point removes. ok is 1 when the point can be inserted; 0 when
+// the cavity could not be built (see the workspace's status) or has a corner whose signed area to the point is under
+// the tolerance. With allow_shrink the cavity gives triangles up first, and points on edges are located too.
+[[nodiscard]] int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, float tolerance,
+                                         int allow_shrink, int &ok);
+
+// Fills the cavity with triangles around the point.
+[[nodiscard]] int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace);
+
+// Both, and when ok the point is marked inserted and registered in the location grid.
+[[nodiscard]] int mesh2d_insert_point(mesh2d &mesh, mesh2d_insert_workspace &workspace, float tolerance,
+                                      int allow_shrink, int &ok);
+
+// Walks from a triangle (0: any) to the one that strictly contains a place and appends it to the list; last is where
+// the walk ended. A place on an edge leaves the list as it is.
+[[nodiscard]] int mesh2d_locate_point(mesh2d &mesh, const vec2 &uv, int start, buffer<int> &list, int &last);
+
+// Finds the triangle or the two triangles that hold a place, or the nearest triangle, by a search with backtracking.
+[[nodiscard]] int mesh2d_locate_point_robust(mesh2d &mesh, const vec2 &uv, int start, buffer<int> &list);
+
+// A triangle that holds both vertices, 0 when there is none.
+[[nodiscard]] int mesh2d_find_edge(mesh2d &mesh, int a, int b, int &triangle);
+
+// Builds the location grid anew, unless the one there is has the right size.
+[[nodiscard]] int mesh2d_build_location_grid(mesh2d &mesh);
+void mesh2d_free_location_grid(mesh2d &mesh);
+
+// The circumcircle of a triangle, computed once after each change; a flat one has an infinite radius.
+const mesh2d_circle &mesh2d_circumcircle(mesh2d &mesh, int triangle);
+
+// ---- Swaps ----
+
+// What a swap must satisfy. A zero field switches its criterion off, so the empty record allows every swap.
+struct mesh2d_swap_criteria {
+    double acceptable_quality = 0; // triangles within it need no gain
+    double forcing_limit = 0;      // a triangle beyond it is swapped when that gains at all
+    double gain_factor = 0;        // worst quality before / worst quality after, on the surface
+    double plane_gain_factor = 0;  // the same in the normalised plane
+    double chordal_factor = 0;     // deviation from the surface before / after
+    double length_factor = 0;      // distance of the edge's metric length from 1, before / after
+    double area_tolerance = 0;     // a smaller triangle is accepted only when there was one as small
+    double normal_agreement = 0;   // between the two triangles, 0 opposite to 1 equal
+    int circumcircle = 0;          // a swap that the circumcircles ask for is made whatever the rest says
+    int frozen_colour = 0;         // of triangles never to swap
+};
+
+// Swaps the edge between triangle t and its neighbour when the criteria allow it. With t = (a, b, c) seen from the
+// corner opposite the edge and d the neighbour's opposite corner, t becomes (a, d, c) and the neighbour (a, b, d).
+[[nodiscard]] int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped);
+
+// Swaps when the opposite corner lies inside t's circumcircle in the mean metric of the four corners. Reads the area
+// tolerance and the frozen colour.
+[[nodiscard]] int mesh2d_swap_metric_delaunay(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria,
+                                              int &swapped);
+
+// The swap itself, unconditionally: vertices, neighbours, edge kinds and incident triangles. Quadrangles that lose a
+// half to it are dissolved, the caches of both triangles forgotten. -1 when the links around are broken.
+[[nodiscard]] int mesh2d_flip_edge(mesh2d &mesh, int t, int edge);

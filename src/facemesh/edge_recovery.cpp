@@ -1,0 +1,318 @@
+// Recovery of edges by swapping what crosses them: the turn around both ends finds the crossed edge nearest to the end,
+// and where the shape around it allows no swap, a bounded random walk along the edge swaps others first.
+#include "facemesh/boundary.h"
+
+#include "foundation/int_vector.h"
+
+#include <algorithm>
+#include <cmath>
+
+// ---- Crossings ----
+
+bool mesh2d_segments_cross(const mesh2d &mesh, int p, int q, int r, int s)
+{
+    return segments_intersect_2d(mesh.points[p].uv, mesh.points[q].uv, mesh.points[r].uv, mesh.points[s].uv, 0);
+}
+
+static bool same_edge(const int edge[2], int a, int b)
+{
+    return (edge[0] == a && edge[1] == b) || (edge[0] == b && edge[1] == a);
+}
+
+// ---- One edge ----
+
+struct recovery {
+    mesh2d &mesh;
+    mesh2d_edge_walk &walk;
+    const mesh2d_swap_criteria &criteria;
+    int attempts = 0;
+};
+
+static int try_swap(recovery &r, int t, int edge, int &swapped)
+{
+    swapped = 0;
+    const int *v = r.mesh.triangles[t].vertices;
+    if ((r.walk.flags & mesh2d_walk_protected) &&
+        same_edge(r.walk.protected_edge, v[next_corner(edge)], v[previous_corner(edge)]))
+        return status_ok;
+    return mesh2d_swap_edge(r.mesh, t, edge, r.criteria, swapped);
+}
+
+// From a triangle at the end a, across its edge towards b, swaps the first crossed edge beyond that allows it. ended is
+// 1 when the recovery can't go on.
+static int random_walk(recovery &r, int a, int b, int t, int edge, int &swapped, int &ended)
+{
+    swapped = 0;
+    ended = ++r.attempts > 23;
+    for (int step = 0; step < 11 && !ended; step++) {
+        const int n = r.mesh.triangles[t].neighbours[edge];
+        if (!n) {
+            ended = 1;
+            break;
+        }
+        const mesh2d_triangle &next = r.mesh.triangles[n];
+        const int back = edge_towards(next, t);
+        if (back < 0)
+            return status_error;
+        int crossed = -1;
+        for (int k = 0; k < 3 && crossed < 0; k++) {
+            const int p = next.vertices[next_corner(k)], q = next.vertices[previous_corner(k)];
+            if (k != back && p != b && q != b && mesh2d_segments_cross(r.mesh, a, b, p, q))
+                crossed = k;
+        }
+        if (crossed < 0)
+            continue;
+        if (r.walk.probability == 0 || random_coin(r.mesh.seed, r.walk.probability)) {
+            TRY(try_swap(r, n, crossed, swapped));
+            if (swapped)
+                return status_ok;
+        }
+        t = n;
+        edge = crossed;
+    }
+    return status_ok;
+}
+
+// Writes the walk's kind on both sides of an edge of a triangle.
+static void write_kind(recovery &r, int t, int edge)
+{
+    mesh2d_triangle &triangle = r.mesh.triangles[t];
+    triangle.kinds[edge] = r.walk.kind;
+    if (const int n = triangle.neighbours[edge]; n)
+        if (const int back = edge_towards(r.mesh.triangles[n], t); back >= 0)
+            r.mesh.triangles[n].kinds[back] = r.walk.kind;
+}
+
+// Turns around a, swapping what the segment a-b crosses there. ended is 1 when the other end has no chance either.
+static int turn_around(recovery &r, int a, int b, int &found, int &ended)
+{
+    mesh2d &mesh = r.mesh;
+    const int segment[2] = {a, b};
+    int stamp = mesh2d_next_visit_stamp(mesh);
+    int t = mesh.points[a].triangle;
+    ended = !t;
+    // A swap takes a crossing away, so that there are fewer than triangles; flat ones could swap for ever.
+    int64_t turns_left = 100 + 10 * static_cast<int64_t>(mesh.triangle_count);
+    while (!ended) {
+        mesh2d_triangle &triangle = mesh.triangles[t];
+        triangle.stamp = stamp;
+        const int i = corner_of(triangle, a);
+        if (i < 0 || turns_left-- == 0)
+            return i < 0 ? status_error : status_ok;
+        const int c = triangle.vertices[next_corner(i)], d = triangle.vertices[previous_corner(i)];
+        if (c == b || d == b) {
+            found = ended = 1;
+            if (r.walk.flags & mesh2d_walk_kind)
+                write_kind(r, t, c == b ? previous_corner(i) : next_corner(i));
+            return status_ok;
+        }
+        if (c == d)
+            return status_error;
+        if (mesh2d_segments_cross(mesh, a, b, c, d)) {
+            if (triangle.kinds[i]) {
+                ended = !(r.walk.flags & mesh2d_walk_exchange);
+                if (ended)
+                    return status_ok;
+                const int crossed[2] = {c, d};
+                int done = 0, first = 0, second = 0;
+                TRY(mesh2d_pick_swap_edge(mesh, segment, crossed, done, first, second));
+                if (done) {
+                    ended = 1;
+                    return mesh2d_exchange_boundary_vertices(mesh, first, second, r.walk.exchanged);
+                }
+            } else {
+                int swapped = 0;
+                TRY(try_swap(r, t, i, swapped));
+                if (!swapped && (r.walk.flags & mesh2d_walk_random))
+                    TRY(random_walk(r, a, b, t, i, swapped, ended));
+                if (ended)
+                    return status_ok;
+                if (swapped) {
+                    stamp = mesh2d_next_visit_stamp(mesh);
+                    continue;
+                }
+            }
+        }
+        int next = triangle.neighbours[next_corner(i)];
+        if (next && mesh.triangles[next].stamp == stamp)
+            next = triangle.neighbours[previous_corner(i)];
+        if (!next)
+            ended = 1;
+        else if (mesh.triangles[next].stamp == stamp)
+            return status_ok;
+        t = next;
+    }
+    return status_ok;
+}
+
+int mesh2d_recover_edge(mesh2d &mesh, mesh2d_edge_walk &walk, const mesh2d_swap_criteria &criteria, int &found)
+{
+    found = 0;
+    recovery r = {mesh, walk, criteria};
+    int ended = 0;
+    TRY(turn_around(r, walk.edge[0], walk.edge[1], found, ended));
+    return ended ? status_ok : turn_around(r, walk.edge[1], walk.edge[0], found, ended);
+}
+
+// ---- All boundary edges ----
+
+// Recovers the failures again under a tolerance that shrinks, until no more are found.
+static int refine_failures(mesh2d &mesh, mesh2d_edge_walk &walk, buffer<int> &failures)
+{
+    mesh2d_swap_criteria criteria;
+    const uint32_t flags = walk.flags;
+    walk.flags &= ~mesh2d_walk_exchange;
+    walk.probability = 0;
+    double tolerance = 1e-6;
+    int status = status_ok;
+    for (int level = 0; failures.count > 0 && level < 5 && status == status_ok;) {
+        tolerance *= 0.1;
+        if (tolerance < 1e-12)
+            break;
+        if (tolerance < 1e-7)
+            walk.probability = 0.5f;
+        criteria.area_tolerance = tolerance;
+        const int before = failures.count;
+        for (int i = 0; i < failures.count && status == status_ok;) {
+            mesh2d_boundary_edge &edge = mesh.edges[failures[i]];
+            std::copy(edge.vertices, edge.vertices + 2, walk.edge);
+            walk.kind = static_cast<uint8_t>(edge.kind);
+            int found = 0;
+            status = mesh2d_recover_edge(mesh, walk, criteria, found);
+            if (!found) {
+                i++;
+                continue;
+            }
+            edge.flags |= mesh2d_edge_recovered;
+            failures[i] = failures.back();
+            failures.count--;
+        }
+        level = failures.count == before ? level + 1 : 0;
+    }
+    walk.flags = flags;
+    walk.probability = 0;
+    return status;
+}
+
+int mesh2d_recover_boundary_edges(mesh2d &mesh, int *retry)
+{
+    TRY(mesh2d_build_neighbours(mesh));
+    mesh2d_swap_criteria criteria;
+    criteria.area_tolerance = 1e-6;
+    mesh2d_edge_walk walk;
+    walk.flags = mesh2d_walk_random | mesh2d_walk_kind;
+    buffer<int> failures;
+    for (int sweep = 1;; sweep++) {
+        failures.clear();
+        for (int id = 1; id <= mesh.edges.count(); id++) {
+            mesh2d_boundary_edge &edge = mesh.edges[id];
+            if ((edge.flags & mesh2d_edge_recovered) ||
+                ((mesh.points[edge.vertices[0]].flags | mesh.points[edge.vertices[1]].flags) & mesh2d_point_removed))
+                continue;
+            std::copy(edge.vertices, edge.vertices + 2, walk.edge);
+            walk.kind = static_cast<uint8_t>(edge.kind);
+            int found = 0;
+            TRY(mesh2d_recover_edge(mesh, walk, criteria, found));
+            if (found) {
+                edge.flags |= mesh2d_edge_recovered;
+                continue;
+            }
+            if ((walk.flags & mesh2d_walk_exchange) && walk.exchanged) {
+                *retry = walk.exchanged;
+                return status_ok;
+            }
+            TRY(failures.append(id));
+        }
+        TRY(refine_failures(mesh, walk, failures));
+        if (failures.empty())
+            return status_ok;
+        if (sweep == 6 && retry && (mesh.flags & mesh2d_resilient))
+            walk.flags |= mesh2d_walk_exchange;
+        else if (sweep >= 6)
+            return status_error;
+        else
+            TRY(sweep == 3 ? mesh2d_swap_pass_circumcircle(mesh) : mesh2d_swap_pass(mesh, 0));
+    }
+}
+
+// ---- Forced edges ----
+
+int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int colour, int &missing)
+{
+    TRY(mesh2d_build_neighbours(mesh));
+    mesh2d_swap_criteria criteria;
+    criteria.frozen_colour = colour;
+    mesh2d_edge_walk walk;
+    walk.flags = mesh2d_walk_random | mesh2d_walk_protected;
+    const int *edges[2] = {edge1, edge2};
+    int found[2] = {0, 0};
+    missing = 2;
+    for (double tolerance = 1e-4; missing && !(tolerance < 1e-8); tolerance *= 0.1) {
+        criteria.area_tolerance = tolerance;
+        walk.probability = tolerance < 1e-7 ? 0.5f : 0;
+        for (int i = 0; i < 2; i++) {
+            if (found[i])
+                continue;
+            std::copy(edges[i], edges[i] + 2, walk.edge);
+            std::copy(edges[1 - i], edges[1 - i] + 2, walk.protected_edge);
+            TRY(mesh2d_recover_edge(mesh, walk, criteria, found[i]));
+        }
+        missing = 2 - found[0] - found[1];
+    }
+    return status_ok;
+}
+
+// ---- Exchange of boundary vertices ----
+
+int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first, int &second)
+{
+    done = 0;
+    const auto holds = [](const int pair[2], int p) { return pair[0] == p || pair[1] == p; };
+    if (holds(crossed, segment[0]) || holds(crossed, segment[1]))
+        return status_error;
+    const auto distance = [&](int p, int q) { return length(mesh.points[p].xyz - mesh.points[q].xyz); };
+    double shortest = INFINITY;
+    for (int id = 1; id <= mesh.edges.count(); id++) {
+        const int *v = mesh.edges[id].vertices;
+        const bool joins =
+            (holds(segment, v[0]) && holds(crossed, v[1])) || (holds(crossed, v[0]) && holds(segment, v[1]));
+        if (!joins || !(mesh.points[v[0]].flags & mesh.points[v[1]].flags & mesh2d_point_movable) ||
+            int_set_find(mesh.exchanged_edges, id) || !(distance(v[0], v[1]) < shortest))
+            continue;
+        shortest = distance(v[0], v[1]);
+        first = holds(segment, v[0]) ? v[0] : v[1];
+        second = first == v[0] ? v[1] : v[0];
+    }
+    if (!(shortest <= 0.1 * length(mesh.box_max - mesh.box_min)))
+        return status_ok;
+    done = 1;
+    if (!(distance(crossed[0], crossed[1]) > distance(segment[0], segment[1])))
+        std::swap(first, second);
+    return status_ok;
+}
+
+int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second, int &signal)
+{
+    if (first < 1 || first > mesh.point_count || second < 1 || second > mesh.point_count)
+        return status_error;
+    if (mesh.exchanged_edges.heads.empty())
+        TRY(int_set_resize(mesh.exchanged_edges, 10, 10));
+    if (const int id = mesh2d_find_boundary_edge(mesh.edges, first, second); id)
+        TRY(hash_stored(int_set_insert(mesh.exchanged_edges, id)));
+    for (int id = 1; id <= mesh.edges.count(); id++)
+        mesh.edges[id].flags &= ~mesh2d_edge_recovered;
+    for (int p = 5; p <= mesh.point_count; p++) {
+        if (mesh.points[p].flags & mesh2d_point_removed)
+            continue;
+        mesh.points[p].flags &= static_cast<uint16_t>(~mesh2d_point_inserted);
+        mesh.points[p].triangle = 0;
+    }
+    std::swap(mesh.points[first].uv, mesh.points[second].uv);
+    for (int p : {first, second})
+        mesh.metrics[p].flags = 0; // it belongs to the place
+    mesh2d_reset_box(mesh);
+    mesh2d_free_location_grid(mesh);
+    TRY(mesh2d_build_location_grid(mesh));
+    signal = 1;
+    return status_ok;
+}

@@ -1,0 +1,192 @@
+// The advancing front: points are placed at unit metric length from the edges of the front, inserted, and the triangles
+// that they close are frozen, until no free triangle is left.
+#pragma once
+
+#include "facemesh/delaunay.h"
+#include "facemesh/metric_length.h"
+
+// ---- Front edges ----
+
+constexpr uint32_t mesh2d_front_existing = 0x1; // merged with or replaced by an existing vertex
+constexpr uint32_t mesh2d_front_inserted = 0x2; // became a new vertex
+constexpr uint32_t mesh2d_front_tight = 0x4;    // placed for a distorted parameterisation
+constexpr uint32_t mesh2d_front_rejected = 0x8; // refused by the insertion for good
+
+struct mesh2d_front_point {
+    vec2 uv; // normalised
+    vec3 xyz;
+    mesh2d_metric2d metric;
+    mesh2d_size size;
+    int vertex = 0;     // that the point became or was merged with, 0 until then
+    uint32_t flags = 0; // mesh2d_front_
+};
+
+constexpr uint32_t mesh2d_candidate_done = 0x2;          // closed by an accepted triangle
+constexpr uint32_t mesh2d_candidate_existing_apex = 0x4; // point 0 is the inner triangle's third vertex
+
+// An edge of the front with the points proposed for it.
+struct mesh2d_front_candidate {
+    int a = 0, b = 0;             // its ends, the free region on the left
+    int inner_triangle = 0;       // the free triangle at the edge
+    int outer_triangle = 0;       // the one on the other side when it is not free, else 0
+    int outer_edge = -1;          // which edge of that one it is, from 0
+    int point_count = 1;          // 1 in triangle mode, 2 in the quadrangle modes
+    mesh2d_front_point points[2]; // the first above a, the second above b; triangle mode has only the first
+    int retry_count = 0;          // passes in which the edge was carried over
+    uint32_t flags = 0;           // mesh2d_candidate_
+};
+
+// ---- Point grid ----
+
+// The vertices that proximity tests see, in the cells of a grid over the normalised plane.
+struct mesh2d_point_grid {
+    const mesh2d *owner = nullptr; // gives the places of vertices that are removed
+    int nx = 0, ny = 0;
+    double cell_width = 0, cell_height = 0;
+    vec2 origin;
+    buffer<int> heads;  // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
+    buffer<int> next;   // next item of the same cell; items count from 1
+    buffer<int> values; // vertex of each item
+};
+
+// A query goes through the cells of a box in growing rings around its centre.
+struct mesh2d_point_grid_query {
+    const mesh2d_point_grid *grid = nullptr;
+    int min_i = 0, max_i = 0, min_j = 0, max_j = 0;
+    int centre_i = 0, centre_j = 0;
+    int ring = 0, side = 0, place = 0;
+    uint32_t active_sides = 0;
+    int item = 0;
+};
+
+// The search for a close vertex in the tight modes, where a box in the plane says little about distances.
+struct mesh2d_cell_grid {
+    mesh2d_point_grid *grid = nullptr;
+    int cell_i = 0, cell_j = 0;
+    vec2 uv;
+    vec3 xyz;
+    mesh2d_size size;
+    double too_close_distance = 0;
+    int ring = 0;
+    uint32_t active_sides = 0;
+};
+
+// ---- Run ----
+
+constexpr uint32_t mesh2d_frontal_changed = 0x1;          // the pass leaves work for the next one
+constexpr uint32_t mesh2d_frontal_metric_criterion = 0x2; // insertions use the metric in-circle test
+
+struct mesh2d_frontal_context {
+    mesh2d *mesh = nullptr;
+    int start_count = 0; // points when the passes began
+    buffer<mesh2d_front_candidate> candidates;
+    buffer<int> accepted; // triangles accepted in the current pass
+    mesh2d_insert_workspace workspace;
+    mesh2d_point_grid point_grid;
+    mesh2d_point_grid_query query;
+    mesh2d_cell_grid cell_grid;
+    mesh2d_surface_eval eval; // of this run, behind both polylines of the mesh
+    int free_colour = 0;      // of the region still to mesh
+    int frozen_colour = 0;    // of final triangles and all outside the domain
+    uint32_t flags = 0;       // mesh2d_frontal_
+};
+
+inline bool is_triangle_mode(const mesh2d &mesh)
+{
+    return std::strcmp(mesh.element_generation, "triangle") == 0;
+}
+
+// Fills the domain of a classified boundary mesh with points and compacts it.
+[[nodiscard]] int mesh2d_generate_frontal(mesh2d &mesh);
+
+// The first front, that around structured boundary layers, and the one that the last pass left.
+[[nodiscard]] int mesh2d_frontal_initial_candidates(mesh2d_frontal_context &context);
+[[nodiscard]] int mesh2d_frontal_layer_candidates(mesh2d_frontal_context &context);
+[[nodiscard]] int mesh2d_frontal_next_candidates(mesh2d_frontal_context &context);
+
+// The steps of a pass, in their order.
+[[nodiscard]] int mesh2d_frontal_create_points(mesh2d_frontal_context &context);
+[[nodiscard]] int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted, int &retries);
+[[nodiscard]] int mesh2d_frontal_accept_triangles(mesh2d_frontal_context &context, int &open);
+[[nodiscard]] int mesh2d_frontal_force_triangles(mesh2d_frontal_context &context);
+[[nodiscard]] int mesh2d_frontal_sort_candidates(mesh2d_frontal_context &context);
+[[nodiscard]] int mesh2d_frontal_accept_neighbours(mesh2d_frontal_context &context);
+
+// The triangle now on the free side of a front edge and its vertex opposite the edge; 0 and 0 when there is none.
+[[nodiscard]] int mesh2d_front_inner_triangle(mesh2d &mesh, const mesh2d_front_candidate &candidate, int &triangle,
+                                              int &apex);
+
+// ---- Placement ----
+
+// A vertex as the end of a segment to measure, with its metric of the plane when that counts.
+[[nodiscard]] int mesh2d_vertex_end(mesh2d &mesh, int vertex, bool with_metric, mesh2d_length_end &end);
+
+// A candidate's point as the end of a segment to measure.
+inline mesh2d_length_end mesh2d_front_point_end(const mesh2d_front_point &point)
+{
+    return {point.uv, point.xyz, point.metric, point.size};
+}
+
+// Places the point of a triangle-mode candidate; accepted is 1 when the edge joins the front. Never fails.
+[[nodiscard]] int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted);
+
+// Whether the inner triangle's third vertex can serve as the apex.
+bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
+                                  const mesh2d_size &size_b, int &vertex);
+
+// First guesses of the apex over a-b: equilateral in the two metrics, or along the normal by the size measured there.
+void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b, const mesh2d_metric2d &metric_b,
+                         vec2 &apex);
+void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b,
+                                   const mesh2d_metric2d &metric_b, vec2 &apex, int doubled);
+
+// The place at metric length 1 along the last integration of a polyline, by the lengths of the plane or in space.
+void mesh2d_polyline_unit_point(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv);
+void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end,
+                                   vec2 &uv);
+
+// Places the point of a triangle-mode candidate by lengths in space alone, for distorted parameterisations. The lengths
+// are those from a and b; accepted stays as it is when there is no such place.
+[[nodiscard]] int mesh2d_frontal_tight_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted,
+                                             double &length_a, double &length_b);
+
+// The same in the quadrangle modes: two points square to the edge, with meshflow along the metric's directions.
+[[nodiscard]] int mesh2d_quad_ideal_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted);
+[[nodiscard]] int mesh2d_quad_ideal_points_meshflow(mesh2d &mesh, mesh2d_front_candidate &candidate, int first,
+                                                    int &accepted);
+
+// Brings the distance of a candidate's two points within the mesh's length-ratio bound.
+[[nodiscard]] int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate);
+
+// Orders the front in chains of edges that share a vertex.
+[[nodiscard]] int mesh2d_quad_chain_candidates(mesh2d_frontal_context &context);
+
+// Forces and pairs the two triangles of a quadrangle-mode candidate.
+[[nodiscard]] int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int candidate);
+
+// ---- Proximity ----
+
+[[nodiscard]] int mesh2d_point_grid_init(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
+                                         int capacity, const mesh2d &owner);
+[[nodiscard]] int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex);
+void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex);
+
+// Items of the cells that a box meets, from the centre outwards; 0 when there are no more.
+void mesh2d_point_grid_query_begin(mesh2d_point_grid_query &query, const mesh2d_point_grid &grid, const vec2 &centre,
+                                   const vec2 &min, const vec2 &max);
+int mesh2d_point_grid_query_next(mesh2d_point_grid_query &query);
+
+[[nodiscard]] int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context);
+
+// A vertex within the too-close distance of a place, 0 when there is none.
+[[nodiscard]] int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, const vec3 &xyz,
+                                           const mesh2d_metric2d &metric, const mesh2d_size &size, int &vertex);
+
+// The same by distances in space, cell by cell.
+void mesh2d_cell_grid_query_begin(mesh2d_cell_grid &grid, const vec2 &uv, const vec3 &xyz, const mesh2d_size &size,
+                                  double too_close_distance);
+int mesh2d_cell_grid_search(mesh2d_cell_grid &grid, mesh2d &mesh);
+
+// Whether a candidate's point needs that search; triangles is room to work in.
+bool mesh2d_frontal_needs_cell_search(mesh2d &mesh, const mesh2d_front_candidate &candidate, int point,
+                                      buffer<int> &triangles);

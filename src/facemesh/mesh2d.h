@@ -1,0 +1,503 @@
+// The working mesh of one face: a triangulation of a square box in the face's normalised parameter plane, with the
+// sizes at its points and everything that the stages of the face mesher share.
+//
+// Points and triangles count from 1, and entry 0 of their arrays exists: it stands for "none" and may be written. Every
+// array indexed by a point or a triangle is read by that id. Corners and edges of a triangle count from 0: edge k lies
+// opposite corner k, and triangles run counter-clockwise. A quadrangle is a pair of triangles joined across an edge.
+#pragma once
+
+#include "foundation/geometry.h"
+#include "foundation/hash.h"
+#include "foundation/memory.h"
+#include "foundation/metric.h"
+#include "foundation/vec.h"
+#include "orvel_core.h"
+#include "sizing/surface_eval.h"
+
+struct mesh2d_layer_spec; // sizing/dcm.h
+
+// ---- Points ----
+
+constexpr uint16_t mesh2d_point_given = 0x1;      // a box corner or a boundary vertex
+constexpr uint16_t mesh2d_point_box = 0x2 | 0x8;  // a corner of the box
+constexpr uint16_t mesh2d_point_inserted = 0x4;   // in the triangulation
+constexpr uint16_t mesh2d_point_removed = 0x10;   // by a collapse; the next compaction drops it
+constexpr uint16_t mesh2d_point_set_aside = 0x20; // of the fine boundary of a full-quadrangle face: kept, not inserted
+constexpr uint16_t mesh2d_point_tight = 0x40;     // may not be moved, and no swap touches its edges
+constexpr uint16_t mesh2d_point_kind3 = 0x80;     // end of a boundary edge of kind 3 or 6
+constexpr uint16_t mesh2d_point_movable = 0x100;  // a boundary vertex that may exchange its place with another
+
+// Layer byte of a point; non-zero: it belongs to a structured boundary layer and must not move.
+constexpr uint8_t mesh2d_layer_none = 0;
+constexpr uint8_t mesh2d_layer_vertex_point = 1; // a vertex from which layers grow
+constexpr uint8_t mesh2d_layer_point = 2;
+constexpr uint8_t mesh2d_layer_apex = 3; // ahead of the free end of an edge
+
+struct mesh2d_point {
+    vec2 uv; // normalised
+    vec3 xyz;
+    int triangle = 0;  // one around it, 0 when there is none
+    int reference = 0; // of a boundary vertex, given by the caller
+    uint16_t flags = 0;
+    uint8_t layer = 0;
+    int link = 0; // scratch of the kernel, 0 between its operations
+};
+
+// The metric of the normalised plane at a point.
+struct mesh2d_metric2d {
+    float m11 = 0, m12 = 0, m22 = 0;
+    uint32_t flags = 0; // mesh2d_size_
+};
+
+constexpr uint32_t mesh2d_size_valid = 0x1;
+constexpr uint32_t mesh2d_size_in_layer = 0x2; // the size function called it a boundary-layer metric
+
+// The size at a point: a metric in an anisotropic mesh, else only the first value of it counts.
+struct mesh2d_size {
+    aniso_metric metric;
+    uint32_t flags = 0; // mesh2d_size_
+};
+
+// ---- Triangles ----
+
+constexpr int mesh2d_region_inside = 0;
+constexpr int mesh2d_region_outside = 1;
+constexpr int mesh2d_region_second = 2; // when there is a second region the face is that one
+
+// Mark of a triangle: what the quadrangle stages and the layers may do with it.
+constexpr int mesh2d_mark_free = 0;
+constexpr int mesh2d_mark_locked = 1;        // half of a quadrangle that must not change
+constexpr int mesh2d_mark_near_boundary = 2; // paired or made by a near-boundary operator
+constexpr int mesh2d_mark_layer = 3;         // an element of a boundary layer
+
+// Kinds of constrained edges.
+constexpr uint8_t mesh2d_kind_none = 0;
+constexpr uint8_t mesh2d_kind_boundary = 1;        // inside and outside change places across it
+constexpr uint8_t mesh2d_kind_internal = 2;        // the same region on both sides
+constexpr uint8_t mesh2d_kind_boundary3 = 3;       // a boundary of the second sort
+constexpr uint8_t mesh2d_kind_inside_second = 4;   // between the inside and the second region
+constexpr uint8_t mesh2d_kind_outside_second = 5;  // between the outside and the second region
+constexpr uint8_t mesh2d_kind_outside_second6 = 6; // likewise, of the second sort
+
+// All that a walk through the mesh reads, in half a cache line.
+struct mesh2d_triangle {
+    int vertices[3] = {0, 0, 0};   // the first is 0 in a deleted triangle
+    int neighbours[3] = {0, 0, 0}; // across each edge, 0 when there is none
+    uint8_t kinds[3] = {0, 0, 0};  // of each edge, mesh2d_kind_
+    uint8_t region : 2 = 0;        // mesh2d_region_
+    uint8_t mark : 2 = 0;          // mesh2d_mark_
+    uint8_t pair : 2 = 0;          // 1 + the edge across which the other half of its quadrangle lies, 0 when free
+    int stamp = 0;                 // of the last search that visited it
+};
+static_assert(sizeof(mesh2d_triangle) == 32);
+
+struct mesh2d_circle {
+    vec2 centre;
+    double radius2 = 0; // -1 when not computed
+};
+
+// What the optimisation stages keep of a triangle.
+struct mesh2d_shape {
+    double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle; 0 when not computed
+    vec3 normal;        // unit
+    uint32_t normal_valid = 0;
+    int changed = 0; // value of the optimisation counter when the triangle last changed
+};
+
+// ---- Boundary ----
+
+constexpr uint32_t mesh2d_edge_recovered = 0x1; // is an edge of the triangulation
+
+struct mesh2d_boundary_edge {
+    int vertices[2] = {0, 0};
+    int reference = 0;
+    int kind = 0; // its low byte is the mesh2d_kind_ written on triangles
+    int second_reference = 0;
+    uint32_t flags = 0; // mesh2d_edge_
+};
+
+// Boundary edges by id, from 1 in the order of their insertion; an unordered pair of vertices occurs once.
+struct mesh2d_boundary_edges {
+    buffer<mesh2d_boundary_edge> edges; // entry 0 unused
+    buffer<int> heads, next;
+
+    int count() const { return edges.count > 0 ? edges.count - 1 : 0; }
+    mesh2d_boundary_edge &operator[](int id) { return edges[id]; }
+    const mesh2d_boundary_edge &operator[](int id) const { return edges[id]; }
+};
+
+// ---- Lengths ----
+
+struct mesh2d_length_sample {
+    vec2 uv;             // normalised
+    float length_2d = 0; // from the first sample, in the metrics of the normalised plane
+    float length_3d = 0; // from the first sample, on the surface
+};
+
+constexpr uint8_t mesh2d_polyline_refine = 0x1;    // pieces may be split
+constexpr uint8_t mesh2d_polyline_length_2d = 0x2; // accumulates length_2d too
+
+// The lifted polyline left by the last integration of a metric length.
+struct mesh2d_length_polyline {
+    buffer<mesh2d_length_sample> samples;
+    mesh2d_surface_eval *eval = nullptr; // borrowed, evaluates the midpoints
+    uint8_t flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
+};
+
+// ---- Output ----
+
+struct mesh2d_quad_entry {
+    int count = 0; // 3 or 4
+    int vertices[4] = {0, 0, 0, 0};
+    uint32_t kind = 0; // region kind of a result element: 0 inside, 1 outside, 2 boundary layer
+};
+
+struct mesh2d_quad_list {
+    buffer<mesh2d_quad_entry> entries; // from 0
+    int triangle_count = 0;
+    int quadrangle_count = 0;
+};
+
+// ---- Structured boundary layers ----
+
+constexpr uint32_t mesh2d_row_frozen = 0x1;    // stopped growing
+constexpr uint32_t mesh2d_row_no_layers = 0x2; // was given none, or lost them
+
+// One angular sector of a layer vertex, with the points of its layers.
+struct mesh2d_layer_row {
+    int vertex = 0;
+    int vertex_index = 0;                          // in the list of layer vertices
+    int edge_reference = 0;                        // the CAD edge whose specification governs the row
+    int edge_before = 0, edge_after = 0;           // boundary edges of the sector; the second 0 in an end row
+    int first_neighbour = 0, second_neighbour = 0; // their far ends, the sector on the left; likewise
+    int neighbour_rows[2] = {0, 0};                // rows that share a bounding edge with it
+    int layer_count = 0;
+    int first_point = 0; // place of the innermost layer point in mesh2d_layer_rows::points, the outermost comes last
+    int span = 0;        // triangles of the ball in the sector
+    int start = 0;       // place in the ball of the first of them, from 1
+    int first_triangle = 0;
+    int opposite_vertex = 0;      // of the first triangle, on neither bounding edge; 0 when there is none
+    double side_area = 0;         // of an end row: signed area of (first neighbour, vertex, opposite vertex)
+    double half_angle_cosine = 0; // of half the sector's angle
+    double thickness_ratio = 0;   // distance reached by the outermost point over the thickness asked for
+    uint32_t flags = 0;           // mesh2d_row_
+};
+
+struct mesh2d_layer_vertex {
+    int vertex = 0;
+    int first_row = 0, row_count = 0;   // its rows follow one another
+    int first_ball = 0, ball_count = 0; // the triangles around it when the rows were made, in mesh2d_layer_rows::balls
+    int is_end = 0;                     // one boundary edge meets it
+    int apex = 0;                       // of an end: the point straight ahead of the edge
+};
+
+struct mesh2d_layer_rows {
+    buffer<mesh2d_layer_row> rows;        // from 1
+    buffer<mesh2d_layer_vertex> vertices; // from 1
+    buffer<int> points;                   // layer points of all rows
+    buffer<int> balls;                    // triangles around all layer vertices
+    int largest_count = 0;                // of layers in a row
+    int_set triangles;                    // made for the layers
+    pair_map row_pairs;                   // unordered pair of rows -> number of the pair
+};
+
+// ---- Sampling grid of the tight parameterisations ----
+
+constexpr uint32_t mesh2d_node_failed = 0x1;
+constexpr uint32_t mesh2d_node_evaluated = 0x2;
+
+struct mesh2d_uv_sampling_node {
+    vec2 uv; // normalised
+    vec3 xyz;
+    mesh2d_size size;
+    uint32_t flags = 0; // mesh2d_node_
+};
+
+// Nodes are made when a search first visits them.
+struct mesh2d_uv_sampling_grid {
+    int nx = 0, ny = 0; // intervals along u and v
+    double cell_width = 0, cell_height = 0;
+    buffer<mesh2d_uv_sampling_node> nodes; // visited so far, from 1
+    buffer<int64_t> keys;                  // of the nodes
+    buffer<int> slots;                     // open hash of the keys: a node or 0
+};
+
+// ---- The mesh ----
+
+constexpr uint32_t mesh2d_imported = 0x1;      // holds an imported structured mesh
+constexpr uint32_t mesh2d_second_region = 0x2; // some triangle lies in the second region
+constexpr uint32_t mesh2d_rejected = 0x4;      // the quadrangle post-processing refuses the imported mesh
+constexpr uint32_t mesh2d_balanced = 0x8;      // the imported mesh is the grid of a regular polygon
+constexpr uint32_t mesh2d_neighbours_valid = 0x10;
+constexpr uint32_t mesh2d_anisotropic = 0x20;
+constexpr uint32_t mesh2d_discrete = 0x40; // the face is a discrete one
+constexpr uint32_t mesh2d_optimise = 0x80;
+constexpr uint32_t mesh2d_tight_suspected = 0x100; // the parameterisation looks too distorted for the mode in use
+constexpr uint32_t mesh2d_tight_mode_mask = 0x600;
+constexpr int mesh2d_tight_mode_shift = 9;
+constexpr uint32_t mesh2d_periodic = 0x800; // has periodicity seams
+constexpr uint32_t mesh2d_seams_treated = 0x1000;
+constexpr uint32_t mesh2d_isotropic_insertion = 0x2000; // Delaunay in the plane; no exchange of boundary vertices
+constexpr uint32_t mesh2d_resilient = 0x4000;           // boundary vertices in the wrong order may exchange places
+constexpr uint32_t mesh2d_rectangle_triangles = 0x8000; // quadrangles are given out as triangles
+
+constexpr int mesh2d_element_text_size = 24;
+
+struct mesh2d {
+    // Geometry. mesh2d_resize makes all of these one entry longer than the points or triangles that fit.
+    int point_count = 0;
+    int triangle_count = 0;
+    buffer<mesh2d_point> points;
+    buffer<mesh2d_triangle> triangles;
+    buffer<mesh2d_circle> circles;   // circumcircles
+    buffer<mesh2d_metric2d> metrics; // cached, by mesh2d_vertex_metric2d
+    buffer<mesh2d_size> sizes;       // cached, by mesh2d_vertex_size
+    buffer<uint16_t> colours;        // of triangles; empty while no stage uses them
+    buffer<mesh2d_shape> shapes;     // of triangles; empty outside the optimisation
+    buffer<int> point_changed;       // optimisation counter when the point or a triangle around it last changed
+    buffer<int> point_stamps;        // visits of points by the smoothing; empty before it
+    int stamp = 0;                   // the last one given out for triangles
+    int point_stamp = 0;             // and for points
+    int colour = 0;                  // the last one given out
+    int base_point_count = 0;        // points up to this one never move: the box, the boundary, seams, layers
+    uint32_t flags = 0;              // mesh2d_
+    buffer<int> scratch;             // queue of mesh2d_find_edge
+
+    // Boundary.
+    mesh2d_boundary_edges edges;
+    mesh2d_boundary_edges fine_edges; // those before a full-quadrangle face took every other point out, for the layers
+    pair_map midpoints;               // full quadrangles: pair of points -> point that splits their edge, -1 for none
+    int_set exchanged_edges;          // boundary edges whose ends have exchanged their places
+    unsigned seed = 0;                // of the random walk of edge recovery
+
+    // The normalised plane: normalised = real * scale + offset, the same scale for u and v.
+    vec2 offset;
+    double scale = 1;
+    double metric_scale = 1; // 1 / scale^2, turns metrics of the real plane into those of the normalised one
+    vec2 inverse_offset;     // real = normalised * inverse_scale + inverse_offset
+    double inverse_scale = 1;
+    vec2 box_min, box_max;     // of the boundary, normalised
+    vec2 patch_min, patch_max; // uv box given by the patch mesher, normalised
+
+    // Surface and sizes.
+    mesh2d_surface_eval eval; // without a surface callback only the plane can be asked
+    mesh2d_size_fn size = nullptr;
+    void *size_data = nullptr;
+    double max_size = 0, max_size2 = 0;  // and its square; 0 when there is none
+    double respect_chordal_error = 0;    // 0 when there is none
+    double integration_threshold = 0;    // a piece whose metric length is below it is not split
+    double minimum_step = 0;             // nor is one over a shorter interval of the parameter
+    double too_close_distance = 0;       // metric length under which a new point merges with an old one
+    double length_ratio_bound = 0;       // metric lengths from its inverse to it are right
+    mesh2d_length_polyline polylines[2]; // A and B
+
+    // Settings, from the text parameters of the patch mesher.
+    char element_generation[mesh2d_element_text_size] = "triangle";
+    double anisotropic_ratio = 1;
+    double quadrilateral_equiangle_skew = 0;
+    double quadrilateral_near_boundary_equiangle_skew = 0;
+    double quadrilateral_planarity_threshold_value = 0;
+    int avoid_triangles_near_boundary = 0;
+    int meshflow = 0;
+    int optimisation_level = 0;
+
+    // Point location: the last point registered in each cell of a square grid over the boundary box, column by column.
+    buffer<int> location_cells;
+    int location_side = 0; // cells along u and along v; 0 without grid
+    vec2 location_cell;    // width and height of a cell
+
+    // Stages.
+    owned<mesh2d_uv_sampling_grid> sampling_grid;
+    int layer_spec_count = 0;
+    const mesh2d_layer_spec *layer_specs = nullptr; // borrowed, from 1
+    int_map layer_spec_of_edge;                     // CAD edge -> its specification
+    owned<mesh2d_layer_rows> layers;                // while there are structured boundary layers
+    owned<mesh2d_quad_list> quads;                  // the output, unless it consists of triangles
+    orvel_mesh *imported_mesh = nullptr;            // borrowed, while a structured mesh is imported
+
+    orvel_context *context = nullptr;
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
+    orvel_message_fn message = nullptr;
+    void *message_data = nullptr;
+};
+
+// ---- Corners and edges of a triangle ----
+
+constexpr int next_corner(int k)
+{
+    return k == 2 ? 0 : k + 1;
+}
+constexpr int previous_corner(int k)
+{
+    return k == 0 ? 2 : k - 1;
+}
+
+// The corner of a triangle at a vertex, -1 when it is not there.
+inline int corner_of(const mesh2d_triangle &t, int vertex)
+{
+    return t.vertices[0] == vertex ? 0 : t.vertices[1] == vertex ? 1 : t.vertices[2] == vertex ? 2 : -1;
+}
+
+// The edge of a triangle across which a neighbour lies, -1 when there is none.
+inline int edge_towards(const mesh2d_triangle &t, int neighbour)
+{
+    return t.neighbours[0] == neighbour ? 0 : t.neighbours[1] == neighbour ? 1 : t.neighbours[2] == neighbour ? 2 : -1;
+}
+
+inline bool is_live(const mesh2d_triangle &t)
+{
+    return t.vertices[0] != 0;
+}
+
+// A triangle of the face: live, and neither outside nor in the first region of a mesh with two.
+inline bool in_domain(const mesh2d &mesh, const mesh2d_triangle &t)
+{
+    return is_live(t) && t.region != mesh2d_region_outside &&
+           !(t.region == mesh2d_region_inside && (mesh.flags & mesh2d_second_region));
+}
+
+// ---- Quadrangles ----
+
+// The other half of a triangle's quadrangle, 0 when it is free.
+inline int partner(const mesh2d_triangle &t)
+{
+    return t.pair ? t.neighbours[t.pair - 1] : 0;
+}
+
+// The edge that a triangle shares with the other half, -1 when it is free.
+inline int partner_edge(const mesh2d_triangle &t)
+{
+    return t.pair - 1;
+}
+
+// Frees both halves of a triangle's quadrangle.
+inline void mesh2d_unpair(mesh2d &mesh, int t)
+{
+    if (const int n = partner(mesh.triangles[t]); n && partner(mesh.triangles[n]) == t)
+        mesh.triangles[n].pair = 0;
+    mesh.triangles[t].pair = 0;
+}
+
+// Makes a quadrangle of a triangle and its neighbour across an edge; those that they belonged to are dissolved.
+inline void mesh2d_pair(mesh2d &mesh, int t, int edge)
+{
+    const int n = mesh.triangles[t].neighbours[edge];
+    mesh2d_unpair(mesh, t);
+    mesh2d_unpair(mesh, n);
+    mesh.triangles[t].pair = (edge + 1) & 3;
+    mesh.triangles[n].pair = (edge_towards(mesh.triangles[n], t) + 1) & 3;
+}
+
+// ---- Measures in the normalised plane ----
+
+constexpr double signed_area(const vec2 &a, const vec2 &b, const vec2 &c)
+{
+    return triangle_signed_area_2d(a, b, c);
+}
+
+inline double signed_area(const mesh2d &mesh, int a, int b, int c)
+{
+    return signed_area(mesh.points[a].uv, mesh.points[b].uv, mesh.points[c].uv);
+}
+
+inline vec2 to_real(const mesh2d &mesh, const vec2 &uv)
+{
+    return uv * mesh.inverse_scale + mesh.inverse_offset;
+}
+inline vec2 to_normalised(const mesh2d &mesh, const vec2 &uv)
+{
+    return uv * mesh.scale + mesh.offset;
+}
+
+// Forgets what is cached of a triangle; after every change of its vertices or of their places.
+inline void mesh2d_triangle_changed(mesh2d &mesh, int t)
+{
+    mesh.circles[t].radius2 = -1;
+    if (!mesh.shapes.empty()) {
+        mesh.shapes[t].quality = 0;
+        mesh.shapes[t].normal_valid = 0;
+    }
+}
+
+// ---- Life and growth ----
+
+// A mesh over the box of a face's boundary, in the real plane: the box is normalised and cut in two triangles. Null
+// when memory runs out. Boundary vertex i becomes point i + 4.
+[[nodiscard]] owned<mesh2d> mesh2d_new(orvel_context *context, int points, int boundary_edges, int triangles,
+                                       orvel_cad_surface_fn surface, void *surface_data, const vec2 &box_min,
+                                       const vec2 &box_max, double du2, double dv2);
+
+// Normalises the plane to the real box in box_min and box_max, and makes the box triangulation. Part of mesh2d_new.
+[[nodiscard]] int mesh2d_init_box(mesh2d &mesh, const vec2 &box_min, const vec2 &box_max);
+
+// The triangulation of the bare box: points 1 to 4 and triangles 1 and 2.
+void mesh2d_reset_box(mesh2d &mesh);
+
+// Makes room for that many points and triangles in every array that exists.
+[[nodiscard]] int mesh2d_resize(mesh2d &mesh, int points, int triangles);
+
+// Makes room for more points and triangles, so that adding them cannot fail.
+[[nodiscard]] int mesh2d_reserve(mesh2d &mesh, int more_points, int more_triangles);
+
+// Adds a point, in no triangle and without flags or size; its place and the rest are the caller's to set.
+[[nodiscard]] int mesh2d_add_point(mesh2d &mesh, const vec2 &uv, const vec3 &xyz, int &id);
+
+// Adds a triangle without neighbours, inside and free; after mesh2d_reserve. Linking it is the caller's business.
+int mesh2d_add_triangle(mesh2d &mesh, int a, int b, int c);
+
+// Drops removed and never inserted points and deleted triangles, and renumbers the others in their order.
+[[nodiscard]] int mesh2d_compact(mesh2d &mesh);
+
+// ---- Stamps and colours ----
+
+// A fresh stamp for a search through the triangles.
+int mesh2d_next_visit_stamp(mesh2d &mesh);
+
+// A fresh stamp for a search through the points.
+[[nodiscard]] int mesh2d_next_point_stamp(mesh2d &mesh, int &stamp);
+
+// Allocates the triangles' colours, all 0, when there are none, and takes a colour.
+[[nodiscard]] int mesh2d_next_colour(mesh2d &mesh);
+
+// The next colour, after mesh2d_next_colour; it is also left in mesh.colour.
+int mesh2d_colour_counter(mesh2d &mesh);
+
+// ---- Topology ----
+
+// Points every vertex of a live triangle at the last such triangle.
+void mesh2d_link_vertices(mesh2d &mesh);
+
+// The id of a boundary edge; one between the same two vertices is returned as it stands.
+[[nodiscard]] int mesh2d_add_boundary_edge(mesh2d_boundary_edges &list, const mesh2d_boundary_edge &edge, int &id);
+
+// The boundary edge between two vertices in either order, 0 when there is none.
+int mesh2d_find_boundary_edge(const mesh2d_boundary_edges &list, int a, int b);
+
+// Finds every triangle's neighbours again unless they are valid; -1 when three triangles share an edge.
+[[nodiscard]] int mesh2d_build_neighbours(mesh2d &mesh);
+
+// The triangles around a vertex in rotation order; none when it is in no triangle, -1 when the fan is open.
+[[nodiscard]] int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball);
+
+// Whether a vertex can move without turning over a triangle of its ball. The first also gives up the circumcircles of
+// the ball; the strict one leaves triangles out that are flat already.
+[[nodiscard]] int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok);
+[[nodiscard]] int mesh2d_check_vertex_move_strict(const mesh2d &mesh, int vertex, const vec2 &uv,
+                                                  const buffer<int> &ball, int &ok);
+
+// Whether a place lies in the boundary's box and in the patch's.
+inline bool mesh2d_point_in_box(const mesh2d &mesh, const vec2 &uv)
+{
+    return uv.x >= mesh.patch_min.x && uv.x <= mesh.patch_max.x && uv.y >= mesh.patch_min.y &&
+           uv.y <= mesh.patch_max.y && uv.x >= mesh.box_min.x && uv.x <= mesh.box_max.x && uv.y >= mesh.box_min.y &&
+           uv.y <= mesh.box_max.y;
+}
+
+// ---- In and out ----
+
+// Lists the elements for the output, quadrangles as such.
+[[nodiscard]] int mesh2d_build_quad_list(mesh2d &mesh);
+
+// Replaces the triangles of the domain by the elements of mesh.imported_mesh, whose first vertices are the boundary's.
+[[nodiscard]] int mesh2d_import_mesh(mesh2d &mesh);

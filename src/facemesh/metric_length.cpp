@@ -1,0 +1,227 @@
+// The size metric on one face. A size in space becomes a 2x2 metric of the parameter plane through the surface's first
+// derivatives; segments are measured from the metrics at their ends, or piece by piece along the surface.
+#include "facemesh/metric_length.h"
+
+#include "foundation/geometry.h"
+
+#include <cmath>
+
+constexpr float huge_metric = 1e30f; // where the surface has no derivatives: no edge may cross the place
+constexpr double shortest_interval = 1.0 / (1 << 11); // pieces this short are never split, whatever the settings
+
+// ---- Evaluation ----
+
+// Asks the size function where the record stands.
+static int evaluate_size(const mesh2d &mesh, mesh2d_surface_eval &eval, mesh2d_size &size)
+{
+    double values[10] = {};
+    if (!mesh.size)
+        return status_error;
+    TRY(mesh.size(eval, values, mesh.size_data));
+    const int count = mesh.flags & mesh2d_anisotropic ? 10 : 1;
+    for (int i = 0; i < count; i++)
+        size.metric.data()[i] = static_cast<float>(values[i]);
+    size.flags = mesh2d_size_valid;
+    return status_ok;
+}
+
+static int induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
+                          mesh2d_metric2d &metric)
+{
+    float m[3];
+    TRY(mesh2d_induced_metric(mesh, eval, size, m));
+    metric.m11 = static_cast<float>(m[0] * mesh.metric_scale);
+    metric.m12 = static_cast<float>(m[1] * mesh.metric_scale);
+    metric.m22 = static_cast<float>(m[2] * mesh.metric_scale);
+    metric.flags = mesh2d_size_valid;
+    return status_ok;
+}
+
+int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size)
+{
+    mesh2d_size &kept = mesh.sizes[vertex];
+    if (!(kept.flags & mesh2d_size_valid)) {
+        surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
+        TRY(evaluate_size(mesh, mesh.eval, kept));
+    }
+    size = kept;
+    return status_ok;
+}
+
+int mesh2d_vertex_metric2d(mesh2d &mesh, int vertex, mesh2d_metric2d &metric)
+{
+    mesh2d_metric2d &kept = mesh.metrics[vertex];
+    if (!(kept.flags & mesh2d_size_valid)) {
+        mesh2d_size &size = mesh.sizes[vertex];
+        surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
+        if (!(size.flags & mesh2d_size_valid))
+            TRY(evaluate_size(mesh, mesh.eval, size));
+        TRY(induced_metric(mesh, mesh.eval, size, kept));
+    }
+    metric = kept;
+    return status_ok;
+}
+
+int mesh2d_metric_at_uv(mesh2d &mesh, mesh2d_surface_eval &eval, const vec2 &uv, mesh2d_metric2d *metric,
+                        mesh2d_size &size)
+{
+    surface_eval_move(eval, to_real(mesh, uv));
+    TRY(evaluate_size(mesh, eval, size));
+    return metric ? induced_metric(mesh, eval, size, *metric) : status_ok;
+}
+
+int mesh2d_surface_point(mesh2d_surface_eval &eval, vec3 &xyz)
+{
+    return eval.surface ? cad_eval_get_point(eval, xyz) : status_error;
+}
+
+// Whether the record has derivatives, which are evaluated on the first question.
+static bool has_derivatives(mesh2d_surface_eval &eval)
+{
+    if (eval.flags & surface_eval_has_derivatives)
+        return true;
+    int found = 0;
+    if (!eval.surface || cad_eval_find_regular_point(eval, 0, found) != status_ok)
+        return false;
+    eval.flags |= surface_eval_has_point | surface_eval_has_derivatives;
+    return true;
+}
+
+int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size, float metric[3])
+{
+    const bool regular = has_derivatives(eval);
+    const vec3 &su = eval.su, &sv = eval.sv;
+    if (!(mesh.flags & mesh2d_anisotropic)) {
+        const float h = isotropic_size(size);
+        const float h2 = h * h;
+        metric[0] = static_cast<float>((regular ? dot(su, su) : 1) / h2);
+        metric[1] = static_cast<float>(regular ? dot(su, sv) / h2 : 0);
+        metric[2] = static_cast<float>((regular ? dot(sv, sv) : 1) / h2);
+        return status_ok;
+    }
+    if (!regular) {
+        metric[0] = metric[2] = huge_metric;
+        metric[1] = 0;
+        return status_ok;
+    }
+    float m[6]; // 11, 12, 13, 22, 23, 33
+    TRY(metric_to_tensor(size.metric, m));
+    const auto times = [&](const vec3 &a) {
+        return vec3{m[0] * a.x + m[1] * a.y + m[2] * a.z, m[1] * a.x + m[3] * a.y + m[4] * a.z,
+                    m[2] * a.x + m[4] * a.y + m[5] * a.z};
+    };
+    const vec3 mu = times(su), mv = times(sv);
+    metric[0] = static_cast<float>(dot(su, mu));
+    metric[1] = static_cast<float>(dot(su, mv));
+    metric[2] = static_cast<float>(dot(sv, mv));
+    return status_ok;
+}
+
+// ---- Lengths from end to end ----
+
+static double length_in(const mesh2d_metric2d &m, const vec2 &d)
+{
+    const double q = m.m11 * d.x * d.x + 2.0 * m.m12 * d.x * d.y + m.m22 * d.y * d.y;
+    return q > 0 ? std::sqrt(q) : 0;
+}
+
+double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const vec2 &uv1,
+                        const mesh2d_metric2d &metric1)
+{
+    const vec2 d = uv1 - uv0;
+    return 0.5 * (length_in(metric0, d) + length_in(metric1, d));
+}
+
+int mesh2d_length_aniso(const vec3 &xyz0, const aniso_metric &metric0, const vec3 &xyz1, const aniso_metric &metric1,
+                        double &length)
+{
+    const vec3 d = xyz1 - xyz0;
+    const double distance = ::length(d);
+    if (distance == 0) {
+        length = 0;
+        return status_ok;
+    }
+    const vec3 direction = d / distance;
+    const float h0 = static_cast<float>(metric_size_along(metric0, direction));
+    const float h1 = static_cast<float>(metric_size_along(metric1, direction));
+    if (!(h0 > 0) || !(h1 > 0))
+        return status_error;
+    length = distance * 0.5 * (1.0 / h0 + 1.0 / h1);
+    return status_ok;
+}
+
+int mesh2d_length_iso(const vec3 &xyz0, double size0, const vec3 &xyz1, double size1, double &length)
+{
+    if (!(size0 > 0) || !(size1 > 0))
+        return status_error;
+    length = ::length(xyz1 - xyz0) * 0.5 * (1 / size0 + 1 / size1);
+    return status_ok;
+}
+
+int mesh2d_length_3d(const mesh2d &mesh, const vec3 &xyz0, const mesh2d_size &size0, const vec3 &xyz1,
+                     const mesh2d_size &size1, double &length)
+{
+    if (mesh.flags & mesh2d_anisotropic)
+        return mesh2d_length_aniso(xyz0, size0.metric, xyz1, size1.metric, length);
+    return mesh2d_length_iso(xyz0, isotropic_size(size0), xyz1, isotropic_size(size1), length);
+}
+
+double mesh2d_corner_measure(const vec3 &p, const vec3 &a, const vec3 &b)
+{
+    return angle_cosine_3d(a, p, b);
+}
+
+// ---- Integration ----
+
+static int append_piece(mesh2d_length_polyline &polyline, const vec2 &uv, double length_2d, double length_3d)
+{
+    const mesh2d_length_sample &last = polyline.samples.back();
+    return polyline.samples.append(
+        {uv, static_cast<float>(last.length_2d + length_2d), static_cast<float>(last.length_3d + length_3d)});
+}
+
+// The piece of the segment over the interval [t0, t1] of its parameter; the hints are the places of its ends in the
+// size function's background mesh.
+static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, double t0, int hint0,
+                           const mesh2d_length_end &end0, double t1, int hint1, const mesh2d_length_end &end1)
+{
+    double length_3d, length_2d = 0;
+    TRY(mesh2d_length_3d(mesh, end0.xyz, end0.size, end1.xyz, end1.size, length_3d));
+    if (polyline.flags & mesh2d_polyline_length_2d)
+        length_2d = mesh2d_length_2d(end0.uv, end0.metric, end1.uv, end1.metric);
+    if (std::isnan(length_3d) || std::isnan(length_2d))
+        return status_error;
+
+    const double threshold = mesh.integration_threshold;
+    const bool is_short = (hint0 == hint1 && hint0 != 0) || (length_3d < threshold && length_2d < threshold);
+    const bool closed = t0 == 0 && t1 == 1 && length_3d == 0; // its length shows only once it is split
+    if ((is_short && !closed) || !(polyline.flags & mesh2d_polyline_refine) || t1 - t0 < mesh.minimum_step ||
+        t1 - t0 <= shortest_interval)
+        return append_piece(polyline, end1.uv, length_2d, length_3d);
+
+    if (!polyline.eval)
+        return status_error;
+    mesh2d_surface_eval &eval = *polyline.eval;
+    const double t = 0.5 * (t0 + t1);
+    mesh2d_length_end middle;
+    middle.uv = 0.5 * (end0.uv + end1.uv);
+    TRY(mesh2d_metric_at_uv(mesh, eval, middle.uv, &middle.metric, middle.size));
+    const int hint = eval.hint;
+    TRY(mesh2d_surface_point(eval, middle.xyz));
+
+    TRY(integrate_piece(mesh, polyline, t0, hint0, end0, t, hint, middle));
+    if (polyline.samples.count >= 3 && polyline.samples.back().length_3d > 1)
+        polyline.flags &= static_cast<uint8_t>(~mesh2d_polyline_refine); // the callers look no further than length 1
+    return integrate_piece(mesh, polyline, t, hint, middle, t1, hint1, end1);
+}
+
+int mesh2d_integrate_length(mesh2d &mesh, const mesh2d_length_end &end0, const mesh2d_length_end &end1,
+                            mesh2d_length_polyline &polyline)
+{
+    polyline.samples.clear();
+    TRY(polyline.samples.append({end0.uv, 0, 0}));
+    const uint8_t flags = polyline.flags;
+    const int status = integrate_piece(mesh, polyline, 0, 0, end0, 1, 0, end1);
+    polyline.flags = flags;
+    return status;
+}

@@ -1,0 +1,56 @@
+// Sizes, metrics and metric lengths on one face: an edge has the right length when its metric length is 1.
+// Places are given in the normalised plane.
+#pragma once
+
+#include "facemesh/mesh2d.h"
+
+// One end of a segment to measure.
+struct mesh2d_length_end {
+    vec2 uv;
+    vec3 xyz;
+    mesh2d_metric2d metric;
+    mesh2d_size size;
+};
+
+// The isotropic size in a size entry.
+inline float isotropic_size(const mesh2d_size &size)
+{
+    return size.metric.size();
+}
+
+// The size or metric of a point, asked for once and then kept.
+[[nodiscard]] int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size);
+
+// The metric of the normalised plane at a point, likewise.
+[[nodiscard]] int mesh2d_vertex_metric2d(mesh2d &mesh, int vertex, mesh2d_metric2d &metric);
+
+// The same at any place, not kept; metric may be null. Leaves the evaluation record there.
+[[nodiscard]] int mesh2d_metric_at_uv(mesh2d &mesh, mesh2d_surface_eval &eval, const vec2 &uv, mesh2d_metric2d *metric,
+                                      mesh2d_size &size);
+
+// The surface point where the evaluation record stands.
+[[nodiscard]] int mesh2d_surface_point(mesh2d_surface_eval &eval, vec3 &xyz);
+
+// The metric that a size induces in the real parameter plane where the evaluation record stands: m11, m12, m22.
+[[nodiscard]] int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
+                                        float metric[3]);
+
+// Metric lengths from end to end, by the mean of the two ends' measures. Those in space answer -1 to a size that is not
+// positive.
+double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const vec2 &uv1,
+                        const mesh2d_metric2d &metric1);
+[[nodiscard]] int mesh2d_length_aniso(const vec3 &xyz0, const aniso_metric &metric0, const vec3 &xyz1,
+                                      const aniso_metric &metric1, double &length);
+[[nodiscard]] int mesh2d_length_iso(const vec3 &xyz0, double size0, const vec3 &xyz1, double size1, double &length);
+
+// One of the last two, as the mesh is.
+[[nodiscard]] int mesh2d_length_3d(const mesh2d &mesh, const vec3 &xyz0, const mesh2d_size &size0, const vec3 &xyz1,
+                                   const mesh2d_size &size1, double &length);
+
+// Integrates the metric length of a straight segment of the normalised plane, lifted onto the surface, into a polyline;
+// the lengths are those of its last sample. It is fine up to length 1 and coarse beyond.
+[[nodiscard]] int mesh2d_integrate_length(mesh2d &mesh, const mesh2d_length_end &end0, const mesh2d_length_end &end1,
+                                          mesh2d_length_polyline &polyline);
+
+// The cosine of the angle at p between a and b; 0 when one of them lies on p.
+double mesh2d_corner_measure(const vec3 &p, const vec3 &a, const vec3 &b);

@@ -1,0 +1,128 @@
+// The mesher of one face: text parameters and a boundary in, a mesh of the parameter plane out. Vertices, edges and
+// elements count from 1; entry 0 of their arrays is unused.
+#pragma once
+
+#include "facemesh/mesh2d.h"
+
+struct structured_quad_patch; // facemesh/structured_grid.h
+
+constexpr uint32_t patch_vertex_movable = 0x1; // may exchange its place with another in resilient mode
+
+struct patch_mesher_vertex {
+    vec2 uv; // real parameter plane
+    vec3 xyz;
+    int reference = 0;
+    uint32_t flags = 0; // patch_vertex_
+};
+
+constexpr uint32_t patch_edge_internal = 0x1; // the face lies on both sides
+constexpr uint32_t patch_edge_second = 0x2;   // of the second boundary kind
+
+struct patch_mesher_edge {
+    int vertices[2] = {0, 0};
+    uint32_t flags = 0; // patch_edge_
+    uint32_t kind = 0;  // mesh2d_kind_; 0 leaves it to the flags
+    int reference = 0;  // CAD edge
+    int second_reference = 0;
+};
+
+struct patch_mesher_boundary {
+    int vertex_count = 0;
+    int edge_count = 0;
+    buffer<patch_mesher_vertex> vertices;
+    buffer<aniso_metric> sizes; // of the vertices: a metric, or the isotropic size in the first value, 0 when not given
+    buffer<patch_mesher_edge> edges;
+};
+
+constexpr uint32_t patch_region_inside = 0;
+constexpr uint32_t patch_region_outside = 1;
+constexpr uint32_t patch_region_layer = 2;  // an element of a boundary layer
+constexpr uint32_t patch_region_second = 3; // a triangle of the second region
+
+struct patch_mesher_result_vertex {
+    vec2 uv; // real parameter plane
+    vec3 xyz;
+};
+
+// The four corners of the box come first, then the boundary vertices in their order, then those made here.
+struct patch_mesher_result {
+    int vertex_count = 0;
+    int element_count = 0;
+    buffer<patch_mesher_result_vertex> vertices;
+    buffer<aniso_metric> sizes;         // as in the boundary
+    buffer<mesh2d_quad_entry> elements; // their kind is a patch_region_
+};
+
+constexpr uint32_t patch_anisotropic = 0x2; // sizes are metrics; set directly
+constexpr uint32_t patch_optimise = 0x4;
+constexpr uint32_t patch_avoid_triangles_near_boundary = 0x8;
+constexpr uint32_t patch_tight_mode_mask = 0x30;
+constexpr int patch_tight_mode_shift = 4;
+constexpr uint32_t patch_tight_suspected = 0x40; // output: the parameterisation looks too distorted for the tight mode
+constexpr uint32_t patch_periodic = 0x80;
+constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only; set directly
+constexpr uint32_t patch_resilient = 0x200;
+constexpr uint32_t patch_rectangle_triangles = 0x400;
+
+// The caller sets the callbacks, the box, the layers, the boundary's records and the two flags said above directly.
+struct patch_mesher {
+    orvel_context *context = nullptr;
+    mesh2d_size_fn size = nullptr;
+    void *size_data = nullptr;
+    orvel_cad_surface_fn surface = nullptr;
+    void *surface_data = nullptr;
+    double umin = -1e30, vmin = -1e30, umax = 1e30, vmax = 1e30; // where points may be placed, real plane
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
+    orvel_message_fn message = nullptr;
+    void *message_data = nullptr;
+
+    int discrete = 0;
+    double du2 = 0, dv2 = 0;
+    double respect_chordal_error = 0;
+    double max_size = 0; // 0 is none
+    char element_generation[mesh2d_element_text_size] = "triangle";
+    double anisotropic_ratio = 1;
+    double quadrilateral_equiangle_skew = 0;
+    double quadrilateral_near_boundary_equiangle_skew = 0;
+    double quadrilateral_planarity_threshold_value = 0;
+    int optimisation_level = 0;
+    int meshflow = 0;
+    uint32_t flags = patch_optimise; // patch_
+
+    int layer_count = 0;
+    const mesh2d_layer_spec *layer_specs = nullptr; // borrowed, from 1
+
+    owned<patch_mesher_boundary> boundary; // used up by patch_mesher_compute
+    owned<patch_mesher_result> result;
+    owned<mesh2d> mesh;      // only while computing, or between the first two steps used alone and the caller's reset
+    int structured_kept = 0; // the result is the structured grid
+    int_set exchanged_vertices; // boundary vertices that exchanged their places in resilient mode
+};
+
+// A mesher attached to a context, which deletes it in the end unless the caller does; null when memory runs out.
+[[nodiscard]] patch_mesher *patch_mesher_new(orvel_context *context);
+
+// Frees a mesher; first detach it with orvel_context_delete_attached_object.
+void patch_mesher_delete(patch_mesher *mesher);
+
+// Sets a text parameter; -1 for a bad value, which changes nothing. Unknown keys are ignored.
+[[nodiscard]] int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *value);
+
+// Allocates the boundary, all zero, once; a count that is not positive is refused.
+[[nodiscard]] int patch_mesher_set_vertex_count(patch_mesher *mesher, int count);
+[[nodiscard]] int patch_mesher_set_edge_count(patch_mesher *mesher, int count);
+[[nodiscard]] int patch_mesher_set_vertex_metric(patch_mesher *mesher, int vertex, const double values[10]);
+
+// The first two steps of a computation, also used alone to test whether a boundary crosses itself: builds mesher.mesh
+// from the boundary, then triangulates the boundary. skip_preparation leaves the boundary of a full-quadrangle face as
+// it is.
+[[nodiscard]] int patch_mesher_build_domain(patch_mesher *mesher);
+[[nodiscard]] int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation);
+
+// Meshes the face; the result is there when the status is 0.
+[[nodiscard]] int patch_mesher_compute(patch_mesher *mesher);
+
+// Copies an element of the result: its vertex count, that many vertices and its patch_region_.
+[[nodiscard]] int patch_mesher_get_element(const patch_mesher *mesher, int element, int &count, int vertices[4],
+                                           int &kind);

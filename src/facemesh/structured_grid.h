@@ -1,0 +1,75 @@
+// Structured quadrangle grids, the first attempt at a face whose boundary has four sides with matching counts or is a
+// regular polygon. Vertices, edges and sides' vertices count from 1.
+#pragma once
+
+#include "foundation/memory.h"
+#include "foundation/vec.h"
+#include "orvel_cad.h"
+#include "orvel_core.h"
+
+constexpr uint32_t structured_vertex_corner = 0x1;
+
+struct structured_grid_vertex {
+    vec2 uv; // in the face's parameter plane
+    int id = 0;
+    int neighbour_count = 0;
+    int neighbours[2] = {0, 0};
+    double cosine = -2; // of the angle there, -2 until computed
+    uint32_t flags = 0; // structured_vertex_
+};
+
+struct structured_grid_edge {
+    int vertices[2] = {0, 0};
+};
+
+struct structured_grid_side {
+    buffer<int> vertices; // in loop order with both corners, from 0
+};
+
+constexpr uint32_t structured_usable = 0x1;    // the loop fits one of the grids
+constexpr uint32_t structured_trapezoid = 0x2; // one pair of sides differs by an even number
+constexpr uint32_t structured_polygon = 0x4;   // a regular polygon: a block with rings around it
+
+// One attempt at one loop.
+struct structured_quad_patch {
+    orvel_context *context = nullptr;
+    orvel_cad_surface_fn surface = nullptr;
+    void *surface_data = nullptr;
+    buffer<structured_grid_vertex> vertices; // the boundary's, then those of the grid; entry 0 unused
+    buffer<structured_grid_edge> edges;      // entry 0 unused
+    structured_grid_side sides[4];
+    int quad_dominant = 0;      // the face may keep triangles
+    uint32_t flags = 0;         // structured_
+    orvel_mesh *mesh = nullptr; // the grid, once made; the caller's to take or to delete
+
+    buffer<int> loop; // vertices along the loop, entry 0 unused
+
+    // The trapezoid grid.
+    buffer<structured_grid_vertex> grid_vertices; // entry 0 unused
+    int grid_vertex_count = 0;
+    int boundary_vertex_count = 0;
+    int row_count = 0;                          // of the long part
+    int side_order[4] = {0, 0, 0, 0};           // long, right, short and left side
+    buffer<double> long_steps, short_steps;     // normalised segment lengths of the long and of the short side
+    buffer<double> long_lengths, short_lengths; // the lengths themselves
+};
+
+// Checks the loop, finds its corners and sides and chooses the grid; not an error when none fits: the usable flag is
+// then clear.
+[[nodiscard]] int structured_quad_patch_check_loop(structured_quad_patch &patch);
+
+// The grid of four sides with equal counts face to face, and the one with a transition between unequal ones.
+[[nodiscard]] int structured_quad_patch_mesh(structured_quad_patch &patch);
+[[nodiscard]] int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch);
+[[nodiscard]] int structured_quad_patch_mesh_two(structured_quad_patch &patch);
+
+// A regular polygon: a block of a x b cells with m rings around it, t thick along the diagonals; f is the factor of
+// cell sizes, 0.7 to begin with. In this order.
+[[nodiscard]] int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &a, int &b, int &m, double &t,
+                                                      double &f);
+[[nodiscard]] int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int b, int m, double t,
+                                                      double f);
+[[nodiscard]] int structured_quad_patch_write_balanced(structured_quad_patch &patch, int a, int b, int m);
+
+// Where the lines p0-p1 and q0-q1 meet; -1 when they are parallel.
+[[nodiscard]] int line_intersection_2d(const vec2 &p0, const vec2 &p1, const vec2 &q0, const vec2 &q1, vec2 &point);
