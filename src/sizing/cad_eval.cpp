@@ -125,13 +125,13 @@ void cad_eval_principal_curvatures(surface_curvatures &out, bool directions)
     const surface_derivatives &at = out.at;
     constexpr double tiny = 1e-8; // stands for a length or determinant of 0
     const double e = dot(at.su, at.su), f = dot(at.su, at.sv), g = dot(at.sv, at.sv);
-    const vec3 cross_product = cross(at.su, at.sv);
-    const double area = length(cross_product);
-    const vec3 normal = cross_product / (area > 0 ? area : tiny);
-    const double l = dot(normal, at.suu), m = dot(normal, at.suv), n = dot(normal, at.svv);
-    const double gram = e * g - f * f, det = gram != 0 ? gram : tiny;
-    const double gauss = (l * n - m * m) / det;
-    const double minus_sum = (2 * f * m - n * e - l * g) / det;
+    const vec3 normal = cross(at.su, at.sv); // its length comes in below
+    const double area = length(normal), per_length = 1 / (area > 0 ? area : tiny);
+    const double l = per_length * dot(normal, at.suu), m = per_length * dot(normal, at.suv),
+                 n = per_length * dot(normal, at.svv);
+    const double gram = e * g - f * f, per_det = 1 / (gram != 0 ? gram : tiny);
+    const double gauss = (l * n - m * m) * per_det;
+    const double minus_sum = (2 * f * m - n * e - l * g) * per_det;
     const double root = std::sqrt(std::max(minus_sum * minus_sum - 4 * gauss, 0.0));
     out.curvature[0] = (-minus_sum - root) / 2;
     out.curvature[1] = (root - minus_sum) / 2;
@@ -139,8 +139,8 @@ void cad_eval_principal_curvatures(surface_curvatures &out, bool directions)
         return;
 
     // The eigenvector of the shape operator, from the row with the larger entries.
-    const double s11 = (g * l - f * m) / det - out.curvature[0], s12 = (g * m - f * n) / det;
-    const double s21 = (e * m - f * l) / det, s22 = (e * n - f * m) / det - out.curvature[0];
+    const double s11 = (g * l - f * m) * per_det - out.curvature[0], s12 = (g * m - f * n) * per_det;
+    const double s21 = (e * m - f * l) * per_det, s22 = (e * n - f * m) * per_det - out.curvature[0];
     const bool first = std::max(std::abs(s11), std::abs(s12)) > std::max(std::abs(s21), std::abs(s22));
     const double p = first ? s11 : s21, q = first ? s12 : s22;
     vec2 &d = out.direction[0];

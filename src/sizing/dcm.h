@@ -94,6 +94,7 @@ struct dcm_face_mesh {
     buffer<vec2> uv;                // of every vertex, then, once meshed, of the four corners of the enclosing box
     buffer<dcm_vertex_trace> trace; // of every boundary vertex, in traced faces only
     pair_map segment_edge;          // the face edge (from 1) of every boundary segment, in traced faces only
+    buffer<aniso_metric> given;     // sizes with which the face mesher got the boundary and embedded vertices
     buffer<dcm_element> elements;   // those of the face first, then those of region 0
     int face_element_count = 0;     // elements that are not of region 0
 };
@@ -143,14 +144,12 @@ struct size_background_mesh {
     buffer<aniso_metric> sizes;
     buffer<vec3> xyz;
     vec2 uv_min, uv_max;
-    buffer<int> cells; // a vertex number or 0, column by column
-    int cell_count[2] = {0, 0};
-    double cell_width[2] = {0, 0};
-    double diagonal = 0;         // of the uv box
+    buffer<int> cells;           // of a grid over the uv box, column by column: a triangle near the middle of each
+    int cell_count = 0;          // along each side of the box
+    vec2 cells_per_unit;         // of u and v
+    double slack = 0;            // twice the area by which a place may lie outside a triangle that holds it
     buffer<int> neighbours;      // three per triangle, across the edge opposite each corner
-    buffer<int> vertex_triangle; // a triangle around each vertex
-    buffer<int> visits;          // stamp of the last walk through each triangle
-    int stamp = 0;
+    buffer<int> vertex_triangle; // a triangle around each vertex, of the face when there is one
     size_background_boundary boundary;
     unsigned flags = 0; // background_
 };

@@ -3,40 +3,23 @@
 
 #include <chrono>
 
-static int send(veldra_process &run, orvel_message *message, int code, const char *text)
+static int send(veldra_process &run, int number, int code, const char *text, const message_data &data)
 {
     const std::lock_guard guard(run.message_lock);
-    const int status = run.message ? run.message(message, run.message_data) : status_ok;
-    if (run.debug && run.debug_file) {
-        (void)print_text(run.debug_file, "veldradbg : %ld - %s", code, text);
-        std::fflush(run.debug_file);
-    }
-    return status;
+    const message_target target = {run.context, run.message, run.message_data, run.debug ? run.debug_file : nullptr,
+                                   "veldradbg"};
+    return message_send(target, number, code, text, data);
 }
 
 int veldra_message_emit(veldra_process &run, int number, const char *text)
 {
-    orvel_message *message = orvel_message_new(run.context, number, text, "Veldra");
-    if (!message)
-        return status_error;
-    const int status = send(run, message, number, text);
-    orvel_message_delete(message);
-    return status;
+    return send(run, number, number, text, {});
 }
 
 int veldra_message_emit_data(veldra_process &run, int code, const int *integers, int integer_count, const double *reals,
                              int real_count, const char *text)
 {
-    orvel_message *message = orvel_message_new(run.context, code + message_base, text, "Veldra");
-    if (!message)
-        return status_error;
-    int status = orvel_message_set_integer_data(message, integers, integer_count);
-    if (status == 0)
-        status = orvel_message_set_real_data(message, reals, real_count);
-    if (status == 0)
-        status = send(run, message, code, text);
-    orvel_message_delete(message);
-    return status;
+    return send(run, code + message_base, code, text, {integers, integer_count, reals, real_count});
 }
 
 double veldra_clock_seconds()

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/memory.h"
+#include "foundation/message.h"
 #include "foundation/text.h"
 #include "orvel_core.h"
 #include "sizing/boundary_layer.h"
@@ -163,7 +164,6 @@ struct veldra_process {
 
 // ---- Messages ----
 
-constexpr int message_base = 3000000;
 constexpr int message_progress = 9001;
 
 // Sends a text to the caller, under the number as given (0 for plain information), and writes it to the debug file. All

@@ -296,6 +296,64 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
     return status;
 }
 
+// ---- Curves ----
+
+// The size of the edge's face at a place on the edge; `own` says whether the edge's own size counts.
+static int edge_share(const dcm_edge &edge, const curve_point &at, bool own, aniso_metric &out)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    size_place place{*edge.face, at.uv, &at.xyz};
+    if (!params.anisotropic()) {
+        float along = static_cast<float>(params.max_size);
+        TRY(size_place_iso(place, out.size()));
+        if (own)
+            TRY(size_edge_iso(edge, at.t, &at.uv, along));
+        out.size() = std::min(out.size(), along);
+        return status_ok;
+    }
+    int in_layer = 0;
+    TRY(size_place_metric(place, in_layer, out));
+    if (!own || in_layer)
+        return status_ok;
+    aniso_metric along;
+    TRY(size_edge_metric(edge, at.t, &at.uv, along));
+    const bool mapped =
+        params.physical_mode == size_mode_local && (params.sizes.xyz_metric.call || params.sizes.face_metric.call);
+    if (mapped || (edge.flags & dcm_edge_inside_hyperpatch))
+        size_combine_metrics(params, out, along, out);
+    else
+        size_combine_metrics(params, along, out, out);
+    return status_ok;
+}
+
+int size_curve_share(const dcm_edge &reference, const dcm_edge &edge, const buffer<curve_point> &at,
+                     buffer<aniso_metric> &sizes)
+{
+    const bool own = &edge == &reference;
+    int search = 0;
+    TRY(sizes.resize(at.count));
+    for (int k = 0; k < at.count; k++) {
+        curve_point there = at[k];
+        if (!own) {
+            TRY(dcm_edge_map_parameter(reference, edge, at[k].t, search, there.t));
+            TRY(orvel_cad_edge_curve(edge.cad, there.t, there.uv.data(), nullptr, nullptr));
+        }
+        TRY(edge_share(edge, there, own, sizes[k]));
+    }
+    return status_ok;
+}
+
+void size_curve_join(const dcm_edge &edge, const aniso_metric &share, aniso_metric &size)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    if (!params.anisotropic())
+        size.size() = std::min(size.size(), share.size());
+    else if (edge.flags & dcm_edge_reference)
+        size_combine_metrics(params, share, size, size);
+    else
+        size_combine_metrics(params, size, share, size);
+}
+
 // ---- Wires ----
 
 int size_wire_metric(const dcm_wire &wire, double t, const vec3 &xyz, aniso_metric &out)
@@ -337,14 +395,6 @@ int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
 
 // ---- Points of a discretisation ----
 
-static aniso_metric grown(const aniso_metric &metric, double by)
-{
-    aniso_metric out = metric;
-    for (float &h : out.sizes)
-        h = static_cast<float>(static_cast<double>(h) + by);
-    return out;
-}
-
 // Combines `other` into `metric`, whose frame wins between equal weights.
 static void combine_into(const veldra_params &params, aniso_metric &metric, aniso_metric other)
 {
@@ -379,8 +429,8 @@ void metric_dcm_edge_vertex(const dcm_edge &edge, int i, const aniso_metric &a, 
     const veldra_params &params = edge.face->model->run->params;
     if (edge_vertex_metric(edge, i, out) != 0)
         return;
-    combine_into(params, out, grown(a, da * params.gradation_log));
-    combine_into(params, out, grown(b, db * params.gradation_log));
+    combine_into(params, out, size_grow_metric(a, da * params.gradation_log));
+    combine_into(params, out, size_grow_metric(b, db * params.gradation_log));
 }
 
 void metric_dcm_edge_point(const dcm_wire &wire, int i, const aniso_metric &a, const aniso_metric &b, aniso_metric &out)

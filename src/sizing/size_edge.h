@@ -17,6 +17,21 @@
 // A unit vector at right angles to a unit vector.
 vec3 size_perpendicular(const vec3 &direction);
 
+// A place on a curve as its reference edge sees it.
+struct curve_point {
+    double t = 0;
+    vec2 uv;
+    vec3 xyz;
+};
+
+// What one face edge of a curve asks for at places along the curve: the size of its face there, and if it is the
+// reference edge its own. Isotropic sizes stand in the first value.
+[[nodiscard]] int size_curve_share(const dcm_edge &reference, const dcm_edge &edge, const buffer<curve_point> &at,
+                                   buffer<aniso_metric> &sizes);
+
+// Lowers `size` by the share of a face edge. The reference edge wins between equal weights.
+void size_curve_join(const dcm_edge &edge, const aniso_metric &share, aniso_metric &size);
+
 // The metric at point i of an edge's discretisation, where the metrics of all faces around it meet, bounded by those of
 // two neighbours at the distances da and db. A failure leaves out as far as it got.
 void metric_dcm_edge_vertex(const dcm_edge &edge, int i, const aniso_metric &a, double da, const aniso_metric &b,

@@ -173,6 +173,16 @@ int size_place_physical_iso(size_place &place, float &size)
     return status;
 }
 
+int size_place_iso(size_place &place, float &size)
+{
+    size = static_cast<float>(params_of(place.face).max_size);
+    TRY(size_place_geometric_iso(place, size));
+    float physical = size;
+    TRY(size_place_physical_iso(place, physical));
+    size = std::min(size, physical);
+    return status_ok;
+}
+
 static int size_face_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);

@@ -23,6 +23,10 @@ struct size_place {
     vec3 point = {};                   // what xyz points to once it was evaluated here
 };
 
+// The smaller one of the geometric and the physical size, at most the largest size of the run. A failure of the second
+// one leaves the first.
+[[nodiscard]] int size_place_iso(size_place &place, float &size);
+
 // The three sizes above at such a place.
 [[nodiscard]] int size_place_geometric_iso(size_place &place, float &size);
 [[nodiscard]] int size_place_physical_iso(size_place &place, float &size);

@@ -85,6 +85,14 @@ void size_combine_metrics(const veldra_params &params, aniso_metric a, aniso_met
     metric_combine(params.anisotropy, a, b, out);
 }
 
+aniso_metric size_grow_metric(const aniso_metric &metric, double by)
+{
+    aniso_metric out = metric;
+    for (float &h : out.sizes)
+        h = static_cast<float>(static_cast<double>(h) + by);
+    return out;
+}
+
 aniso_metric size_isotropic_metric(double size, float weight)
 {
     const float h = static_cast<float>(size);

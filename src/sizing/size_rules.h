@@ -23,6 +23,9 @@ void size_clamp_metric(const veldra_params &params, aniso_metric &metric);
 // Both metrics at once; a's directions win between equal weights.
 void size_combine_metrics(const veldra_params &params, aniso_metric a, aniso_metric b, aniso_metric &out);
 
+// The metric with `by` added to its three sizes.
+aniso_metric size_grow_metric(const aniso_metric &metric, double by);
+
 // The same size in all directions.
 aniso_metric size_isotropic_metric(double size, float weight);
 

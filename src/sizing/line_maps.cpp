@@ -1,0 +1,287 @@
+// The size field brought onto the points of the current meshes: the points of curves and wires before their faces are
+// meshed, where the face mesher takes the boundary sizes from, and the points that face meshes made afterwards, for the
+// gradation.
+#include "sizing/line_maps.h"
+
+#include "sizing/cad_eval.h"
+#include "sizing/process.h"
+#include "sizing/size_edge.h"
+#include "sizing/size_face.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// Where the sizes along a curve come from.
+enum class line_source {
+    none,    // they stay
+    rules,   // the size field as the user and the geometry define it
+    backmap, // what was sampled along the curve, as the gradation left it
+};
+
+} // namespace
+
+static line_source source_of(const dcm &model)
+{
+    const bool first = model.run->pass == 1;
+    if (model.flags & dcm_surface_done)
+        return first ? line_source::none : line_source::rules;
+    return first ? line_source::rules : line_source::backmap;
+}
+
+// ---- From the backmap ----
+
+// Calls between(k, j, x) for every inner point k of a curve, at the abscissa x between backmap points j - 1 and j, and
+// gives the ends their sizes.
+template <class function> static void visit_backmap(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
+                                                    const buffer<double> &abscissae, function &&between)
+{
+    const buffer<double> &at = spec.backmap_abscissae;
+    model.sizes[points[0]] = spec.backmap_sizes[0];
+    model.sizes[points.back()] = spec.backmap_sizes.back();
+    int j = 1;
+    for (int k = 1; k < points.count - 1; k++) {
+        const double x = abscissae[k];
+        while (j < at.count - 1 && at[j] < x)
+            j++;
+        between(k, j, x);
+    }
+}
+
+static float interpolate(const dcm_curve_spec &spec, int j, double x)
+{
+    const double start = spec.backmap_abscissae[j - 1], gap = spec.backmap_abscissae[j] - start;
+    const double a = static_cast<double>(spec.backmap_sizes[j - 1].size());
+    const double b = static_cast<double>(spec.backmap_sizes[j].size());
+    return static_cast<float>(a + (b - a) * (gap > 0 ? std::clamp((x - start) / gap, 0.0, 1.0) : 0));
+}
+
+static void edge_sizes_from_backmap(dcm &model, const dcm_edge &edge)
+{
+    const dcm_curve_spec &spec = model.curve_specs[edge.curve_index];
+    visit_backmap(model, spec, edge.points, edge.discretization.abscissae, [&](int k, int j, double x) {
+        aniso_metric &size = model.sizes[edge.points[k]];
+        if (model.run->params.anisotropic())
+            metric_dcm_edge_vertex(edge, k, spec.backmap_sizes[j - 1], x - spec.backmap_abscissae[j - 1],
+                                   spec.backmap_sizes[j], spec.backmap_abscissae[j] - x, size);
+        else
+            size.size() = interpolate(spec, j, x);
+    });
+}
+
+static void wire_sizes_from_backmap(dcm &model, const dcm_wire &wire)
+{
+    const dcm_curve_spec &spec = model.curve_specs[wire.curve_index];
+    visit_backmap(model, spec, wire.points, wire.abscissae, [&](int k, int j, double x) {
+        aniso_metric &size = model.sizes[wire.points[k]];
+        if (model.run->params.anisotropic())
+            metric_dcm_edge_point(wire, k, spec.backmap_sizes[j - 1], spec.backmap_sizes[j], size);
+        else
+            size.size() = interpolate(spec, j, x);
+    });
+}
+
+// ---- From the size rules ----
+
+static int edge_sizes_from_rules(dcm &model, const dcm_edge &reference)
+{
+    const buffer<int> &points = reference.points;
+    const int inner = points.count - 2;
+    buffer<curve_point> places;
+    buffer<aniso_metric> share;
+    model.sizes[points[0]] = model.vertex_points[reference.vertex_points[0]].size;
+    model.sizes[points.back()] = model.vertex_points[reference.vertex_points[1]].size;
+    TRY(places.reserve_exact(inner));
+    for (int k = 1; k <= inner; k++) {
+        const dcm_edge_point &point = reference.discretization.points[k];
+        TRY(places.append({point.t, point.uv, model.xyz[points[k]]}));
+    }
+    bool first = true;
+    for (const int_pair &use : multimap_items(model.curves, reference.id)) {
+        const dcm_edge &edge = dcm_edge_of(model, use);
+        TRY(size_curve_share(reference, edge, places, share));
+        for (int k = 0; k < inner; k++) {
+            aniso_metric &size = model.sizes[points[k + 1]];
+            if (first)
+                size = share[k];
+            else
+                size_curve_join(edge, share[k], size);
+        }
+        first = false;
+    }
+    return status_ok;
+}
+
+static int wire_sizes_from_rules(dcm &model, const dcm_wire &wire)
+{
+    const buffer<int> &points = wire.points;
+    model.sizes[points[0]] = model.vertex_points[wire.vertex_points[0]].size;
+    model.sizes[points.back()] = model.vertex_points[wire.vertex_points[1]].size;
+    for (int k = 1; k < points.count - 1; k++) {
+        aniso_metric &size = model.sizes[points[k]];
+        const vec3 &xyz = model.xyz[points[k]];
+        TRY(model.run->params.anisotropic() ? size_wire_metric(wire, wire.t[k], xyz, size)
+                                            : size_wire_iso(wire, wire.t[k], xyz, size.size()));
+    }
+    return status_ok;
+}
+
+static int dcm_edge_line_maps_from_cad(dcm &model, const dcm_edge &reference)
+{
+    const line_source source = source_of(model);
+    if (source == line_source::none || !(reference.flags & dcm_edge_remesh))
+        return status_ok;
+    if (source == line_source::rules)
+        return edge_sizes_from_rules(model, reference);
+    edge_sizes_from_backmap(model, reference);
+    return status_ok;
+}
+
+static int dcm_compute_wire_line_maps(dcm &model, const dcm_wire &wire)
+{
+    const line_source source = source_of(model);
+    if (source == line_source::none || !(wire.flags & dcm_wire_remesh))
+        return status_ok;
+    if (source == line_source::rules)
+        return wire_sizes_from_rules(model, wire);
+    wire_sizes_from_backmap(model, wire);
+    return status_ok;
+}
+
+// ---- From imposed points ----
+
+// The sizes at imposed points are the lengths of the segments around them. Calls set(k, size) for every point.
+// `first_apart` says that the first segment does not belong to the imposed ones, `last_apart` the same of the last one:
+// the end then takes the length of the next segment, when there is one.
+template <class function> static int imposed_sizes(const veldra_params &params, const buffer<double> &abscissae,
+                                                   bool first_apart, bool last_apart, function &&set)
+{
+    const int n = abscissae.count;
+    const auto segment = [&](int k) { return size_clamp(params, abscissae[k + 1] - abscissae[k]); };
+    const double first = segment(first_apart && n > (last_apart ? 3 : 2) ? 1 : 0);
+    const double last = n == 2 ? first : segment(last_apart && n > (first_apart ? 3 : 2) ? n - 3 : n - 2);
+    TRY(set(0, first));
+    for (int k = 1; k < n - 1; k++)
+        TRY(set(k, std::max(k == 1 ? first : segment(k - 1), segment(k))));
+    return set(n - 1, last);
+}
+
+static int dcm_edge_line_maps_from_dcad(dcm &model, const dcm_edge &edge)
+{
+    constexpr int32_t first_is_apart = 2, last_is_apart = 4; // properties of the discretisation
+    const veldra_params &params = model.run->params;
+    int32_t first_apart = 0, last_apart = 0;
+    if (model.dcad) {
+        orvel_dcad_edge_discretization *imposed = nullptr;
+        TRY(orvel_dcad_query_edge_discretization(model.dcad, edge.cad, &imposed));
+        if (imposed) {
+            TRY(orvel_dcad_edge_discretization_query_property(imposed, first_is_apart, &first_apart));
+            TRY(orvel_dcad_edge_discretization_query_property(imposed, last_is_apart, &last_apart));
+        }
+    }
+    return imposed_sizes(params, edge.discretization.abscissae, first_apart, last_apart, [&](int k, double h) {
+        aniso_metric &size = model.sizes[edge.points[k]];
+        model.point_flags[edge.points[k]] |= dcm_point_imposed_size;
+        if (!params.anisotropic()) {
+            size.size() = static_cast<float>(h);
+            return status_ok;
+        }
+        size = size_isotropic_metric(h, 1);
+        return metric_edge_tangent_frame(&edge, nullptr, edge.discretization.points[k].t, size);
+    });
+}
+
+static int dcm_compute_discrete_wire_line_maps(dcm &model, const dcm_wire &wire)
+{
+    const veldra_params &params = model.run->params;
+    return imposed_sizes(params, wire.abscissae, false, false, [&](int k, double h) {
+        aniso_metric &size = model.sizes[wire.points[k]];
+        model.point_flags[wire.points[k]] |= dcm_point_imposed_size;
+        if (params.anisotropic())
+            size = size_isotropic_metric(h, 0);
+        else
+            size.size() = static_cast<float>(h);
+        return status_ok;
+    });
+}
+
+// ---- All lines ----
+
+static bool is_imposed(const dcm_edge &edge)
+{
+    return edge.flags & (dcm_edge_imposed | dcm_edge_required_count);
+}
+
+static bool is_imposed(const dcm_wire &wire)
+{
+    return wire.flags & (dcm_wire_imposed | dcm_wire_required_count);
+}
+
+// Imposed ones come last: their sizes hold at the vertices that they share.
+static int dcm_compute_edge_line_maps(dcm &model)
+{
+    for (const dcm_curve_spec &spec : model.curve_specs)
+        if (spec.reference && !is_imposed(*spec.reference))
+            TRY(dcm_edge_line_maps_from_cad(model, *spec.reference));
+    for (const dcm_curve_spec &spec : model.curve_specs)
+        if (spec.reference && (model.flags & dcm_imposed) && is_imposed(*spec.reference))
+            TRY(dcm_edge_line_maps_from_dcad(model, *spec.reference));
+    return status_ok;
+}
+
+int dcm_compute_line_maps(dcm &model)
+{
+    TRY(dcm_compute_edge_line_maps(model));
+    for (const dcm_wire &wire : model.wires)
+        if (!is_imposed(wire))
+            TRY(dcm_compute_wire_line_maps(model, wire));
+    for (const dcm_wire &wire : model.wires)
+        if ((model.flags & dcm_imposed) && is_imposed(wire))
+            TRY(dcm_compute_discrete_wire_line_maps(model, wire));
+    for (const dcm_face &face : model.faces)
+        for (const dcm_face_point &point : face.embedded_points)
+            model.sizes[point.point] = model.vertex_points[point.point].size;
+    for (const dcm_polygonal_face &face : model.polygonal_faces)
+        for (int k = 0; k < face.side_count; k++)
+            model.sizes[face.points[k]] = model.vertex_points[face.points[k]].size;
+    return status_ok;
+}
+
+// ---- Faces ----
+
+// The size at a vertex of a face mesh whose coordinates are known.
+static int vertex_size(const dcm_face &face, int vertex)
+{
+    dcm &model = *face.model;
+    const int point = face.points[vertex - 1];
+    size_place place{face, face.mesh->uv[vertex - 1], &model.xyz[point]};
+    int in_layer = 0;
+    return model.run->params.anisotropic() ? size_place_metric(place, in_layer, model.sizes[point])
+                                           : size_place_iso(place, model.sizes[point].size());
+}
+
+static int first_new_vertex(const dcm_face_mesh &mesh)
+{
+    return mesh.boundary_point_count + mesh.embedded_point_count + 1;
+}
+
+int dcm_compute_face_maps(dcm_face &face)
+{
+    dcm &model = *face.model;
+    for (int v = first_new_vertex(*face.mesh); v <= face.mesh->vertex_count; v++) {
+        TRY(cad_eval_face_point(face.cad, face.mesh->uv[v - 1], model.xyz[face.points[v - 1]]));
+        TRY(vertex_size(face, v));
+    }
+    for (const dcm_face_point &point : face.embedded_points)
+        TRY(cad_eval_face_point(face.cad, point.uv, model.xyz[point.point]));
+    return status_ok;
+}
+
+int dcm_compute_copied_face_maps(dcm_face &face)
+{
+    for (int v = first_new_vertex(*face.mesh); v <= face.mesh->vertex_count; v++)
+        TRY(vertex_size(face, v));
+    return status_ok;
+}

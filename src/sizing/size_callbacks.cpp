@@ -1,0 +1,136 @@
+// What the face mesher hears when it asks for a size. These functions run for every point that it tries: they read the
+// run and the model, and write nothing but the record of the point, the marks of the face's background mesh and the
+// state of its coin.
+#include "sizing/size_callbacks.h"
+
+#include "foundation/int_vector.h"
+#include "sizing/process.h"
+#include "sizing/size_background.h"
+#include "sizing/size_face.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+
+constexpr float scatter_chance = 0.7F, growth_chance = 0.6F; // of a size, and of a scattered one
+
+// Each quadrangle of such a face is cut into four in the end.
+static bool is_full_quad(const dcm_face &face)
+{
+    return std::strcmp(face.element_code, "q1.1") == 0;
+}
+
+// Finds the record's place in the previous mesh; triangle is 0 outside it.
+static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
+{
+    if (!face.background)
+        return status_error;
+    int visited = 0;
+    size_background_locate(*face.background, at.uv, at.hint, triangle, visited);
+    if (triangle)
+        at.hint = triangle;
+    return status_ok;
+}
+
+// ---- Isotropic ----
+
+float size_destructure(dcm_face &face, float size)
+{
+    const veldra_process &run = *face.model->run;
+    const double d = run.destructuring;
+    if (d == 0)
+        return size;
+    double scattered = static_cast<double>(size);
+    if (random_coin(face.coin, scatter_chance))
+        scattered *= random_coin(face.coin, growth_chance) ? 1 + d : 1 - d;
+    return static_cast<float>(size_clamp(run.params, scattered));
+}
+
+static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
+{
+    const veldra_process &run = *face.model->run;
+    int triangle = 0;
+    TRY(locate(face, at, triangle));
+    if (!triangle)
+        return status_ok;
+    if (run.flags & run_update) {
+        size = size_background_interp_iso(*face.background, run.params, at.uv, triangle);
+        return status_ok;
+    }
+    vec3 xyz;
+    TRY(cad_eval_get_point(at, xyz));
+    size = size_background_interp_iso_graded(*face.background, run.params, xyz, triangle);
+    return status_ok;
+}
+
+int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
+{
+    if (!size || !data)
+        return status_error;
+    dcm_face &face = *static_cast<dcm_face *>(data);
+    const veldra_process &run = *face.model->run;
+    float s = static_cast<float>(run.params.max_size);
+    int status = status_ok;
+    if (run.pass == 1) {
+        size_place place{face, at.uv, nullptr, &at};
+        status = size_place_iso(place, s);
+    } else {
+        status = left_size(face, at, s);
+    }
+    *size = static_cast<double>(size_destructure(face, is_full_quad(face) ? 2 * s : s));
+    return status;
+}
+
+// ---- Anisotropic ----
+
+static int rule_metric(const dcm_face &face, mesh2d_surface_eval &at, aniso_metric &out)
+{
+    size_place place{face, at.uv, nullptr, &at};
+    int in_layer = 0;
+    TRY(size_place_metric(place, in_layer, out));
+    if (in_layer)
+        at.flags |= surface_eval_in_layer;
+    return status_ok;
+}
+
+static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triangle, aniso_metric &out)
+{
+    const veldra_process &run = *face.model->run;
+    const size_background_mesh &background = *face.background;
+    vec3 xyz;
+    TRY(cad_eval_get_point(at, xyz));
+    if (run.meshflow) {
+        size_background_interp_meshflow(background, xyz, triangle, out);
+        return status_ok;
+    }
+    aniso_metric own;
+    TRY(rule_metric(face, at, own));
+    if (run.flags & run_update)
+        size_background_interp_metric_update(background, at.uv, triangle, own, out);
+    else
+        size_background_interp_metric(background, run.params, xyz, triangle, own, out);
+    return status_ok;
+}
+
+int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
+{
+    if (!metric || !data)
+        return status_error;
+    dcm_face &face = *static_cast<dcm_face *>(data);
+    const veldra_process &run = *face.model->run;
+    aniso_metric out = size_isotropic_metric(run.params.max_size, 0);
+    bool found = true;
+    if (run.pass == 1) {
+        TRY(rule_metric(face, at, out));
+    } else {
+        int triangle = 0;
+        TRY(locate(face, at, triangle));
+        found = triangle != 0;
+        if (found)
+            TRY(left_metric(face, at, triangle, out));
+    }
+    if (found && is_full_quad(face))
+        for (float &h : out.sizes)
+            h *= 2;
+    std::copy_n(out.data(), 10, metric);
+    return status_ok;
+}
