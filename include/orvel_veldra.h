@@ -11,9 +11,9 @@
        orvel_veldra_session_delete(session);
 
    Functions answer a status: 0 success; 1 (compute and update only) done with warnings; -1 a bad argument, a missing
-   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. Results come back
-   through the last arguments. Everything counts from 1. A session is for one thread at a time; several sessions may work
-   at once. */
+   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. Results come
+   back through the last arguments. Everything counts from 1. A session is for one thread at a time; several sessions
+   may work at once. */
 #ifndef ORVEL_VELDRA_H
 #define ORVEL_VELDRA_H
 
@@ -59,12 +59,18 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
    with an r at the end: "0.01r". -1 for a value that is not one of the option's; it then stays as it was. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
-/* Writes the value of an option as text into a buffer of orvel_veldra_calloc_generic_buffer. */
+/* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
+   orvel_veldra_calloc_generic_buffer. -1 for a name that cannot be read back. */
 int orvel_veldra_get_param(orvel_veldra_session *session, const char *key, char *buffer);
 
 /* A zeroed buffer long enough for every text of orvel_veldra_get_param, and its release (null is accepted). */
 void *orvel_veldra_calloc_generic_buffer(orvel_veldra_session *session);
 void orvel_veldra_free_generic_buffer(void *buffer);
+
+/* The CAD preprocessing inside a session. orvel_veldra_set_param and orvel_veldra_get_param reach its options too; this
+   reads them where only the preprocessing is at hand. The buffer holds 256 bytes. */
+typedef struct kordo_process orvel_kordo_process;
+int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *buffer);
 
 /* ---- Callbacks ---- */
 
@@ -89,8 +95,8 @@ int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
 int orvel_veldra_data_set_cad(orvel_veldra_session *session, orvel_cad *cad);    /* the same as orvel_veldra_set_cad */
 int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad); /* and as orvel_veldra_set_dcad */
 
-/* Sizes wanted on the model: one map of each type; a later one takes the place of an earlier one. They count in the size
-   modes "local" (options physical_size_mode and geometric_size_mode). */
+/* Sizes wanted on the model: one map of each type; a later one takes the place of an earlier one. They count in the
+   size modes "local" (options physical_size_mode and geometric_size_mode). */
 int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
 
@@ -111,7 +117,8 @@ int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel
 
 /* ---- Meshing ---- */
 
-/* Meshes the model. 1 when some face could not be meshed or another warning was sent: the mesh is there all the same. */
+/* Meshes the model. 1 when some face could not be meshed or another warning was sent: the mesh is there all the same.
+ */
 int orvel_veldra_compute_mesh(orvel_veldra_session *session);
 
 /* With the option updatable_meshing_mode: changes the sizes (a map of type 4, 7, 8 or 9), then remeshes where they
@@ -126,8 +133,8 @@ int orvel_veldra_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh);
 int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh); /* the same */
 int orvel_veldra_regain_mesh(orvel_veldra_session *session);
 
-/* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz, yz,
-   zz), or all as a size map on the mesh, which stays the session's until the next one. */
+/* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz,
+   yz, zz), or all as a size map on the mesh, which stays the session's until the next one. */
 int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size);
 int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t vertex, double metric[6]);
 int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map);
@@ -179,8 +186,8 @@ int orvel_veldra_get_quadrilateral_location_on_face_extended(orvel_veldra_sessio
                                                              uint32_t *found, double uv0[2], double uv1[2],
                                                              double uv2[2], double uv3[2]);
 
-/* The CAD edges under an edge of the mesh, with the parameters of its two ends: the caller's edge, and the edge that was
-   meshed in its place. `inside_patch` tells an edge inside a group of faces that was meshed as one. */
+/* The CAD edges under an edge of the mesh, with the parameters of its two ends: the caller's edge, and the edge that
+   was meshed in its place. `inside_patch` tells an edge inside a group of faces that was meshed as one. */
 int orvel_veldra_get_edge_location_on_edge_count(orvel_veldra_session *session, int32_t edge, uint32_t *count);
 int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *session, int32_t edge, int32_t index,
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,

@@ -2,19 +2,13 @@
 // results, and owns whatever a compute call leaves behind.
 #pragma once
 
+#include "foundation/option.h"
+#include "kordo/core/kordo_process.h"
 #include "orvel_veldra.h"
 #include "run/smesh.h"
 #include "sizing/process.h"
 
-struct kordo_process;
-
 // ---- Options ----
-
-// A length given as such or relative to the model size. 0 is unset; setting one form gives the other the value -1.
-struct length_option {
-    double absolute = 0;
-    double relative = 0;
-};
 
 constexpr int option_mode_none = 0; // size modes as the session keeps them; the run has its own order
 constexpr int option_mode_local = 1;
@@ -43,7 +37,6 @@ struct veldra_options {
     int geometric_size_mode = option_mode_none;
     length_option global_physical_size;
     length_option max_size;
-    length_option forced_max_size; // 0.8 of max_size
     length_option min_size;
     int force_max_size = 0;
     length_option chordal_error;
@@ -133,7 +126,9 @@ struct veldra_options {
     const char *debug_path() const { return debug_directory.length() ? debug_directory.c_str() : "."; }
 };
 
-// ---- Results of the CAD preprocessing ----
+std::span<const option<veldra_options>> veldra_option_table();
+
+// ---- Inputs ----
 
 // The size maps of a session, one slot a kind.
 constexpr int sizemap_slot_count = 17;
@@ -156,6 +151,16 @@ constexpr int sizemap_slot_tag_geometric = 14;
 constexpr int sizemap_slot_edge_tag = 15;
 constexpr int sizemap_slot_edge_tag_geometric = 16;
 
+// The model and the sizes wanted on it; all borrowed.
+struct session_inputs {
+    orvel_cad *cad = nullptr;
+    orvel_dcad *dcad = nullptr;
+    int discrete_definition = 0; // the CAD has one
+    size_functions sizes;
+    orvel_sizemap *sizemaps[sizemap_slot_count] = {};
+    orvel_element_generation_map *element_generation = nullptr;
+};
+
 // What the preprocessing stage built and the session took over: the session frees it, and nothing else of its inputs.
 struct built_inputs {
     orvel_cad *cad = nullptr;
@@ -163,17 +168,6 @@ struct built_inputs {
     orvel_sizemap *maps[sizemap_slot_count] = {};
     orvel_element_generation_map *element_generation = nullptr;
 };
-
-// The tag of the input mesh's triangle under a place on a face that was made from that mesh.
-using face_locator_fn = int (*)(int face_id, const double uv[2], int *tag, void *data);
-
-// From an entity of a rebuilt CAD and a place on it to the caller's entity: rewrites the uid, and names the points of the
-// caller's discretisation (or the triangle of its tessellation) around the place.
-using face_translator_fn = int (*)(orvel_cad_face *face, const double uv[2], uint32_t *uid, int *first, int *second,
-                                   void *data);
-using edge_translator_fn = int (*)(orvel_cad_edge *edge, double t, uint32_t *uid, int *first, int *second, void *data);
-using wire_translator_fn = int (*)(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second, void *data);
-using release_fn = void (*)(void *data);
 
 // ---- The session ----
 
@@ -184,17 +178,10 @@ constexpr int mesh_lent = 6;
 struct veldra_session {
     orvel_context *context = nullptr;
 
-    // Inputs, borrowed; the preprocessing puts others in the place of the CAD and the discrete CAD for a run.
-    orvel_cad *cad = nullptr;
-    orvel_dcad *dcad = nullptr;
-    orvel_cad *replaced_cad = nullptr;   // the caller's, while another one stands in its place
-    orvel_dcad *replaced_dcad = nullptr; // likewise
-    orvel_mesh *input_mesh = nullptr;
-    int discrete_definition = 0; // the CAD has one
+    session_inputs given;             // by the caller; every compute call starts from them
+    session_inputs used;              // by the run: the same, or what the preprocessing made of them
+    orvel_mesh *input_mesh = nullptr; // the caller's
     int second_order_input = 0;
-    size_functions sizes;
-    orvel_sizemap *sizemaps[sizemap_slot_count] = {};
-    orvel_element_generation_map *element_generation = nullptr;
     built_inputs built;
 
     veldra_options options;
@@ -212,15 +199,15 @@ struct veldra_session {
 
     // The run and its results, owned.
     veldra_process *run = nullptr;
-    owned<smesh> surface;             // the result, read by the location and size queries
+    owned<smesh> surface; // the result, read by the location and size queries
     orvel_mesh *output_mesh = nullptr;
     int output_vertex_count = 0;
     int output_triangle_count = 0;
     int hand_out_state = mesh_not_lent;
-    orvel_sizemap *result_sizemap = nullptr;
-    double run_seconds = 0; // of the last run, to the end of its pass loop
-    int force_warning = 0;  // the compute and update calls answer 1
-    int update_state = 0;   // of the updatable mode: 1 on, 2 a mesh update ran since the last size-map update
+    buffer<orvel_sizemap *> result_sizemaps; // all that were handed out
+    double run_seconds = 0;                  // of the last run, to the end of its pass loop
+    int force_warning = 0;                   // the compute and update calls answer 1
+    int update_state = 0; // of the updatable mode: 1 on, 2 a mesh update ran since the last size-map update
     int sizemap_updated = 0;
 
     // The CAD preprocessing, on a context of its own without a banner.
@@ -242,7 +229,21 @@ struct veldra_session {
     void *hyperpatch = nullptr;
 };
 
+// ---- Life (session.cpp) ----
+
+// Frees the result mesh with what the queries read.
+void veldra_session_drop_mesh(veldra_session *session);
+
+// Frees everything that a compute call leaves in the session: the mesh, the run, what the preprocessing built.
+void veldra_session_drop_run(veldra_session *session);
+
+// Frees a run with everything it owns; null is accepted.
+void veldra_process_delete(veldra_process *run);
+
 // ---- Messages (messages.cpp) ----
+
+// Opens the debug file in the debug directory, over an existing one. -1 when that cannot be done.
+[[nodiscard]] int veldra_session_open_debug_file(veldra_session *session);
 
 // Sends a text with data, numbered 3000000 + code mod 1000000 with the sign of the code.
 int veldra_session_message(veldra_session *session, int code, const int *integers, int integer_count,
@@ -264,9 +265,6 @@ int veldra_message_silent_callback(orvel_message *message, void *user_data);
 // Fills the session's run from its options.
 [[nodiscard]] int veldra_process_init(veldra_session *session);
 
-// Frees a run with everything it owns.
-void veldra_process_delete(veldra_process *run);
-
 // Runs the set-up, the passes and the result pipeline.
 [[nodiscard]] int veldra_session_run(veldra_session *session);
 
@@ -277,3 +275,6 @@ void veldra_process_delete(veldra_process *run);
 
 // Makes the result surface mesh of a finished run and exports it into the output mesh.
 [[nodiscard]] int smesh_generate_output(veldra_session *session);
+
+// Appends to the output mesh what the CAD offers for faces that could not be meshed (tessellation.cpp).
+[[nodiscard]] int veldra_session_add_missing_patch_tessellations(veldra_session *session);

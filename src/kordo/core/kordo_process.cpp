@@ -1,0 +1,58 @@
+// Life and messages of the preprocessing.
+#include "kordo/core/kordo_process.h"
+
+static void destroy(void *process)
+{
+    kordo_process_delete(static_cast<kordo_process *>(process));
+}
+
+kordo_process *kordo_process_new(orvel_context *context)
+{
+    auto process = owned<kordo_process>::make();
+    if (!process)
+        return nullptr;
+    process->context = context;
+    orvel_context_get_message_callback(context, &process->message, &process->message_data);
+    orvel_context_get_interrupt_callback(context, &process->interrupt, &process->interrupt_data);
+    orvel_context_get_banner(context, &process->banner);
+    if (orvel_context_attach_object(context, process.get(), destroy) != status_ok)
+        return nullptr;
+    return process.release();
+}
+
+void kordo_process_delete(kordo_process *process)
+{
+    const owned<kordo_process> record(process);
+    if (!process)
+        return;
+    if (process->owns_cad) {
+        orvel_dcad_delete(process->dcad);
+        orvel_cad_delete(process->cad);
+    }
+    if (process->debug_file)
+        std::fclose(process->debug_file);
+}
+
+// The debug file begins with the first message that is sent in debug mode.
+static message_target target_of(kordo_process &process)
+{
+    const kordo_options &options = process.options;
+    if (options.debug && !process.debug_file)
+        process.debug_file = message_log_open(options.debug_path(), "kordodbg.txt");
+    return {process.context, process.message, process.message_data, options.debug ? process.debug_file : nullptr,
+            "kordodbg"};
+}
+
+int kordo_message_emit(kordo_process *process, int code, const char *text)
+{
+    return process ? message_send(target_of(*process), code, code, text) : status_error;
+}
+
+int kordo_message_emit_data(kordo_process *process, int code, const int *integers, int integer_count,
+                            const double *reals, int real_count, const char *text)
+{
+    if (!process)
+        return status_error;
+    return message_send(target_of(*process), message_number(code), code, text,
+                        {integers, integer_count, reals, real_count});
+}

@@ -1,0 +1,146 @@
+// The CAD preprocessing of a session: its options, the input it is given, what it hands over, and how it speaks to the
+// caller. A session makes one on a context of its own and keeps it; one thread uses it at a time.
+#pragma once
+
+#include "foundation/message.h"
+#include "foundation/option.h"
+#include "orvel_veldra.h"
+
+// ---- Options ----
+
+constexpr int kordo_deformation_low = 0;
+constexpr int kordo_deformation_medium = 1;
+constexpr int kordo_deformation_high = 2;
+
+// Every option with its default; a field is named after its key. A run turns the absolute tolerances that are not
+// positive into working values and keeps them here.
+struct kordo_options {
+    // Diagnostics.
+    int debug = 0;
+    text_buffer debug_directory; // empty stands for "."
+    int valid = 0;
+    int verbose_level = 1;  // of the phases, 0 to 100
+    int message_level = 3;  // of the step titles
+    int progress_max = 100; // what a whole run counts for in the progress messages; 0 sends none
+    int max_number_of_threads = 0;
+
+    // What is repaired.
+    int closed_geometry = 0;
+    int manifold_geometry = 0;
+    int discard_input_topology = 0;
+    int discard_input_2d_topology = 1;
+    int process_topology = 1;
+    int process_2d_topology = 1;
+    int process_3d_topology = 0;
+    int fix_topology = 1;
+    int remove_tiny_uv_edges = 1;
+    int remove_tiny_edges = 0;
+    int remove_duplicate_cad_faces = 1;
+    int merge_edges = 1;
+    int discard_input_sliver_patches = 0;
+    int process_sliver_patches_recognition = 0;
+    int ignore_3d_curve_issue = 0;
+    int relax_precision = 0;
+    int enhance_precision = 0;
+    int quarn_kernel = 0; // from the key "cad_kernel"
+    int use_tessellation_on_missing_patch = 0;
+
+    // Tolerances.
+    length_option sewing_tolerance = {0, 5e-4};
+    length_option sewing_tolerance_discrete = {0, 0.002};
+    length_option eps_nano = {0, 1e-5};
+    length_option periodic_tolerance;
+    length_option periodic_split_tolerance;
+    length_option sliver_patches_tolerance = {0, 5e-4};
+    double eps_sliver_shape_factor = 0.001;
+    double eps_topo = 0.001;
+    double eps_uv_local = 0.01;
+    double eps_xyz_local = 0.001;
+
+    // Tags and required entities.
+    int respect_tags = 1;
+    int ignore_tags = 0; // stays on when tags are cleared later
+    int clear_tags = 0;
+    int respect_required_entities = 1;
+    int clear_required_entities = 0;
+    int create_tag_on_collision = 1;
+    int propagate_tag_on_collapse = 1;
+
+    // A CAD made from a mesh.
+    double ridge_angle = 45; // degrees
+    int compute_ridges = 1;
+    int deformation_control_level = kordo_deformation_low;
+    int use_legacy_curvature_approximation = 0;
+    double input_mesh_resolution_length = 0;
+    length_option max_size = {-1, 0.2};
+
+    const char *debug_path() const { return debug_directory.length() ? debug_directory.c_str() : "."; }
+};
+
+std::span<const option<kordo_options>> kordo_option_table();
+
+// ---- The process ----
+
+// The tag of the input mesh's triangle under a place on a face that was made from that mesh.
+using face_locator_fn = int (*)(int face_id, const double uv[2], int *tag, void *data);
+
+// From an entity of a rebuilt CAD and a place on it to the caller's entity: rewrites the uid, and names the points of
+// the caller's discretisation (or the triangle of its tessellation) around the place.
+using face_translator_fn = int (*)(orvel_cad_face *face, const double uv[2], uint32_t *uid, int *first, int *second,
+                                   void *data);
+using edge_translator_fn = int (*)(orvel_cad_edge *edge, double t, uint32_t *uid, int *first, int *second, void *data);
+using wire_translator_fn = int (*)(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second, void *data);
+using release_fn = void (*)(void *data);
+
+struct kordo_process {
+    orvel_context *context = nullptr;
+    orvel_message_fn message = nullptr;
+    void *message_data = nullptr;
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
+    int banner = 0;
+    std::FILE *debug_file = nullptr;
+
+    kordo_options options;
+
+    // The input of a run, borrowed: a CAD, with a discrete CAD when there is one, or a mesh.
+    orvel_cad *cad = nullptr;
+    orvel_dcad *dcad = nullptr;
+    int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
+    orvel_mesh *input_mesh = nullptr;
+    void *hyperpatch_parent = nullptr; // of a session that meshes one group of faces for another session
+    void *hyperpatch = nullptr;
+
+    int owns_cad = 0;                  // set where `cad` and `dcad` are built from a mesh or a hybrid CAD
+    orvel_cad *caller_cad = nullptr;   // the hybrid CAD that `cad` was built from
+    orvel_dcad *caller_dcad = nullptr; // likewise
+
+    int status = 0; // -1 while a run is under way and after it failed
+
+    // For the session, which takes them over and releases them.
+    orvel_cad *output_cad = nullptr;
+    int input_mesh_quadratic = 0;
+    face_locator_fn face_locator_eval = nullptr;
+    release_fn face_locator_delete = nullptr;
+    void *face_locators = nullptr;
+    face_translator_fn translate_face = nullptr;
+    edge_translator_fn translate_edge = nullptr;
+    wire_translator_fn translate_wire = nullptr;
+    release_fn id_translator_delete = nullptr;
+    void *id_translator_data = nullptr;
+};
+
+// A process with the callbacks and the banner mode of its context, which deletes it unless that was done before; null
+// when memory runs out.
+[[nodiscard]] kordo_process *kordo_process_new(orvel_context *context);
+
+// Frees a process and what it built; null is accepted. Take it off its context first.
+void kordo_process_delete(kordo_process *process);
+
+// Sets an option; -1 for an unknown key or a value that it refuses.
+int kordo_set_param(kordo_process *process, const char *key, const char *value);
+
+// Send a text under its code as it is, or with data under the number of the code. They answer the callback's status.
+int kordo_message_emit(kordo_process *process, int code, const char *text);
+int kordo_message_emit_data(kordo_process *process, int code, const int *integers, int integer_count,
+                            const double *reals, int real_count, const char *text);
