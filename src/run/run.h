@@ -1,0 +1,58 @@
+// The meshing run: the loops over its passes, the surface stage of a pass, and the bookkeeping that other stages ask
+// for.
+#pragma once
+
+#include "foundation/memory.h"
+#include "foundation/metric.h"
+#include "orvel_core.h"
+#include "run/surface_mesher.h"
+
+#include <atomic>
+
+struct dcm;
+struct veldra_process;
+
+// ---- Passes ----
+
+// Meshes the model of a run: one pass, or one more than the gradation iterations while a gradation is active.
+// 1 when a face stays unmeshed.
+[[nodiscard]] int pass_loop_run(veldra_process &run);
+
+// Meshes the model again after a size map was replaced. 1 when a face stays unmeshed.
+[[nodiscard]] int pass_loop_update(veldra_process &run);
+
+// Takes the sizes of all model points from the size maps of an update; tells whether there is one.
+[[nodiscard]] int pass_update_point_sizes(dcm &model, bool first, bool &given);
+
+void pass_report_progress(veldra_process &run, double percent);
+
+void pass_clear_flags(dcm &model); // the remesh marks of faces, edges and wires
+void pass_mark_faces_of_flagged_edges(dcm &model);
+void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that could not be meshed
+
+// Marks what has to be meshed anew because the sizes of points differ from the reference.
+[[nodiscard]] int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &reference);
+
+[[nodiscard]] int pass_compact_points(dcm &model);  // drops the points that nothing uses
+[[nodiscard]] int pass_renumber_points(dcm &model); // for locality
+[[nodiscard]] int pass_remesh_missing_patches(dcm &model);
+[[nodiscard]] int pass_write_hyperpatch_mesh(dcm &model, const char *name);
+
+// ---- Surface stage ----
+
+// One face given to a worker thread. The calling thread fills it, and imports and releases it once it is done.
+struct surface_mesher_job {
+    dcm_face *face = nullptr;
+    face_mesher mesher;                           // on a context of its own, with the boundary of the face
+    const std::atomic<bool> *cancelled = nullptr; // shared by all jobs: those that have not begun end at once
+    int status = 0;                               // of the mesher
+
+    ~surface_mesher_job() { release(); }
+    void release(); // the mesher and its context
+};
+
+// Meshes every face that is marked to be meshed.
+[[nodiscard]] int surface_mesher_run(dcm &model);
+[[nodiscard]] int surface_mesher_run_threaded(dcm &model);
+[[nodiscard]] int surface_mesher_run_sequential(dcm &model);
+int surface_mesher_job_run(void *job); // what a worker does

@@ -1,0 +1,373 @@
+// Writes the result surface mesh for the caller: the live records get consecutive output ids, and the tables between
+// the two numberings stay with the mesh for the location queries.
+
+#include "run/smesh_export.h"
+
+#include "foundation/text.h"
+
+namespace
+{
+
+constexpr int edge_with_node = 1001; // element types of the output mesh
+constexpr int triangle_type = 2000;
+constexpr int triangle_with_nodes = 2003;
+constexpr int quadrangle_type = 3000;
+constexpr int quadrangle_with_nodes = 3005;
+
+constexpr int off_geometry_message = 8111;
+constexpr int quadrangle_jacobian_message = 8424;
+constexpr int triangle_jacobian_message = 8425;
+
+constexpr int hyperpatch_border_tag = -1;
+
+bool is_exported(const smesh_edge &edge)
+{
+    return is_live(edge) && (kind(edge) != 0 || edge.tag != 0);
+}
+
+} // namespace
+
+// ---- Messages ----
+
+void smesh_message(const smesh &mesh, int code, const char *format, int datum)
+{
+    if (!mesh.message)
+        return;
+    char text[257];
+    format_text(text, format, datum);
+    orvel_message *message = orvel_message_new(mesh.context, mesh.message_base + code, text, "Veldra");
+    if (!message)
+        return;
+    if (orvel_message_set_integer_data(message, &datum, 1) == 0 &&
+        orvel_message_set_real_data(message, nullptr, 0) == 0)
+        mesh.message(message, mesh.message_data);
+    orvel_message_delete(message);
+}
+
+// ---- Numbering ----
+
+// Numbers the records that pass a test, and the other way round. `ids` has an entry for each of them already.
+template <class record, class test>
+static int number_records(const buffer<record> &records, buffer<int> &ids, buffer<int> &back, test is_numbered)
+{
+    int count = 0;
+    ids.clear();
+    TRY(ids.resize(records.count + 1));
+    for (int i = 0; i < records.count; i++)
+        ids[i + 1] = is_numbered(records[i]) ? ++count : 0;
+    back.clear();
+    TRY(back.reserve_exact(count + 1));
+    TRY(back.resize(count + 1));
+    for (int i = 1; i <= records.count; i++)
+        if (ids[i])
+            back[ids[i]] = i;
+    return status_ok;
+}
+
+static int number_vertices(smesh &mesh)
+{
+    smesh_output &output = mesh.output;
+    TRY(number_records(mesh.vertices, output.vertex_ids, output.vertices,
+                       [](const smesh_vertex &vertex) { return is_live(vertex); }));
+    output.vertex_count = output.vertices.count - 1;
+    return status_ok;
+}
+
+int smesh_number_output(smesh &mesh)
+{
+    smesh_output &output = mesh.output;
+    TRY(number_records(mesh.elements, output.triangle_ids, output.triangles,
+                       [](const smesh_element &element) { return is_live(element) && element.corner_count == 3; }));
+    TRY(number_records(mesh.elements, output.quadrangle_ids, output.quadrangles,
+                       [](const smesh_element &element) { return is_live(element) && element.corner_count != 3; }));
+    return number_records(mesh.edges, output.edge_ids, output.edges, is_exported);
+}
+
+// Marks the edges that separate hyperpatches, so that they are exported although they have no tag.
+static void tag_hyperpatch_borders(smesh &mesh)
+{
+    for (smesh_edge &edge : mesh.edges) {
+        if (!is_live(edge) || edge.tag != 0)
+            continue;
+        for (int k = 0; k < edge.supports.count; k++) {
+            const smesh_edge_support &support = mesh.support(edge, k);
+            if (support.hyperpatch_tag != 0)
+                edge.tag = hyperpatch_border_tag;
+            if (support.hyperpatch_tag != 0 || support.flags & smesh_edge_support_inside_hyperpatch)
+                break;
+        }
+    }
+}
+
+// ---- Tags of the original faces ----
+
+struct tag_vote {
+    int tag;
+    int count;
+};
+
+static int tag_at(const smesh &mesh, orvel_cad_face *face, const vec2 &uv, int &tag)
+{
+    int32_t id = 0;
+    TRY(orvel_cad_face_get_id(face, &id));
+    return mesh.face_tag(id, uv.data(), &tag, mesh.face_tag_data);
+}
+
+// The tag in the middle of an element that is as it was assembled.
+static int tag_of_kept_element(const smesh &mesh, const smesh_element &element, int &tag)
+{
+    const smesh_element_support &first = mesh.support(element, 0);
+    const auto corner = [&](const smesh_element_support &support, int k) -> const smesh_vertex_support & {
+        return mesh.vertex_supports[support.corners[k]];
+    };
+    vec2 sum = corner(first, 0).original_uv + corner(first, 1).original_uv + corner(first, 2).original_uv;
+    int count = 3;
+    if (element.corner_count == 4 && element.supports.count > 1) {
+        const smesh_element_support &second = mesh.support(element, 1);
+        for (int k = 0; k < 3 && count == 3; k++) {
+            const int place = second.corners[k];
+            if (std::find(first.corners, first.corners + 3, place) == first.corners + 3) {
+                sum += mesh.vertex_supports[place].original_uv;
+                count = 4;
+            }
+        }
+    }
+    auto *face = static_cast<orvel_cad_face *>(corner(first, 0).original);
+    return face ? tag_at(mesh, face, sum / count, tag) : status_ok;
+}
+
+// The tag on which most corners agree; a corner inside a face counts twice, and the last one decides when it is inside.
+static int tag_of_changed_element(const smesh &mesh, const smesh_element &element, buffer<tag_vote> &votes, int &tag)
+{
+    votes.clear();
+    for (int j = 0; j < element.corner_count; j++) {
+        const smesh_vertex &vertex = mesh.vertex(element.corners[j]);
+        int faces = 0, vote = -1;
+        for (int k = 0; k < vertex.supports.count; k++) {
+            const smesh_vertex_support &support = mesh.support(vertex, k);
+            if (support.kind != smesh_support_face || !support.original)
+                continue;
+            int found = 0;
+            TRY(tag_at(mesh, static_cast<orvel_cad_face *>(support.original), support.original_uv, found));
+            for (vote = 0; vote < votes.count && votes[vote].tag != found;)
+                vote++;
+            if (vote == votes.count)
+                TRY(votes.append({found, 0}));
+            votes[vote].count++;
+            faces++;
+        }
+        if (faces != 1)
+            continue;
+        votes[vote].count++;
+        if (j == element.corner_count - 1) {
+            tag = votes[vote].tag;
+            return status_ok;
+        }
+    }
+    int most = 0;
+    for (const tag_vote &vote : votes)
+        if (vote.count > most) {
+            most = vote.count;
+            tag = vote.tag;
+        }
+    return status_ok;
+}
+
+// The tag to write for an element. One that lies on no face, or on none of the original geometry, keeps its own.
+static int output_tag(const smesh &mesh, const smesh_element &element, buffer<tag_vote> &votes, int &tag)
+{
+    tag = mesh.option_flags & smesh_option_clear_tags ? 0 : element.tag;
+    if (!mesh.face_tag || element.supports.count == 0 || !mesh.support(element, 0).face)
+        return status_ok;
+    if (element.supports.count == element.setup_support_count)
+        return tag_of_kept_element(mesh, element, tag);
+    return tag_of_changed_element(mesh, element, votes, tag);
+}
+
+// ---- Writing ----
+
+static void write_vertices(const smesh &mesh, orvel_mesh *out)
+{
+    const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
+    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool periodic = mesh.state_flags & smesh_state_periodic;
+    for (int id = 1; id <= mesh.output.vertex_count; id++) {
+        const smesh_vertex &vertex = mesh.vertex(mesh.output.vertices[id]);
+        orvel_mesh_set_vertex_coordinates(out, id, vertex.xyz.data());
+        if (mesh.state_flags & smesh_state_moved && vertex.flags & smesh_vertex_moved)
+            smesh_message(mesh, off_geometry_message,
+                          " The vertex %ld have been modified by the resilient mode, CAD-mesh associativity lost for "
+                          "it. \n",
+                          id);
+        orvel_mesh_set_vertex_tag(out, id, clear_tags ? 0 : vertex.tag);
+        if (periodic)
+            orvel_mesh_set_vertex_periodic_id(out, id, vertex.periodic_id);
+        orvel_mesh_set_vertex_required_property(out, id, !clear_required && kind(vertex) == smesh_kind_required);
+        orvel_mesh_set_vertex_corner_property(out, id, !clear_required && vertex.flags & smesh_vertex_corner);
+    }
+}
+
+static void write_edges(const smesh &mesh, orvel_mesh *out)
+{
+    const smesh_output &output = mesh.output;
+    const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
+    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool periodic = mesh.state_flags & smesh_state_periodic;
+    for (int id = 1; id < output.edges.count; id++) {
+        const smesh_edge &edge = mesh.edge(output.edges[id]);
+        const int32_t ends[2] = {output.vertex_ids[edge.vertices[0]], output.vertex_ids[edge.vertices[1]]};
+        orvel_mesh_set_edge_vertices(out, id, ends);
+        if (mesh.element_order == 2) {
+            const int node = edge.node ? edge.node : smesh_find_edge_mid_node(mesh, edge.vertices[0], edge.vertices[1]);
+            if (node)
+                orvel_mesh_set_edge_extra_vertices(out, id, edge_with_node, &output.vertex_ids[node]);
+        }
+        orvel_mesh_set_edge_tag(out, id, clear_tags ? 0 : edge.tag);
+        if (periodic)
+            orvel_mesh_set_edge_periodic_id(out, id, edge.periodic_id);
+        orvel_mesh_set_edge_required_property(out, id, !clear_required && kind(edge) == smesh_kind_required);
+        orvel_mesh_set_edge_ridge_property(out, id, !clear_required && edge.flags & smesh_edge_ridge);
+    }
+}
+
+static int write_elements(const smesh &mesh, orvel_mesh *out)
+{
+    const smesh_output &output = mesh.output;
+    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool periodic = mesh.state_flags & smesh_state_periodic;
+    buffer<tag_vote> votes;
+    for (int i = 1; i <= mesh.elements.count; i++) {
+        const smesh_element &element = mesh.element(i);
+        if (!is_live(element))
+            continue;
+        int32_t corners[4], nodes[5];
+        for (int k = 0; k < 4; k++)
+            corners[k] = output.vertex_ids[element.corners[k]];
+        for (int k = 0; k < 5; k++)
+            nodes[k] = output.vertex_ids[element.nodes[k]];
+        int tag = 0;
+        TRY(output_tag(mesh, element, votes, tag));
+        const int required = !clear_required && kind(element) == smesh_kind_required;
+        if (const int id = output.triangle_ids[i]) {
+            orvel_mesh_set_triangle_vertices(out, id, corners);
+            if (mesh.element_order == 2)
+                orvel_mesh_set_triangle_extra_vertices(out, id, triangle_with_nodes, nodes);
+            orvel_mesh_set_triangle_tag(out, id, tag);
+            if (periodic)
+                orvel_mesh_set_triangle_periodic_id(out, id, element.periodic_id);
+            orvel_mesh_set_triangle_required_property(out, id, required);
+        } else {
+            const int quadrangle = output.quadrangle_ids[i];
+            orvel_mesh_set_quadrangle_vertices(out, quadrangle, corners);
+            if (mesh.element_order == 2)
+                orvel_mesh_set_quadrangle_extra_vertices(out, quadrangle, quadrangle_with_nodes, nodes);
+            orvel_mesh_set_quadrangle_tag(out, quadrangle, tag);
+            if (periodic)
+                orvel_mesh_set_quadrangle_periodic_id(out, quadrangle, element.periodic_id);
+            orvel_mesh_set_quadrangle_required_property(out, quadrangle, required);
+        }
+    }
+    return status_ok;
+}
+
+int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
+{
+    struct subdomain_side {
+        int element, subdomain, side;
+    };
+    if (!out)
+        return status_error;
+    buffer<subdomain_side> sides;
+    for (int i = 1; i <= mesh.elements.count; i++) {
+        const smesh_element &element = mesh.element(i);
+        smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+        if (!is_live(element) || !face || face->flags & smesh_face_exported)
+            continue;
+        face->flags |= smesh_face_exported;
+        int32_t front = 0, back = 0;
+        TRY(orvel_cad_face_get_sd_info(face->cad, &front, &back));
+        if (front > 0)
+            TRY(sides.append({i, front, 1}));
+        if (back > 0)
+            TRY(sides.append({i, back, -1}));
+    }
+    if (sides.empty())
+        return status_ok;
+    TRY(orvel_mesh_set_subdomain_count(out, sides.count));
+    for (int k = 0; k < sides.count; k++) {
+        const int triangle = mesh.output.triangle_ids[sides[k].element];
+        TRY(orvel_mesh_set_subdomain_description(
+            out, k + 1, sides[k].subdomain, triangle ? triangle_type : quadrangle_type,
+            triangle ? triangle : mesh.output.quadrangle_ids[sides[k].element], sides[k].side));
+    }
+    return status_ok;
+}
+
+int smesh_report_invalid_jacobians(smesh &mesh)
+{
+    buffer<int> elements;
+    elements.swap(mesh.invalid_jacobians);
+    if (mesh.output.triangle_ids.empty())
+        return status_error;
+    for (const int element : elements) {
+        if (element == 0)
+            continue;
+        if (const int triangle = mesh.output.triangle_ids[element])
+            smesh_message(mesh, triangle_jacobian_message, "Triangle with id %ld has an invalid jacobian\n", triangle);
+        else
+            smesh_message(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n",
+                          mesh.output.quadrangle_ids[element]);
+    }
+    return status_ok;
+}
+
+int smesh_find_edge_mid_node(const smesh &mesh, int a, int b)
+{
+    for (const int i : multimap_items(mesh.vertex_elements, a)) {
+        const smesh_element &element = mesh.element(i);
+        if (!is_live(element))
+            continue;
+        for (int j = 0; j < element.corner_count; j++) {
+            const int from = element.corners[j], to = element.corners[element.next(j)];
+            if (((from == a && to == b) || (from == b && to == a)) && element.nodes[j] != 0)
+                return element.nodes[j];
+        }
+    }
+    return 0;
+}
+
+static int fill_output(smesh &mesh, orvel_mesh *out)
+{
+    TRY(number_vertices(mesh));
+    for (int id = 1; id <= mesh.off_geometry.count(); id++)
+        if (const int vertex = mesh.off_geometry.key(id))
+            smesh_message(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n",
+                          mesh.output.vertex_ids[vertex]);
+    mesh.off_geometry = {};
+    if (mesh.option_flags & smesh_option_patch_independent)
+        tag_hyperpatch_borders(mesh);
+    TRY(smesh_number_output(mesh));
+    TRY(orvel_mesh_set_vertex_count(out, mesh.output.vertex_count));
+    TRY(orvel_mesh_set_edge_count(out, mesh.output.edges.count - 1));
+    TRY(orvel_mesh_set_triangle_count(out, mesh.output.triangles.count - 1));
+    TRY(orvel_mesh_set_quadrangle_count(out, mesh.output.quadrangles.count - 1));
+    write_vertices(mesh, out);
+    write_edges(mesh, out);
+    TRY(write_elements(mesh, out));
+    TRY(smesh_report_invalid_jacobians(mesh));
+    return smesh_export_subdomains(mesh, out);
+}
+
+int smesh_export(smesh &mesh, orvel_mesh **out)
+{
+    *out = nullptr;
+    orvel_mesh *made = orvel_mesh_new_in_memory(mesh.context);
+    if (!made)
+        return status_no_memory;
+    const int status = fill_output(mesh, made);
+    if (status != 0)
+        orvel_mesh_delete(made);
+    else
+        *out = made;
+    return status;
+}

@@ -1,0 +1,150 @@
+// Reads the supports of the result mesh. Nothing here changes the mesh.
+#include "run/smesh_locations.h"
+
+// ---- Vertices ----
+
+// Whether an entity of the original geometry was given by a mesh. Vertices never are.
+static int is_from_tessellation(const smesh_vertex_support &support, bool &discrete)
+{
+    int32_t flag = 0;
+    if (support.kind == smesh_support_edge)
+        TRY(orvel_cad_edge_get_from_tesselation(static_cast<orvel_cad_edge *>(support.original), &flag));
+    else if (support.kind == smesh_support_wire)
+        TRY(orvel_cad_wire_get_from_tesselation(static_cast<orvel_cad_wire *>(support.original), &flag));
+    else if (support.kind == smesh_support_face)
+        TRY(orvel_cad_face_get_from_tesselation(static_cast<orvel_cad_face *>(support.original), &flag));
+    discrete = flag != 0;
+    return status_ok;
+}
+
+// Walks the locations that are asked for up to the wanted one, and answers how many it met.
+static int walk_locations(const smesh &mesh, int vertex, int kind, bool discrete, int wanted, int &met,
+                          const smesh_vertex_support *&last)
+{
+    if (vertex < 1 || vertex > mesh.output.vertex_count)
+        return status_error;
+    const smesh_vertex &at = mesh.vertex(mesh.output.vertices[vertex]);
+    for (int k = 0; k < at.supports.count && met != wanted; k++) {
+        const smesh_vertex_support &support = mesh.support(at, k);
+        if (support.kind != kind || !support.original || support.flags & smesh_support_set_aside)
+            continue;
+        bool is_discrete = false;
+        TRY(is_from_tessellation(support, is_discrete));
+        if (is_discrete != discrete)
+            continue;
+        met++;
+        last = &support;
+    }
+    return status_ok;
+}
+
+int smesh_vertex_location_count(const smesh &mesh, int vertex, int kind, bool discrete, uint32_t &count)
+{
+    int met = 0;
+    const smesh_vertex_support *last = nullptr;
+    TRY(walk_locations(mesh, vertex, kind, discrete, -1, met, last));
+    count = static_cast<uint32_t>(met);
+    return status_ok;
+}
+
+int smesh_vertex_location(const smesh &mesh, int vertex, int kind, bool discrete, int index, smesh_location &out)
+{
+    int met = 0;
+    const smesh_vertex_support *support = nullptr;
+    if (index < 1)
+        return status_error;
+    TRY(walk_locations(mesh, vertex, kind, discrete, index, met, support));
+    if (met != index)
+        return status_error;
+    out = {support->original, support->original_uv,
+           support->flags & smesh_support_on_original ? smesh_location_exact : 0};
+    // Free curves do not take part in what moves vertices.
+    if (kind != smesh_support_wire && mesh.vertex(support->vertex).flags & smesh_vertex_moved) {
+        out.uv = {};
+        out.exact = smesh_location_moved;
+    }
+    return status_ok;
+}
+
+int smesh_vertex_location_on_edge(const smesh &mesh, int vertex, int index, orvel_cad_edge *&edge, double &t,
+                                  uint32_t &exact)
+{
+    smesh_location at;
+    TRY(smesh_vertex_location(mesh, vertex, smesh_support_edge, false, index, at));
+    edge = static_cast<orvel_cad_edge *>(at.original);
+    t = at.uv.x;
+    exact = at.exact;
+    return status_ok;
+}
+
+int smesh_vertex_location_on_face(const smesh &mesh, int vertex, int index, orvel_cad_face *&face, vec2 &uv,
+                                  uint32_t &exact)
+{
+    smesh_location at;
+    TRY(smesh_vertex_location(mesh, vertex, smesh_support_face, false, index, at));
+    face = static_cast<orvel_cad_face *>(at.original);
+    uv = at.uv;
+    exact = at.exact;
+    return status_ok;
+}
+
+// ---- Elements ----
+
+// The support of an exported element that holds its first three corners; null when the element was changed.
+static int first_support(const smesh &mesh, const buffer<int> &exported, int number,
+                         const smesh_element_support *&support)
+{
+    if (number < 1 || number >= exported.count)
+        return status_error;
+    const smesh_element &element = mesh.element(exported[number]);
+    if (element.setup_support_count != element.supports.count)
+        return status_ok;
+    if (element.supports.count == 0)
+        return status_error;
+    support = &mesh.support(element, 0);
+    return support->face ? status_ok : status_error;
+}
+
+static int locate_corners(const smesh &mesh, const smesh_element_support &support, smesh_element_location &out)
+{
+    smesh_element_location made;
+    made.found = true;
+    for (int k = 0; k < 3; k++) {
+        if (support.corners[k] < 0)
+            return status_error;
+        made.uv[k] = mesh.vertex_supports[support.corners[k]].original_uv;
+    }
+    made.face = static_cast<orvel_cad_face *>(mesh.vertex_supports[support.corners[0]].original);
+    made.hyperpatch_tag = support.face->hyperpatch_tag;
+    TRY(orvel_cad_face_get_uid(made.face, &made.uid));
+    out = made;
+    return status_ok;
+}
+
+int smesh_triangle_location_on_face(const smesh &mesh, int triangle, smesh_element_location &out)
+{
+    const smesh_element_support *support = nullptr;
+    TRY(first_support(mesh, mesh.output.triangles, triangle, support));
+    out.found = false;
+    return support ? locate_corners(mesh, *support, out) : status_ok;
+}
+
+int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_element_location &out)
+{
+    const smesh_element_support *first = nullptr;
+    TRY(first_support(mesh, mesh.output.quadrangles, quadrangle, first));
+    out.found = false;
+    if (!first)
+        return status_ok;
+    const smesh_element &element = mesh.element(mesh.output.quadrangles[quadrangle]);
+    if (element.supports.count < 2)
+        return status_error;
+    // The fourth corner is the one that only the second half has.
+    for (const int corner : mesh.support(element, 1).corners)
+        if (corner >= 0 && std::find(first->corners, first->corners + 3, corner) == first->corners + 3) {
+            TRY(locate_corners(mesh, *first, out));
+            out.uv[3] = mesh.vertex_supports[corner].original_uv;
+            return status_ok;
+        }
+    return status_error;
+}

@@ -1,0 +1,376 @@
+// What post-processing relies on, built over the assembled mesh: who surrounds a vertex, how many elements share a
+// side, which records are periodic images of each other, the shape of every element.
+
+#include "run/smesh_setup.h"
+
+namespace
+{
+
+constexpr double uv_tolerance = 1e-8; // of the uv diagonal
+constexpr double degeneracy_tolerance = 1e-12;
+constexpr double triangle_quality_factor = 6.928203230275509;    // 4 sqrt(3)
+constexpr double quadrangle_quality_factor = 1.3938468501173518; // of a square's corner triangles to 1
+
+double diagonal(const vec2 &min, const vec2 &max)
+{
+    return length(max - min);
+}
+double diagonal(const vec3 &min, const vec3 &max)
+{
+    return length(max - min);
+}
+
+void widen(vec3 &min, vec3 &max, const vec3 &point)
+{
+    for (int k = 0; k < 3; k++) {
+        min[k] = std::min(min[k], point[k]);
+        max[k] = std::max(max[k], point[k]);
+    }
+}
+
+} // namespace
+
+// ---- Completion ----
+
+// The boxes and tolerances of a face, from the support points of its edges.
+static int measure_face(smesh_face_info &face, bool second_order)
+{
+    vec2 uv_min{INFINITY, INFINITY}, uv_max{-INFINITY, -INFINITY};
+    vec3 min{INFINITY, INFINITY, INFINITY}, max{-INFINITY, -INFINITY, -INFINITY};
+    int32_t edge_count = 0;
+    TRY(orvel_cad_face_get_edge_count(face.cad, &edge_count));
+    for (int i = 1; i <= edge_count; i++) {
+        orvel_cad_edge *edge = nullptr;
+        int32_t count = 0, degenerated = 0;
+        const double *uv = nullptr, *xyz = nullptr;
+        TRY(orvel_cad_face_get_edge(face.cad, i, &edge));
+        TRY(orvel_cad_edge_get_support_vertices(edge, &count, nullptr, &uv, &xyz));
+        TRY(orvel_cad_edge_get_degenerated(edge, &degenerated));
+        if (degenerated)
+            face.flags |= smesh_face_degenerate;
+        if (count < 1 || !uv)
+            return status_error;
+        for (int k = 0; k < count; k++) {
+            uv_min = {std::min(uv_min.x, uv[2 * k]), std::min(uv_min.y, uv[2 * k + 1])};
+            uv_max = {std::max(uv_max.x, uv[2 * k]), std::max(uv_max.y, uv[2 * k + 1])};
+            if (second_order && xyz)
+                widen(min, max, {xyz[3 * k], xyz[3 * k + 1], xyz[3 * k + 2]});
+        }
+    }
+    face.uv_min = uv_min;
+    face.uv_max = uv_max;
+    const double size = diagonal(uv_min, uv_max);
+    if (second_order) {
+        face.min = min;
+        face.max = max;
+        face.degeneracy = size > 0 ? degeneracy_tolerance * diagonal(min, max) / size : 0;
+    }
+    face.uv_tolerance = uv_tolerance * size;
+    return status_ok;
+}
+
+static int ask_generation_map(smesh &mesh)
+{
+    orvel_element_generation_fn function = nullptr;
+    void *user_data = nullptr;
+    TRY(orvel_element_generation_map_get_function(mesh.generation_map, &function));
+    TRY(orvel_element_generation_map_get_user_data(mesh.generation_map, &user_data));
+    for (smesh_face_info *face : mesh.faces) {
+        int32_t id = 0, elements = 0;
+        TRY(orvel_cad_face_get_id(face->cad, &id));
+        TRY(function(id, &elements, user_data));
+        if (elements == 2)
+            face->flags |= smesh_face_map_answer_2;
+    }
+    return status_ok;
+}
+
+// Puts a vertex on its CAD vertex, or else on the first 3D curve that it lies on.
+static int snap_vertex(const smesh &mesh, smesh_vertex &vertex)
+{
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &support = mesh.support(vertex, k);
+        if (support.kind == smesh_support_vertex)
+            return orvel_cad_vertex_get_coordinates(support.cad_vertex(), vertex.xyz.data());
+        if (support.kind != smesh_support_edge)
+            continue;
+        int32_t has_curve = 0;
+        TRY(orvel_cad_edge_has_curve3d(support.edge(), &has_curve));
+        if (has_curve)
+            return orvel_cad_edge_curve3d(support.edge(), support.uv.x, vertex.xyz.data());
+    }
+    return status_ok;
+}
+
+int smesh_setup(smesh &mesh, bool cad_input)
+{
+    if (mesh.option_flags & smesh_option_local_generation)
+        TRY(ask_generation_map(mesh));
+    for (smesh_face_info *face : mesh.faces) {
+        face->element_count = 0;
+        if (face->uv_tolerance < 0)
+            TRY(measure_face(*face, mesh.element_order == 2));
+    }
+    for (const smesh_element &element : mesh.elements)
+        if (is_live(element) && element.supports.count > 0 && mesh.support(element, 0).face)
+            mesh.support(element, 0).face->element_count++;
+    if (cad_input)
+        for (smesh_vertex &vertex : mesh.vertices) {
+            TRY(snap_vertex(mesh, vertex));
+            if (kind(vertex) == smesh_kind_required)
+                vertex.flags &= ~smesh_vertex_ghost;
+        }
+    return smesh_prepare(mesh);
+}
+
+static bool has_imposed_records(const smesh &mesh)
+{
+    const auto imposed = [](const auto &record) {
+        return is_live(record) && (kind(record) == smesh_kind_imposed_count || kind(record) == smesh_kind_required);
+    };
+    return std::any_of(mesh.edges.begin(), mesh.edges.end(), imposed) ||
+           std::any_of(mesh.vertices.begin(), mesh.vertices.end(), imposed);
+}
+
+int smesh_prepare(smesh &mesh)
+{
+    for (smesh_element &element : mesh.elements)
+        element.setup_support_count = element.supports.count;
+    for (smesh_edge &edge : mesh.edges)
+        edge.setup_support_count = edge.supports.count;
+    if (!(mesh.option_flags & smesh_built_incidence))
+        TRY(smesh_build_incidence_maps(mesh));
+    if (!(mesh.option_flags & smesh_built_edge_count))
+        TRY(smesh_count_edge_incidence(mesh));
+    if (!(mesh.option_flags & smesh_built_qualities))
+        smesh_compute_qualities(mesh);
+    if (!(mesh.state_flags & smesh_state_kinds_scanned)) {
+        mesh.state_flags &= ~smesh_state_imposed;
+        mesh.state_flags |= smesh_state_kinds_scanned | (has_imposed_records(mesh) ? smesh_state_imposed : 0);
+    }
+    if (!(mesh.state_flags & smesh_state_periodic_maps))
+        TRY(smesh_build_periodic_maps(mesh));
+    if (!(mesh.state_flags & smesh_state_box))
+        smesh_compute_bbox(mesh);
+    return status_ok;
+}
+
+// ---- Incidence ----
+
+int smesh_build_incidence_maps(smesh &mesh)
+{
+    const int vertices = std::max(static_cast<int>(2LL * mesh.elements.count / 3), 11);
+    const int ends = std::max(static_cast<int>(2LL * mesh.edges.count / 3), 11);
+    mesh.vertex_elements = {};
+    mesh.vertex_edges = {};
+    TRY(multimap_init(mesh.vertex_elements, vertices, vertices, 5, 6));
+    TRY(multimap_init(mesh.vertex_edges, ends, ends, 3, 3));
+    for (int i = 1; i <= mesh.edges.count; i++)
+        if (is_live(mesh.edge(i)))
+            for (const int vertex : mesh.edge(i).vertices)
+                TRY(hash_stored(multimap_insert(mesh.vertex_edges, vertex, i)));
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_live(mesh.element(i)))
+            for (int k = 0; k < mesh.element(i).corner_count; k++)
+                TRY(hash_stored(multimap_insert(mesh.vertex_elements, mesh.element(i).corners[k], i)));
+    mesh.option_flags |= smesh_built_incidence;
+    return status_ok;
+}
+
+// The sides of all live elements, grouped by their smaller vertex v: the other ends are others[first[v]] up to
+// others[first[v + 1]], once per element.
+static int group_sides(const smesh &mesh, buffer<int> &first, buffer<int> &others)
+{
+    const auto for_each_side = [&](auto visit) {
+        for (const smesh_element &element : mesh.elements)
+            for (int j = 0; is_live(element) && j < element.corner_count; j++) {
+                const int a = element.corners[j], b = element.corners[element.next(j)];
+                visit(std::min(a, b), std::max(a, b));
+            }
+    };
+    TRY(first.resize(mesh.vertices.count + 2));
+    int count = 0;
+    for_each_side([&](int a, int) {
+        first[a]++;
+        count++;
+    });
+    for (int v = 0; v <= mesh.vertices.count; v++)
+        first[v + 1] += first[v];
+    TRY(others.resize(count));
+    for_each_side([&](int a, int b) { others[--first[a]] = b; }); // leaves every group at its start
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        std::sort(others.data + first[v], others.data + first[v + 1]);
+    return status_ok;
+}
+
+// Judges a side with its number of elements and its edge, 0 when it has none.
+static void judge_side(smesh &mesh, int edge, int elements)
+{
+    if (edge && mesh.state_flags & smesh_state_preserve_manifoldness && mesh.edge(edge).supports.count > 0 &&
+        elements > mesh.support(mesh.edge(edge), 0).expected_elements)
+        mesh.pinched_edges++;
+    if (elements == 2)
+        return;
+    if (edge && kind(mesh.edge(edge)) == smesh_kind_free)
+        mesh.edge(edge).flags |= smesh_edge_open;
+    else
+        mesh.pinched_edges++;
+}
+
+int smesh_count_edge_incidence(smesh &mesh)
+{
+    const int buckets = std::max(mesh.edges.count, 11);
+    pair_map edge_of;
+    buffer<int> first, others;
+    TRY(pair_map_resize(edge_of, buckets, buckets));
+    TRY(group_sides(mesh, first, others));
+    for (int i = 1; i <= mesh.edges.count; i++) {
+        smesh_edge &edge = mesh.edge(i);
+        if (!is_live(edge))
+            continue;
+        TRY(hash_stored(pair_map_set(edge_of, {edge.vertices[0], edge.vertices[1]}, i)));
+        if (!(mesh.option_flags & smesh_option_respect_required))
+            set_kind(edge, smesh_kind_free);
+    }
+    buffer<char> has_edge;
+    TRY(has_edge.resize(mesh.vertices.count + 1));
+    for (int id = 1; id <= edge_of.count(); id++)
+        has_edge[edge_of.key(id).a] = has_edge[edge_of.key(id).b] = 1;
+    mesh.pinched_edges = 0;
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        for (int k = first[v], next = k; k < first[v + 1]; k = next) {
+            while (next < first[v + 1] && others[next] == others[k])
+                next++;
+            const int *edge = has_edge[v] && has_edge[others[k]] ? pair_map_find(edge_of, {v, others[k]}) : nullptr;
+            judge_side(mesh, edge ? *edge : 0, next - k);
+        }
+    mesh.option_flags |= smesh_built_edge_count;
+    return status_ok;
+}
+
+bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind)
+{
+    for (const int i : multimap_items(mesh.vertex_edges, a)) {
+        const smesh_edge &edge = mesh.edge(i);
+        if (is_live(edge) && kind(edge) >= minimum_kind && edge.vertices[0] + edge.vertices[1] == a + b &&
+            (edge.vertices[0] == b || edge.vertices[1] == b))
+            return true;
+    }
+    return false;
+}
+
+int smesh_find_curve_edge(const smesh &mesh, int a, int b)
+{
+    for (const int i : multimap_items(mesh.vertex_edges, a)) {
+        const smesh_edge &edge = mesh.edge(i);
+        if (is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_curve &&
+            ((edge.vertices[0] == a && edge.vertices[1] == b) || (edge.vertices[0] == b && edge.vertices[1] == a)))
+            return i;
+    }
+    return 0;
+}
+
+void smesh_stamp_elements_near_edges(smesh &mesh)
+{
+    for (const smesh_edge &edge : mesh.edges)
+        for (int k = 0; is_live(edge) && k < 2; k++)
+            for (const int element : multimap_items(mesh.vertex_elements, edge.vertices[k]))
+                mesh.element(element).pass_stamp = mesh.pass_stamp;
+}
+
+// ---- Shape and size ----
+
+double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2)
+{
+    const double a = length(p1 - p0), b = length(p2 - p1), c = length(p0 - p2);
+    const double measure = std::max({a, b, c}) * (a + b + c);
+    return measure > 0 ? triangle_quality_factor * 0.5 * length(cross(p1 - p0, p2 - p0)) / measure : 0;
+}
+
+double smesh_element_update_quality(smesh &mesh, int i)
+{
+    smesh_element &element = mesh.element(i);
+    if (!is_live(element))
+        return element.quality;
+    const auto corner = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k % 4]).xyz; };
+    double quality = element.quality;
+    if (element.corner_count == 3)
+        quality = smesh_triangle_quality(corner(0), corner(1), corner(2));
+    else if (element.corner_count == 4) {
+        quality = INFINITY;
+        for (int k = 0; k < 4; k++)
+            quality = std::min(quality, smesh_triangle_quality(corner(k), corner(k + 1), corner(k + 2)));
+        quality *= quadrangle_quality_factor;
+    }
+    return element.quality = static_cast<float>(quality);
+}
+
+void smesh_compute_qualities(smesh &mesh)
+{
+    for (int i = 1; i <= mesh.elements.count; i++)
+        smesh_element_update_quality(mesh, i);
+    mesh.option_flags |= smesh_built_qualities;
+}
+
+void smesh_compute_bbox(smesh &mesh)
+{
+    mesh.min = {INFINITY, INFINITY, INFINITY};
+    mesh.max = {-INFINITY, -INFINITY, -INFINITY};
+    for (const smesh_vertex &vertex : mesh.vertices)
+        if (is_live(vertex))
+            widen(mesh.min, mesh.max, vertex.xyz);
+    mesh.extent = mesh.max - mesh.min;
+    mesh.diagonal = length(mesh.extent);
+    mesh.state_flags |= smesh_state_box;
+}
+
+// ---- Periodic images ----
+
+template <class record> static int count_periodic(const buffer<record> &records)
+{
+    return static_cast<int>(std::count_if(records.begin(), records.end(),
+                                          [](const record &r) { return is_live(r) && r.periodic_id != 0; }));
+}
+
+// Maps every live record with a periodic id to all those that carry it.
+template <class record> static int map_images(const buffer<record> &records, int count, multimap &images)
+{
+    count = std::max(count, 11);
+    images = {};
+    TRY(multimap_init(images, count, count, 2, 2));
+    int_map representatives; // periodic id -> the first record that carries it
+    TRY(int_map_resize(representatives, count, count));
+    buffer<int> known;
+    for (int i = 1; i <= records.count; i++) {
+        const record &r = records[i - 1];
+        if (!is_live(r) || r.periodic_id == 0)
+            continue;
+        const int representative = hash_insert(representatives, r.periodic_id, i);
+        TRY(hash_stored(representative));
+        known.clear();
+        for (const int image : multimap_items(images, representatives.value(representative)))
+            TRY(known.append(image));
+        for (const int image : known) {
+            TRY(hash_stored(multimap_insert(images, image, i)));
+            TRY(hash_stored(multimap_insert(images, i, image)));
+        }
+        TRY(hash_stored(multimap_insert(images, i, i)));
+    }
+    return status_ok;
+}
+
+int smesh_build_periodic_maps(smesh &mesh)
+{
+    const int vertices = count_periodic(mesh.vertices);
+    const int edges = count_periodic(mesh.edges);
+    const int elements = count_periodic(mesh.elements);
+    if (vertices == 0 && edges == 0 && elements == 0) {
+        mesh.state_flags &= ~smesh_state_periodic;
+        return status_ok;
+    }
+    TRY(map_images(mesh.vertices, vertices, mesh.vertex_images));
+    TRY(map_images(mesh.edges, edges, mesh.edge_images));
+    TRY(map_images(mesh.elements, elements, mesh.element_images));
+    mesh.state_flags |= smesh_state_periodic_maps | smesh_state_periodic;
+    return status_ok;
+}

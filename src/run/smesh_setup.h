@@ -1,0 +1,33 @@
+// Completes an assembled result mesh for post-processing, and answers small questions about it.
+#pragma once
+
+#include "run/smesh.h"
+
+// Gives the face records their boxes and tolerances, puts vertices exactly on their CAD vertex or curve when the run
+// meshed a CAD, and builds what smesh_prepare builds.
+[[nodiscard]] int smesh_setup(smesh &mesh, bool cad_input);
+
+// Builds whatever is missing: incidence maps, elements per edge, qualities, periodic maps, bounding box.
+[[nodiscard]] int smesh_prepare(smesh &mesh);
+
+// Each builds its structure from scratch.
+[[nodiscard]] int smesh_build_incidence_maps(smesh &mesh);
+[[nodiscard]] int smesh_count_edge_incidence(smesh &mesh);
+[[nodiscard]] int smesh_build_periodic_maps(smesh &mesh);
+void smesh_compute_qualities(smesh &mesh);
+void smesh_compute_bbox(smesh &mesh);
+
+// 1 for an equilateral triangle, 0 for a degenerate one.
+double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2);
+
+// Recomputes and stores the quality of a live element, 1 for an equilateral triangle or a square.
+double smesh_element_update_quality(smesh &mesh, int element);
+
+// Whether a live edge of at least that kind joins two vertices.
+bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind);
+
+// The live edge on a CAD edge that joins two vertices, 0 when there is none.
+int smesh_find_curve_edge(const smesh &mesh, int a, int b);
+
+// Gives the current pass stamp to every element around an end of an edge.
+void smesh_stamp_elements_near_edges(smesh &mesh);

@@ -1,0 +1,281 @@
+// The result pipeline: a finished run becomes one surface mesh, post-processing improves it, the export writes it into
+// the mesh that the caller is lent, and the session keeps both.
+
+#include "postprocess/original_geometry.h"
+#include "run/periodic_mesh.h"
+#include "run/smesh_build.h"
+#include "run/smesh_export.h"
+#include "run/smesh_setup.h"
+#include "session/session.h"
+
+static constexpr double radians = 3.14159265359 / 180;
+static constexpr double good_aspect_factor = 0.6;
+static constexpr int unrespected_discretisation_message = 8003;
+
+// ---- Options ----
+
+static unsigned option_flags(const veldra_options &o)
+{
+    const struct {
+        unsigned flag;
+        bool on;
+    } flags[] = {
+        {smesh_option_always, true},
+        {smesh_option_optimisation, o.optimisation != 0},
+        {smesh_option_remove_slivers, o.force_bad_surface_element_removal != 0},
+        {smesh_option_remove_tiny_edges, o.remove_tiny_edges != 0},
+        {smesh_option_optimise_tiny_edges, o.optimise_tiny_edges != 0},
+        {smesh_option_tiny_edge_respect_geometry, o.tiny_edge_respect_geometry != 0},
+        {smesh_option_correct_intersections, o.correct_surface_intersections != 0},
+        {smesh_option_split_overconstrained_elements, o.split_overconstrained_surface_elements != 0},
+        {smesh_option_split_overconstrained_edges, o.split_overconstrained_surface_edges != 0},
+        {smesh_option_tiny_edge_avoid_intersections, o.tiny_edge_avoid_surface_intersections != 0},
+        {smesh_option_avoid_triangles_near_boundary, o.avoid_triangles_near_boundary != 0},
+        {smesh_option_respect_required, o.respect_required_entities != 0},
+        {smesh_option_clear_required, o.clear_required_entities != 0},
+        {smesh_option_respect_geometry, o.respect_geometry != 0},
+        {smesh_option_respect_tags, o.respect_tags != 0},
+        {smesh_option_clear_tags, o.clear_tags != 0},
+        {smesh_option_create_tag_on_collision, o.create_tag_on_collision != 0},
+        {smesh_option_propagate_tag_on_collapse, o.propagate_tag_on_collapse != 0},
+        {smesh_option_anisotropic, o.metric != 0},
+        {smesh_option_rectify_split_quadrangle, o.jacobian_rectification_split_quadrangle != 0},
+        {smesh_option_rectify_respect_geometry, o.jacobian_rectification_respect_geometry != 0},
+        {smesh_option_rectify_jacobian, o.rectify_jacobian != 0},
+        {smesh_option_full_quadrangles, std::strcmp(o.element_code, "q1.1") == 0},
+        {smesh_option_local_generation, o.element_generation_local != 0},
+        {smesh_option_new_quadratic_nodes, o.use_new_quadratic_nodes_computation != 0},
+        {smesh_option_patch_independent, o.allow_patch_independent != 0},
+    };
+    unsigned word = 0;
+    for (const auto &f : flags)
+        word |= f.on ? f.flag : 0;
+    return word;
+}
+
+static unsigned state_flags(const veldra_options &o)
+{
+    return (o.valid ? smesh_state_counters : 0) | (o.debug ? smesh_state_debug : 0) |
+           (o.preserve_manifoldness ? smesh_state_preserve_manifoldness : 0) |
+           (o.use_absolute_jacobian ? smesh_state_absolute_jacobian : 0) |
+           (o.use_scaled_jacobian ? smesh_state_scaled_jacobian : 0);
+}
+
+static double absolute_length(const length_option &length, double model_size)
+{
+    return length.absolute > 0 ? length.absolute : std::max(0.0, length.relative) * model_size;
+}
+
+static double inverse(double ratio)
+{
+    return ratio > 0 ? 1 / ratio : 0;
+}
+
+// Patch-independent meshing glues its patches first and optimises afterwards.
+static void defer_optimisation(smesh &mesh)
+{
+    mesh.element_order = 1;
+    mesh.option_flags &=
+        ~(smesh_option_remove_slivers | smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges);
+    mesh.option_flags |= smesh_option_respect_required | smesh_option_respect_tags;
+}
+
+static void set_callbacks(veldra_session &session, smesh &mesh)
+{
+    mesh.context = session.context;
+    mesh.message = session.message;
+    mesh.message_data = session.message_data;
+    if (!mesh.message)
+        orvel_context_get_message_callback(session.context, &mesh.message, &mesh.message_data);
+    mesh.interrupt = session.interrupt;
+    mesh.interrupt_data = session.interrupt_data;
+    if (!mesh.interrupt)
+        orvel_context_get_interrupt_callback(session.context, &mesh.interrupt, &mesh.interrupt_data);
+    mesh.message_base = mesh.data_message_base = message_base;
+    if (session.face_locator_data) { // released after an update
+        mesh.face_tag = session.face_locator;
+        mesh.face_tag_data = session.face_locator_data;
+    }
+}
+
+static int set_options(veldra_session &session, smesh &mesh)
+{
+    const veldra_options &o = session.options;
+    const veldra_process &run = *session.run;
+    set_callbacks(session, mesh);
+    mesh.option_flags = option_flags(o);
+    mesh.state_flags = state_flags(o);
+    mesh.generation_map = run.element_generation;
+    if (!mesh.generation_map)
+        mesh.option_flags &= ~smesh_option_local_generation;
+    if (o.split_overconstrained_surface_elements) {
+        const double angle = o.overconstrained_surface_element_threshold_angle;
+        if (!(angle >= 0 && angle <= 90)) {
+            veldra_session_message_text(&session, "Unvalid argument for overconstrained element angle\n");
+            return status_error;
+        }
+        mesh.overconstrained_angle = angle * radians;
+    }
+    mesh.tiny_edge_length = absolute_length(o.tiny_edge_length, run.model->size);
+    mesh.tiny_edge_optimisation_length = absolute_length(o.tiny_edge_optimisation_length, run.model->size);
+    if (mesh.tiny_edge_optimisation_length < mesh.tiny_edge_length)
+        mesh.option_flags &= ~smesh_option_optimise_tiny_edges;
+    mesh.inverse_aspect_ratio = inverse(o.bad_surface_element_aspect_ratio);
+    mesh.aspect_factor = good_aspect_factor;
+    mesh.inverse_anisotropic_ratio = inverse(o.anisotropic_ratio);
+    mesh.scaled_jacobian_threshold = o.scaled_jacobian_threshold_value;
+    mesh.absolute_jacobian_threshold = o.absolute_jacobian_threshold_value;
+    mesh.element_order = o.element_order;
+    mesh.optimisation_level = o.optimisation_level;
+    mesh.verbosity = o.verbose;
+    mesh.progress_start = std::floor(run.progress_end);
+    mesh.progress_end = 100;
+    mesh.intersection_seconds = std::max(session.run_seconds, 1.0) * o.surface_intersections_processing_max_cost;
+    mesh.forced_chordal_error = o.force_chordal_error ? run.params.chordal_error : 0;
+    mesh.forced_max_size = o.force_max_size ? run.params.max_size : 0;
+    mesh.forced_max_size2 = mesh.forced_max_size * mesh.forced_max_size;
+    if (o.allow_patch_independent)
+        defer_optimisation(mesh);
+    return status_ok;
+}
+
+// ---- Steps ----
+
+static bool writes_dumps(const veldra_session &session)
+{
+    return session.options.debug || session.options.verbose == -1;
+}
+
+static int build(veldra_session &session, smesh &mesh)
+{
+    dcm &model = *session.run->model;
+    TRY(set_options(session, mesh));
+    if (writes_dumps(session)) {
+        text_buffer name;
+        TRY(name.append_format("%s/dpk_bmpp", session.options.debug_path()));
+        TRY(pass_write_face_meshes(model, name.c_str()));
+    }
+    if (model.flags & dcm_periodic)
+        TRY(periodic_mesh_number_points(model));
+    TRY(smesh_assemble(model, mesh));
+    return smesh_setup(mesh, session.input_mesh == nullptr);
+}
+
+// Everything that improves the mesh between its assembly and its export has its place here. Answers 0, or 1 when it was
+// done with warnings.
+static int post_process(smesh &mesh)
+{
+    return mpp_map_supports_to_original_geometry(mesh);
+}
+
+// For updates: the output vertex of every model point.
+static int keep_output_vertices(veldra_process &run, const smesh &mesh)
+{
+    buffer<int> vertices;
+    TRY(vertices.resize(run.model->point_count()));
+    std::copy_n(mesh.output.vertex_ids.data + 1, vertices.count, vertices.data);
+    run.params.output_vertices.swap(vertices);
+    return status_ok;
+}
+
+static void write_output(const veldra_session &session, orvel_mesh *out)
+{
+    text_buffer path;
+    if (path.append_format("%s/vsu_ampp.mesh", session.options.debug_path()) == status_ok)
+        orvel_mesh_write_mesh(out, path.c_str());
+}
+
+// The caller's ids of the curves whose imposed discretisation has a foreign point left.
+static int collect_unrespected(const smesh &mesh, buffer<int> &ids)
+{
+    for (int v = 1; v <= mesh.vertices.count; v++) {
+        if (!is_live(mesh.vertex(v)) || !(mesh.vertex(v).flags & smesh_vertex_ghost))
+            continue;
+        for (const int e : multimap_items(mesh.vertex_edges, v)) {
+            const smesh_edge &edge = mesh.edge(e);
+            if (!is_live(edge) || kind(edge) != smesh_kind_required)
+                continue;
+            for (int k = 0; k < edge.setup_support_count; k++) {
+                const smesh_edge_support &support = mesh.support(edge, k);
+                int32_t count = 0, id = 0;
+                if (support.kind == smesh_edge_on_curve)
+                    TRY(orvel_cad_edge_get_original_id_count(support.cad_edge(), &count));
+                for (int i = 1; i <= count; i++) {
+                    TRY(orvel_cad_edge_get_original_id(support.cad_edge(), i, &id));
+                    if (id != 0)
+                        TRY(ids.append(id));
+                }
+            }
+        }
+    }
+    return status_ok;
+}
+
+static int report_unrespected(veldra_session &session, const smesh &mesh)
+{
+    buffer<int> ids;
+    TRY(collect_unrespected(mesh, ids));
+    for (const int id : ids)
+        veldra_session_message(&session, unrespected_discretisation_message, &id, 1, nullptr, 0,
+                               "Required discretization cannot be respected on an edge.\n");
+    return status_ok;
+}
+
+// All that can fail between the export and the hand-over to the session.
+static int finish(veldra_session &session, smesh &mesh, orvel_mesh *out, int32_t &vertices, int32_t &triangles)
+{
+    if (session.options.updatable_meshing_mode)
+        TRY(keep_output_vertices(*session.run, mesh));
+    if (writes_dumps(session))
+        write_output(session, out);
+    if (!session.options.allow_patch_independent)
+        TRY(report_unrespected(session, mesh));
+    if (mesh.owns_tags) {
+        TRY(orvel_mesh_set_tag_system(out, mesh.tags));
+        mesh.owns_tags = false;
+    }
+    if (session.input_mesh) {
+        int32_t dimension = 3;
+        TRY(orvel_mesh_get_dimension(session.input_mesh, &dimension));
+        TRY(orvel_mesh_set_dimension(out, dimension));
+    }
+    TRY(orvel_mesh_get_vertex_count(out, &vertices));
+    return orvel_mesh_get_triangle_count(out, &triangles);
+}
+
+static int generate(veldra_session &session)
+{
+    auto mesh = owned<smesh>::make();
+    if (!mesh)
+        return status_no_memory;
+    TRY(build(session, *mesh));
+    const int improved = post_process(*mesh);
+    if (improved != status_ok && improved != status_warning)
+        return improved;
+    orvel_mesh *out = nullptr;
+    int32_t vertices = 0, triangles = 0;
+    TRY(smesh_export(*mesh, &out));
+    if (const int status = finish(session, *mesh, out, vertices, triangles); status != status_ok) {
+        orvel_mesh_delete(out);
+        return status;
+    }
+    orvel_context_detach_object(session.context, out); // the session owns it from now on
+    session.output_mesh = out;
+    session.output_vertex_count = vertices;
+    session.output_triangle_count = triangles;
+    session.surface = std::move(mesh);
+    return status_ok;
+}
+
+int smesh_generate_output(veldra_session *session)
+{
+    if (!session || !session->run || !session->run->model)
+        return status_error;
+    // The results of an earlier call end here.
+    session->surface.reset();
+    orvel_mesh_delete(std::exchange(session->output_mesh, nullptr));
+    session->output_vertex_count = session->output_triangle_count = 0;
+    // A caller's function may answer 1 for its failure; here that would mean a mesh with warnings.
+    const int status = generate(*session);
+    return status == status_warning ? status_error : status;
+}

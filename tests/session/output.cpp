@@ -1,0 +1,116 @@
+// A finished run becomes the mesh that the caller is lent and the surface mesh that the queries read.
+#include "run/smesh_export.h"
+#include "session/session.h"
+#include "support/allocation.h"
+#include "support/mesh_check.h"
+#include "support/smesh_check.h"
+#include "support/smesh_model.h"
+
+namespace
+{
+
+// A session whose run has ended: every face of a box is a grid.
+struct finished_run : testing::Test {
+    orvel_context *context = orvel_context_new();
+    cad_model_ptr model = model_box(context);
+    owned<veldra_process> run = owned<veldra_process>::make();
+    veldra_session session;
+    std::vector<std::string> messages;
+
+    finished_run()
+    {
+        session.context = context;
+        session.used.cad = model->cad;
+        session.run = run.get();
+        session.message_data = this;
+        session.message = [](orvel_message *message, void *data) {
+            const char *text = nullptr;
+            orvel_message_get_text(message, &text);
+            static_cast<finished_run *>(data)->messages.push_back(text);
+            return 0;
+        };
+        run->context = context;
+        run->model = owned<dcm>::make();
+        run->model->run = run.get();
+        run->params.max_size = 0.5;
+        fill_grid_dcm(*run->model, model->cad, 4);
+    }
+    ~finished_run() override
+    {
+        orvel_mesh_delete(session.output_mesh);
+        orvel_context_delete(context);
+    }
+};
+
+} // namespace
+
+TEST_F(finished_run, gives_the_session_its_results)
+{
+    session.options.updatable_meshing_mode = 1;
+    for (int call = 0; call < 2; call++) { // the second one replaces the results of the first
+        ASSERT_EQ(smesh_generate_output(&session), 0);
+        EXPECT_EQ(check_mesh(session.output_mesh, *model, 1e-12), "");
+        EXPECT_EQ(check_smesh(*session.surface), "");
+    }
+    EXPECT_EQ(session.output_vertex_count, 98);
+    EXPECT_EQ(session.output_triangle_count, 192);
+    ASSERT_EQ(run->params.output_vertices.count, 98);
+    for (int point = 0; point < 98; point++) {
+        vec3 xyz;
+        orvel_mesh_get_vertex_coordinates(session.output_mesh, run->params.output_vertices[point], xyz.data());
+        EXPECT_LT(length(xyz - run->model->xyz[point]), 1e-12);
+    }
+    const smesh_vertex_support &support = session.surface->support(session.surface->vertex(1), 0);
+    EXPECT_EQ(support.original, support.object); // this CAD is the caller's own
+    EXPECT_EQ(support.original_uv.x, support.uv.x);
+}
+
+TEST_F(finished_run, refuses_an_angle_that_is_none)
+{
+    session.options.overconstrained_surface_element_threshold_angle = 95;
+    EXPECT_EQ(smesh_generate_output(&session), 0);
+    session.options.split_overconstrained_surface_elements = 1;
+    EXPECT_EQ(smesh_generate_output(&session), -1);
+    EXPECT_EQ(messages, std::vector<std::string>{"Unvalid argument for overconstrained element angle\n"});
+    EXPECT_EQ(session.output_mesh, nullptr);
+    EXPECT_FALSE(session.surface);
+}
+
+// The curve begins with a point that the imposed discretisation lacks.
+TEST_F(finished_run, reports_a_discretisation_that_is_not_respected)
+{
+    dcm &mesh = *run->model;
+    mesh.dcad = orvel_dcad_new(model->cad);
+    dcm_edge &edge = mesh.faces[1].edges[0];
+    edge.flags |= dcm_edge_imposed;
+    orvel_dcad_edge_discretization *points = nullptr;
+    ASSERT_EQ(orvel_dcad_get_edge_discretization(mesh.dcad, edge.cad, &points), 0);
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(points, 4), 0);
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_property(points, 2), 0);
+    ASSERT_EQ(smesh_generate_output(&session), 0);
+    // Once for each of the two faces that have the curve.
+    EXPECT_EQ(messages, std::vector<std::string>(2, "Required discretization cannot be respected on an edge.\n"));
+    orvel_dcad_delete(mesh.dcad);
+}
+
+TEST_F(finished_run, leaves_optimisation_to_patch_independent_meshing)
+{
+    session.options.allow_patch_independent = 1;
+    session.options.remove_tiny_edges = session.options.force_bad_surface_element_removal = 1;
+    session.options.respect_tags = session.options.respect_required_entities = 0;
+    session.options.element_order = 2;
+    ASSERT_EQ(smesh_generate_output(&session), 0);
+    const unsigned flags = session.surface->option_flags;
+    EXPECT_EQ(flags & 0xe, 0u);
+    EXPECT_EQ(flags & 0x2800, 0x2800u);
+    EXPECT_EQ(session.surface->element_order, 1);
+}
+
+TEST_F(finished_run, survives_any_failing_allocation)
+{
+    every_allocation_fails_in_turn([&] {
+        const int status = smesh_generate_output(&session);
+        EXPECT_EQ(session.output_mesh != nullptr, status == 0);
+        return status;
+    });
+}
