@@ -533,6 +533,53 @@ cad_model_ptr model_crossed(orvel_context *context, const model_options &options
     return m.done(5, 1, false, {5, 3, 0});
 }
 
+cad_model_ptr model_twins(orvel_context *context, model_surface::kind_t kind, const model_options &options)
+{
+    // The sides of the parameter rectangle from its lower left corner, all directed along u or v.
+    struct rectangle {
+        vec2 low, high;
+        int curves[4], points[4]; // points at the corners
+        bool degenerated[4] = {false, false, false, false};
+        double area;
+        int euler;
+    };
+    const rectangle shapes[] = {
+        {{0, -0.5}, {1, 1}, {1, 2, 3, 4}, {1, 2, 3, 4}, {}, std::sin(1) + std::sin(0.5), 1}, // of a sphere
+        {{0, 0}, {2 * pi, 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {}, 4 * pi, 0},
+        {{0, 0}, {2 * pi, 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {false, false, true, false}, pi * std::sqrt(5.0), 1},
+        {{0, -pi / 2}, {2 * pi, pi / 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {true, false, true, false}, 4 * pi, 2},
+        {{0, 0}, {2 * pi, 2 * pi}, {1, 2, 1, 2}, {1, 1, 1, 1}, {}, 12 * pi * pi, 0},
+    };
+    const rectangle &r = shapes[kind];
+    maker m(context, options, "twins");
+    for (int twin = 0; twin < 2; twin++) {
+        model_surface surface{kind == model_surface::plane ? model_surface::sphere : kind,
+                              {twin * twin_distance, 0, 0}};
+        surface.R = 3;
+        surface.height = 2;
+        m.add_face(surface);
+        const int first = 10 * twin, q = m.last_uv_id + 1;
+        m.last_uv_id += 4;
+        const vec2 corner[4] = {r.low, {r.high.x, r.low.y}, r.high, {r.low.x, r.high.y}};
+        for (int i = 0; i < 4; i++) {
+            const int k = (i + 3 * twin) % 4, next = (k + 1) % 4;
+            const int a = k < 2 ? k : next, b = k < 2 ? next : k;
+            orvel_cad_edge *edge = m.add_edge(first + r.curves[k], {corner[a], corner[b]}, first + r.points[a],
+                                              first + r.points[b], q + a, q + b, k < 2 ? 1 : -1);
+            if (r.degenerated[k])
+                m.degenerate(edge);
+            if (twin == 0)
+                continue;
+            orvel_cad_add_edge_periodicity(m.model->cad, 1, r.curves[k], 2, first + r.curves[k], 1);
+            for (const int end : {a, b})
+                orvel_cad_add_point_periodicity(m.model->cad, r.curves[k], r.points[end], first + r.curves[k],
+                                                first + r.points[end]);
+        }
+    }
+    orvel_cad_add_face_periodicity(m.model->cad, 1, 2);
+    return m.done(2 * r.area, 2 * r.euler, kind >= model_surface::sphere, {twin_distance + 2, 2, 2});
+}
+
 const std::vector<model_case> &all_models()
 {
     static const std::vector<model_case> models = {

@@ -82,6 +82,11 @@ cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});  
 cad_model_ptr model_crossed(orvel_context *,
                             const model_options & = {}); // 5 faces and one whose boundary crosses itself
 
+// Two equal faces side by side, declared periodic: a whole cylinder, cone, sphere or torus, or a patch for `plane`.
+// Face 2 is face 1 shifted by twin_distance along x; it begins its edges elsewhere.
+constexpr double twin_distance = 10;
+cad_model_ptr model_twins(orvel_context *, model_surface::kind_t, const model_options & = {});
+
 struct model_case {
     const char *name;
     cad_model_ptr (*make)(orvel_context *, const model_options &);

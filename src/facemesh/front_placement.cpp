@@ -1,0 +1,264 @@
+// Where the apex over an edge of the front goes: an equilateral first guess in the metrics of the edge's ends, then
+// corrected until both new edges have unit length along the surface. At the end the lengths of the plane are compared
+// with those in space, which tells a parameterisation too distorted for its metric.
+#include "facemesh/front.h"
+
+#include <cmath>
+
+constexpr double sqrt3_over_2 = 0.86602540378;
+constexpr double sqrt3_over_4 = 0.4330127018922193;
+constexpr double apex_limit = 1.4142135623730951; // length of the edges to an existing apex
+constexpr double strict_apex_limit = 1.0;         // the same when a size is a bound and not an aim
+constexpr double flat_area = 0.01;
+constexpr double same_length = 0.0001; // between the plane and space
+constexpr double lost_deviation = 3.0; // of the two lengths, beyond which a point is worse than none
+
+struct placement_limits {
+    int iterations;
+    double length_tolerance, surface_tolerance;
+};
+constexpr placement_limits usual_limits = {10, 0.1, 0.3};
+constexpr placement_limits fine_limits = {40, 0.01, 0.03};
+
+int mesh2d_vertex_end(mesh2d &mesh, int vertex, bool with_metric, mesh2d_length_end &end)
+{
+    end.uv = mesh.points[vertex].uv;
+    end.xyz = mesh.points[vertex].xyz;
+    if (with_metric)
+        TRY(mesh2d_vertex_metric2d(mesh, vertex, end.metric));
+    return mesh2d_vertex_size(mesh, vertex, end.size);
+}
+
+// ---- Unit points ----
+
+static void unit_point(const mesh2d_length_polyline &polyline, float mesh2d_length_sample::*length, const vec2 &start,
+                       const vec2 &end, vec2 &uv)
+{
+    const buffer<mesh2d_length_sample> &samples = polyline.samples;
+    const double total = samples.back().*length;
+    if (total <= 1) {
+        uv = total == 1 ? end : start + (end - start) * (total > 0 ? 1 / total : 1);
+        return;
+    }
+    int k = 1;
+    while (k < samples.count - 1 && !(samples[k].*length > 1))
+        k++;
+    const double before = samples[k - 1].*length, after = samples[k].*length;
+    uv = samples[k - 1].uv + (samples[k].uv - samples[k - 1].uv) * ((1 - before) / (after - before));
+}
+
+void mesh2d_polyline_unit_point(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv)
+{
+    unit_point(polyline, &mesh2d_length_sample::length_2d, start, end, uv);
+}
+
+void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv)
+{
+    unit_point(polyline, &mesh2d_length_sample::length_3d, start, end, uv);
+}
+
+// ---- First guesses ----
+
+static float determinant(const mesh2d_metric2d &m)
+{
+    return m.m11 * m.m22 - m.m12 * m.m12;
+}
+
+void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b, const mesh2d_metric2d &metric_b,
+                         vec2 &apex)
+{
+    const float det_a = determinant(metric_a), det_b = determinant(metric_b);
+    if (!(det_a > 0) || !(det_b > 0)) {
+        mesh2d_frontal_apex_isotropic(a, metric_a, b, metric_b, apex, 0);
+        return;
+    }
+    const double fa = 1 / std::sqrt(static_cast<double>(det_a)), fb = 1 / std::sqrt(static_cast<double>(det_b));
+    const double s11 = fa * metric_a.m11 + fb * metric_b.m11;
+    const double s12 = fa * metric_a.m12 + fb * metric_b.m12;
+    const double s22 = fa * metric_a.m22 + fb * metric_b.m22;
+    const vec2 d = b - a;
+    apex = a + 0.5 * d + sqrt3_over_4 * vec2{-s12 * d.x - s22 * d.y, s11 * d.x + s12 * d.y};
+}
+
+void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b,
+                                   const mesh2d_metric2d &metric_b, vec2 &apex, int doubled)
+{
+    const vec2 d = b - a;
+    const double edge = length(d);
+    const vec2 normal = edge > 0 ? vec2{-d.y / edge, d.x / edge} : vec2{};
+    const auto size = [&](const mesh2d_metric2d &m) {
+        const double q = m.m11 * normal.x * normal.x + 2.0 * m.m12 * normal.x * normal.y + m.m22 * normal.y * normal.y;
+        return q > 0 ? 1 / std::sqrt(q) : 0;
+    };
+    const double height = (size(metric_a) + size(metric_b)) * (doubled ? 1 : 0.5);
+    apex = 0.5 * (a + b) + sqrt3_over_2 * height * normal;
+}
+
+// ---- Existing apex ----
+
+bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
+                                  const mesh2d_size &size_b, int &vertex)
+{
+    const double limit = mesh.max_size != 0 || mesh.respect_chordal_error != 0 ? strict_apex_limit : apex_limit;
+    vertex = 0;
+    for (int v : mesh.triangles[candidate.inner_triangle].vertices)
+        if (v != candidate.a && v != candidate.b)
+            vertex = v;
+    mesh2d_length_end apex;
+    if (!vertex || mesh2d_vertex_end(mesh, vertex, false, apex) != status_ok)
+        return false;
+
+    mesh2d_length_polyline &polyline = mesh.polylines[0];
+    const uint8_t flags = polyline.flags;
+    polyline.flags &= static_cast<uint8_t>(~mesh2d_polyline_length_2d);
+    const auto near = [&](int v, const mesh2d_size &size) {
+        const mesh2d_length_end end = {mesh.points[v].uv, mesh.points[v].xyz, {}, size};
+        return mesh2d_integrate_length(mesh, end, apex, polyline) == status_ok &&
+               polyline.samples.back().length_3d < limit;
+    };
+    const bool serves = near(candidate.a, size_a) && near(candidate.b, size_b);
+    polyline.flags = flags;
+    return serves;
+}
+
+// ---- Placement ----
+
+// Moves the point of a candidate and measures the edges to it. Both polylines hold them afterwards.
+static int move_and_measure(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2d_front_point &point, const vec2 &uv)
+{
+    point.uv = uv;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &point.metric, point.size));
+    TRY(mesh2d_surface_point(mesh.eval, point.xyz));
+    const mesh2d_length_end end = mesh2d_front_point_end(point);
+    TRY(mesh2d_integrate_length(mesh, ends[0], end, mesh.polylines[0]));
+    return mesh2d_integrate_length(mesh, ends[1], end, mesh.polylines[1]);
+}
+
+// How far the longer-off of the two last lengths is from 1.
+static double deviation(const mesh2d &mesh, float mesh2d_length_sample::*length)
+{
+    return std::max(std::fabs(mesh.polylines[0].samples.back().*length - 1),
+                    std::fabs(mesh.polylines[1].samples.back().*length - 1));
+}
+
+static double deviation_2d(const mesh2d &mesh)
+{
+    return deviation(mesh, &mesh2d_length_sample::length_2d);
+}
+
+static double deviation_3d(const mesh2d &mesh)
+{
+    return deviation(mesh, &mesh2d_length_sample::length_3d);
+}
+
+// Whether the plane measures both edges as space does.
+static bool lengths_agree(const mesh2d &mesh)
+{
+    for (const mesh2d_length_polyline &polyline : mesh.polylines) {
+        const mesh2d_length_sample &last = polyline.samples.back();
+        if (!(std::fabs(last.length_2d - last.length_3d) < same_length))
+            return false;
+    }
+    return true;
+}
+
+// A point that ended flat on the edge is tried once more from twice the height. serves is 0 when that is no better.
+static int retry_from_above(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2d_front_point &point, bool &serves)
+{
+    const vec2 &a = ends[0].uv, &b = ends[1].uv;
+    const double area = signed_area(a, b, point.uv);
+    serves = true;
+    vec2 uv;
+    mesh2d_frontal_apex_isotropic(a, ends[0].metric, b, ends[1].metric, uv, 1);
+    if (!mesh2d_point_in_box(mesh, uv))
+        return status_ok;
+    mesh2d_front_point higher = point;
+    higher.uv = uv;
+    if (mesh2d_metric_at_uv(mesh, mesh.eval, uv, &higher.metric, higher.size) != status_ok ||
+        mesh2d_surface_point(mesh.eval, higher.xyz) != status_ok)
+        return status_ok;
+    point = higher;
+    const mesh2d_length_end end = mesh2d_front_point_end(point);
+    TRY(mesh2d_integrate_length(mesh, ends[0], end, mesh.polylines[0]));
+    TRY(mesh2d_integrate_length(mesh, ends[1], end, mesh.polylines[1]));
+    serves = signed_area(a, b, uv) > area;
+    return status_ok;
+}
+
+// Hands the point over to the placement by lengths in space and decides between the two places.
+static int place_tightly(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
+{
+    mesh2d_front_point &point = candidate.points[0];
+    point.flags |= mesh2d_front_tight;
+    const mesh2d_front_point kept = point;
+    const auto off = [](double length_a, double length_b) { return std::fabs(length_a + length_b - 2); };
+    const double before = off(mesh.polylines[0].samples.back().length_3d, mesh.polylines[1].samples.back().length_3d);
+    int placed = 0;
+    double length_a = 0, length_b = 0;
+    TRY(mesh2d_frontal_tight_point(mesh, candidate, placed, length_a, length_b));
+    if (!(placed && off(length_a, length_b) < before) && before <= lost_deviation) {
+        point = kept;
+        placed = 1;
+    }
+    accepted = placed;
+    return status_ok;
+}
+
+static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
+{
+    const placement_limits &limits = mesh.optimisation_level ? fine_limits : usual_limits;
+    mesh2d_front_point &point = candidate.points[0];
+    mesh2d_length_end ends[2];
+    TRY(mesh2d_vertex_end(mesh, candidate.a, true, ends[0]));
+    TRY(mesh2d_vertex_end(mesh, candidate.b, true, ends[1]));
+    if (int apex; mesh2d_frontal_existing_apex(mesh, candidate, ends[0].size, ends[1].size, apex)) {
+        candidate.flags |= mesh2d_candidate_existing_apex;
+        point.vertex = apex;
+        accepted = 1;
+        return status_ok;
+    }
+
+    vec2 uv;
+    mesh2d_frontal_apex(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric, uv);
+    if (!mesh2d_point_in_box(mesh, uv))
+        return status_ok;
+    for (mesh2d_length_polyline &polyline : mesh.polylines)
+        polyline.flags |= mesh2d_polyline_length_2d;
+    TRY(move_and_measure(mesh, ends, point, uv));
+    int iteration = 1;
+    while (iteration < limits.iterations && !(deviation_2d(mesh) <= limits.length_tolerance)) {
+        vec2 from_a, from_b;
+        mesh2d_polyline_unit_point(mesh.polylines[0], ends[0].uv, point.uv, from_a);
+        mesh2d_polyline_unit_point(mesh.polylines[1], ends[1].uv, point.uv, from_b);
+        uv = 0.5 * (from_a + from_b);
+        if (!mesh2d_point_in_box(mesh, uv))
+            return status_ok;
+        TRY(move_and_measure(mesh, ends, point, uv));
+        iteration++;
+    }
+    if (iteration == limits.iterations && signed_area(ends[0].uv, ends[1].uv, point.uv) < flat_area) {
+        bool serves;
+        TRY(retry_from_above(mesh, ends, point, serves));
+        if (!serves)
+            return status_ok;
+    }
+
+    const bool right = deviation_3d(mesh) <= limits.surface_tolerance;
+    if (!lengths_agree(mesh) && !right) {
+        if (mesh.flags & mesh2d_tight_mode_mask)
+            return place_tightly(mesh, candidate, accepted);
+        mesh.flags |= mesh2d_tight_suspected;
+    }
+    accepted = 1;
+    return status_ok;
+}
+
+int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int /*first*/, int &accepted)
+{
+    candidate.points[0].flags &= ~mesh2d_front_tight;
+    candidate.flags &= ~mesh2d_candidate_existing_apex;
+    int placed = 0;
+    if (place_apex(mesh, candidate, placed) == status_ok && placed)
+        accepted = 1;
+    return status_ok;
+}

@@ -1,0 +1,531 @@
+// Triangle optimisation: diagonals are swapped for shape and for closeness to the surface, free vertices relax towards
+// unit metric length from their neighbours. Change stamps confine every sweep to what the one before touched.
+#include "facemesh/optimise.h"
+
+#include "facemesh/boundary.h"
+#include "facemesh/metric_length.h"
+#include "facemesh/quality.h"
+#include "foundation/geometry.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr double quality_margin = 3; // over the anisotropic ratio: shapes that are good enough
+constexpr double gain_factor = 1.001;
+constexpr double chordal_factor = 1.001;
+constexpr double area_guard = 1e-8;
+constexpr int swap_pass_limit = 300;
+constexpr int few_iterations = 3; // of the smoothing, and when sizes are bounds
+constexpr int many_iterations = 50;
+constexpr int counters_back = 3; // from which the second round starts
+
+constexpr double folded = -0.3;           // dot of the normals across an edge
+constexpr double kept_length_error = 0.4; // of an edge that a swap would take away from a vertex of kind 3
+constexpr double flat_tolerance = 0.05;   // of the dot of the normals
+constexpr double strict_flat_tolerance = 1e-9;
+
+constexpr double relaxation = 0.4;
+constexpr double small_move = 0.01; // against the distance to the nearest neighbour
+constexpr double small_quad_move = 0.001;
+constexpr double quad_quality_growth = 5;
+constexpr double sqrt2 = 1.4142135623730951;
+
+// ---- Swaps ----
+
+// The quadrangle around an edge b-c: t = (a, b, c), its neighbour n = (b, d, c).
+struct swap_quad {
+    int t, n, a, b, c, d;
+};
+
+static double quality_of(const mesh2d &mesh, int p, int q, int r)
+{
+    const vec3 &x = mesh.points[p].xyz, &y = mesh.points[q].xyz, &z = mesh.points[r].xyz;
+    return mesh2d_triangle_quality(x, y, z, triangle_area_3d(x, y, z));
+}
+
+static int normal_of(const mesh2d &mesh, int p, int q, int r, vec3 &normal)
+{
+    return mesh2d_triangle_normal(mesh.points[p].xyz, mesh.points[q].xyz, mesh.points[r].xyz, normal);
+}
+
+static double cached_quality(mesh2d &mesh, int t, int p, int q, int r)
+{
+    double &kept = mesh.shapes[t].quality;
+    if (kept == 0)
+        kept = quality_of(mesh, p, q, r);
+    return kept;
+}
+
+static int cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
+{
+    mesh2d_shape &shape = mesh.shapes[t];
+    if (!shape.normal_valid)
+        shape.normal_valid = normal_of(mesh, p, q, r, shape.normal) != 0;
+    normal = shape.normal;
+    return shape.normal_valid != 0;
+}
+
+// How far the metric length of p-q is from 1.
+static int length_error(mesh2d &mesh, int p, int q, double &error)
+{
+    mesh2d_size size_p, size_q;
+    TRY(mesh2d_vertex_size(mesh, p, size_p));
+    TRY(mesh2d_vertex_size(mesh, q, size_q));
+    TRY(mesh2d_length_3d(mesh, mesh.points[p].xyz, size_p, mesh.points[q].xyz, size_q, error));
+    error = std::fabs(error - 1);
+    return status_ok;
+}
+
+// The squared distance between an edge's middle and the surface there.
+static int chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
+{
+    vec3 middle;
+    surface_eval_move(mesh.eval, to_real(mesh, 0.5 * (mesh.points[p].uv + mesh.points[q].uv)));
+    TRY(mesh2d_surface_point(mesh.eval, middle));
+    deviation2 = length2(middle - 0.5 * (mesh.points[p].xyz + mesh.points[q].xyz));
+    return status_ok;
+}
+
+// Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
+static int curved_swap_allowed(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria,
+                               const double old_qualities[2], double new_quality, bool &allowed)
+{
+    const double old_quality = std::max(old_qualities[0], old_qualities[1]);
+    double before = 1, after = 1;
+    const int flags = mesh.points[s.a].flags | mesh.points[s.b].flags | mesh.points[s.c].flags | mesh.points[s.d].flags;
+    if (!(flags & mesh2d_point_tight)) {
+        TRY(chordal_deviation2(mesh, s.b, s.c, before));
+        TRY(chordal_deviation2(mesh, s.a, s.d, after));
+    }
+    const double factor = criteria.chordal_factor * criteria.chordal_factor;
+    if (old_quality <= criteria.gain_factor * new_quality) {
+        if (before < factor * after) {
+            allowed = false;
+            return status_ok;
+        }
+    } else if (factor * after < before) {
+        allowed = true;
+        return status_ok;
+    }
+    const double good = criteria.acceptable_quality;
+    if (new_quality <= good && ((before > 4 * after && old_quality > 0.6 * new_quality) ||
+                                (before > 16 * after && old_quality > 0.3 * new_quality) ||
+                                (before > 100 * after && old_quality > 0.12 * new_quality)))
+        allowed = true;
+    else
+        allowed = !(good != 0 && old_qualities[0] < good && old_qualities[1] < good) && old_quality > 5 * new_quality;
+    return status_ok;
+}
+
+int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
+{
+    swapped = 0;
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int n = triangle.neighbours[edge];
+    if (!n || triangle.kinds[edge])
+        return status_ok;
+    if (criteria.frozen_colour && !mesh.colours.empty() &&
+        (mesh.colours[t] == criteria.frozen_colour || mesh.colours[n] == criteria.frozen_colour))
+        return status_ok;
+    const int back = edge_towards(mesh.triangles[n], t);
+    if (back < 0)
+        return status_error;
+    const swap_quad s = {t,
+                         n,
+                         triangle.vertices[edge],
+                         triangle.vertices[next_corner(edge)],
+                         triangle.vertices[previous_corner(edge)],
+                         mesh.triangles[n].vertices[back]};
+    const mesh2d_point &a = mesh.points[s.a], &b = mesh.points[s.b], &c = mesh.points[s.c], &d = mesh.points[s.d];
+    if (mesh.layers && (a.layer == mesh2d_layer_point || b.layer == mesh2d_layer_point ||
+                        c.layer == mesh2d_layer_point || d.layer == mesh2d_layer_point))
+        return status_ok;
+    if (mesh.max_size != 0) {
+        const double after = length2(d.xyz - a.xyz);
+        if (after > mesh.max_size2 && length2(c.xyz - b.xyz) < after)
+            return status_ok;
+    }
+    const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
+    if (smallest < criteria.area_tolerance &&
+        smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
+        return status_ok;
+
+    const double old_qualities[2] = {cached_quality(mesh, t, s.a, s.b, s.c), cached_quality(mesh, n, s.b, s.d, s.c)};
+    const double quality_t = quality_of(mesh, s.a, s.d, s.c), quality_n = quality_of(mesh, s.a, s.b, s.d);
+    const double old_quality = std::max(old_qualities[0], old_qualities[1]);
+    const double new_quality = std::max(quality_t, quality_n);
+
+    vec3 old_t, old_n, new_t, new_n;
+    const int old_t_valid = cached_normal(mesh, t, s.a, s.b, s.c, old_t);
+    const int old_n_valid = cached_normal(mesh, n, s.b, s.d, s.c, old_n);
+    const int new_n_valid = normal_of(mesh, s.a, s.b, s.d, new_n);
+    const int new_t_valid = normal_of(mesh, s.a, s.d, s.c, new_t);
+    if (new_t_valid + new_n_valid < old_t_valid + old_n_valid)
+        return status_ok;
+    const double old_dot = old_t_valid && old_n_valid ? dot(old_t, old_n) : 1;
+    const double new_dot = new_t_valid && new_n_valid ? dot(new_t, new_n) : 1;
+    if (new_dot < folded && new_dot < old_dot)
+        return status_ok;
+
+    double old_error, new_error;
+    TRY(length_error(mesh, s.b, s.c, old_error));
+    TRY(length_error(mesh, s.a, s.d, new_error));
+
+    if ((a.flags | d.flags) & mesh2d_point_kind3) {
+        if (old_error < kept_length_error)
+            return status_ok;
+    } else if ((b.flags | c.flags) & mesh2d_point_kind3) {
+        return status_ok;
+    } else {
+        const double tolerance = mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
+        if (std::fabs(old_dot - 1) >= tolerance || std::fabs(new_dot - 1) >= tolerance) {
+            bool allowed;
+            TRY(curved_swap_allowed(mesh, s, criteria, old_qualities, new_quality, allowed));
+            if (!allowed)
+                return status_ok;
+        } else if (old_quality <= new_quality ||
+                   (old_error <= 0.8 * new_error && old_quality <= criteria.acceptable_quality)) {
+            return status_ok;
+        }
+    }
+
+    TRY(mesh2d_flip_edge(mesh, t, edge));
+    mesh.shapes[t].quality = quality_t;
+    mesh.shapes[t].normal = new_t;
+    mesh.shapes[t].normal_valid = new_t_valid != 0;
+    mesh.shapes[n].quality = quality_n;
+    mesh.shapes[n].normal = new_n;
+    mesh.shapes[n].normal_valid = new_n_valid != 0;
+    swapped = 1;
+    return status_ok;
+}
+
+static void stamp_triangle(mesh2d &mesh, int t, int stamp)
+{
+    mesh.shapes[t].changed = stamp;
+    for (int v : mesh.triangles[t].vertices)
+        mesh.point_changed[v] = stamp;
+}
+
+int mesh2d_quality_swap_loop(mesh2d &mesh, const mesh2d_swap_criteria &criteria, int &counter, int start,
+                             int pass_limit, int &swaps)
+{
+    swaps = 0;
+    TRY(mesh2d_build_neighbours(mesh));
+    for (int pass = 1; pass <= pass_limit; pass++) {
+        const int threshold = pass == 1 ? start : counter;
+        const int before = swaps;
+        for (int t = 1; t <= mesh.triangle_count; t++) {
+            const mesh2d_triangle &triangle = mesh.triangles[t];
+            if (mesh.shapes[t].changed < threshold || !in_domain(mesh, triangle) || triangle.pair ||
+                triangle.mark != mesh2d_mark_free)
+                continue;
+            for (int k = 0; k < 3; k++) {
+                const int n = triangle.neighbours[k];
+                if (!n || mesh.triangles[n].pair || mesh.triangles[n].mark == mesh2d_mark_layer)
+                    continue;
+                int swapped;
+                (void)mesh2d_quality_swap(mesh, t, k, criteria, swapped); // what can't be judged stays as it is
+                if (!swapped)
+                    continue;
+                stamp_triangle(mesh, t, counter + 1);
+                stamp_triangle(mesh, n, counter + 1);
+                swaps++;
+            }
+        }
+        if (swaps == before)
+            break;
+        counter++;
+    }
+    return status_ok;
+}
+
+// ---- Smoothing ----
+
+// A neighbour of the vertex that is being moved.
+struct ball_neighbour {
+    int vertex;
+    double factor; // metric length wanted
+    bool in_quad;
+};
+
+// A free triangle or a quadrangle around it.
+struct ball_element {
+    int t;               // the one of the ball
+    int first_neighbour; // in the list of neighbours, those seen first from this element
+    int neighbour_count;
+    bool was_convex;
+    double trial_quality; // of a quadrangle with the vertex moved
+};
+
+struct smoothing {
+    mesh2d &mesh;
+    double factor; // metric length wanted of quadrangle sides
+    buffer<int> ball{};
+    buffer<ball_element> elements{};
+    buffer<ball_neighbour> neighbours{};
+    bool has_quads = false;
+
+    vec2 target{};       // mean of the ideal positions
+    double error = 0;    // largest deviation of a length
+    double nearest2 = 0; // squared distance of the nearest neighbour, in the plane
+    double worst_quad = 1;
+};
+
+// Lists what lies around a vertex, a quadrangle once; usable is false when it must stay.
+static int gather_ball(smoothing &s, int p, bool &usable)
+{
+    mesh2d &mesh = s.mesh;
+    usable = false;
+    TRY(mesh2d_vertex_ball(mesh, p, s.ball));
+    for (int t : s.ball)
+        if (mesh.triangles[t].mark == mesh2d_mark_locked || mesh.triangles[t].mark == mesh2d_mark_layer)
+            return status_ok;
+    int stamp;
+    TRY(mesh2d_next_point_stamp(mesh, stamp));
+    mesh.point_stamps[p] = stamp;
+    s.elements.clear();
+    s.neighbours.clear();
+    s.has_quads = false;
+    for (int i = 0; i < s.ball.count; i++) {
+        const int t = s.ball[i];
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const int other = partner(triangle);
+        if (other && s.elements.count > 0 &&
+            (s.elements.back().t == other || (i == s.ball.count - 1 && s.elements[0].t == other)))
+            continue;
+        TRY(s.elements.append({t, s.neighbours.count, 0, false, 0}));
+        const auto visit = [&](int q, double factor) {
+            if (mesh.point_stamps[q] == stamp)
+                return status_ok;
+            mesh.point_stamps[q] = stamp;
+            return s.neighbours.append({q, factor, other != 0});
+        };
+        if (!other) {
+            for (int q : triangle.vertices) {
+                if (mesh.points[q].flags & mesh2d_point_tight)
+                    return status_ok;
+                TRY(visit(q, 1));
+            }
+        } else {
+            s.has_quads = true;
+            int corners[4];
+            mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
+            const int at = static_cast<int>(std::find(corners, corners + 4, p) - corners);
+            TRY(visit(corners[(at + 1) % 4], s.factor));
+            TRY(visit(corners[(at + 2) % 4], sqrt2 * s.factor));
+            TRY(visit(corners[(at + 3) % 4], s.factor));
+        }
+        s.elements.back().neighbour_count = s.neighbours.count - s.elements.back().first_neighbour;
+    }
+    usable = s.neighbours.count > 0;
+    return status_ok;
+}
+
+// Measures the edges of a vertex: whether one is too long or too short, and where the vertex ought to be.
+static int find_target(smoothing &s, int p, const mesh2d_size &size, bool &out_of_range)
+{
+    mesh2d &mesh = s.mesh;
+    const mesh2d_point &point = mesh.points[p];
+    const double bound = mesh.length_ratio_bound;
+    out_of_range = false;
+    s.target = {0, 0};
+    s.error = 0;
+    s.nearest2 = INFINITY;
+    for (const ball_neighbour &q : s.neighbours) {
+        const mesh2d_point &neighbour = mesh.points[q.vertex];
+        mesh2d_size size_q;
+        double length;
+        TRY(mesh2d_vertex_size(mesh, q.vertex, size_q));
+        TRY(mesh2d_length_3d(mesh, point.xyz, size, neighbour.xyz, size_q, length));
+        const double weight = length > 0 ? q.factor / length : 1;
+        s.target += neighbour.uv + weight * (point.uv - neighbour.uv);
+        s.error = std::max(s.error, std::fabs(weight - q.factor));
+        s.nearest2 = std::min(s.nearest2, length2(point.uv - neighbour.uv));
+        const bool opposite = q.in_quad && q.factor > s.factor;
+        if (!opposite && (length < 1 / bound || length > bound))
+            out_of_range = true;
+    }
+    s.target = s.target / s.neighbours.count;
+    return status_ok;
+}
+
+static void measure_quads(smoothing &s)
+{
+    s.worst_quad = 1;
+    if (!s.has_quads)
+        return;
+    for (ball_element &e : s.elements) {
+        const int edge = partner_edge(s.mesh.triangles[e.t]);
+        if (edge < 0)
+            continue;
+        const double kept = s.mesh.shapes[e.t].quality;
+        s.worst_quad = std::max(s.worst_quad, kept != 0 ? kept : mesh2d_pair_quad_quality(s.mesh, e.t, edge));
+        e.was_convex = mesh2d_pair_convex_uv(s.mesh, e.t, edge);
+    }
+}
+
+// Whether the moved vertex, which stands at its new place, is no worse off than before.
+static int judge_move(smoothing &s, int p, const mesh2d_size &size, bool &accepted)
+{
+    mesh2d &mesh = s.mesh;
+    accepted = false;
+    for (ball_element &e : s.elements) {
+        const int edge = partner_edge(mesh.triangles[e.t]);
+        if (edge >= 0) {
+            e.trial_quality = mesh2d_pair_quad_quality(mesh, e.t, edge);
+            if (e.trial_quality > quad_quality_growth * s.worst_quad ||
+                (e.was_convex && !mesh2d_pair_convex_uv(mesh, e.t, edge)))
+                return status_ok;
+        }
+        for (int i = e.first_neighbour; i < e.first_neighbour + e.neighbour_count; i++) {
+            const ball_neighbour &q = s.neighbours[i];
+            const vec3 &xyz = mesh.points[q.vertex].xyz;
+            if (mesh.max_size != 0 && length2(xyz - mesh.points[p].xyz) > mesh.max_size2) {
+                if (q.in_quad)
+                    return status_ok;
+                continue;
+            }
+            mesh2d_size size_q;
+            double length;
+            TRY(mesh2d_vertex_size(mesh, q.vertex, size_q));
+            TRY(mesh2d_length_3d(mesh, mesh.points[p].xyz, size, xyz, size_q, length));
+            if (std::fabs((length > 0 ? q.factor / length : 1) - q.factor) > s.error)
+                return status_ok;
+        }
+    }
+    accepted = true;
+    return status_ok;
+}
+
+static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
+{
+    mesh2d &mesh = s.mesh;
+    bool usable, out_of_range;
+    mesh2d_size size;
+    TRY(gather_ball(s, p, usable));
+    if (!usable)
+        return status_ok;
+    TRY(mesh2d_vertex_size(mesh, p, size));
+    TRY(find_target(s, p, size, out_of_range));
+    if (!out_of_range)
+        return status_ok;
+    mesh2d_point &point = mesh.points[p];
+    const vec2 uv = point.uv + relaxation * (s.target - point.uv);
+    const double small = s.has_quads ? small_quad_move : small_move;
+    if (length2(uv - point.uv) < small * small * s.nearest2)
+        return status_ok;
+    int ok;
+    TRY(mesh2d_check_vertex_move(mesh, p, uv, s.ball, ok));
+    if (!ok)
+        return status_ok;
+
+    mesh2d_metric2d metric;
+    vec3 xyz;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &metric, size));
+    TRY(mesh2d_surface_point(mesh.eval, xyz));
+    measure_quads(s);
+    const mesh2d_point before = point;
+    point.uv = uv;
+    point.xyz = xyz;
+    bool accepted = false;
+    const int status = judge_move(s, p, size, accepted);
+    if (!accepted) {
+        point = before;
+        return status;
+    }
+    mesh.metrics[p] = metric;
+    mesh.sizes[p] = size;
+    moved++;
+    for (int t : s.ball) {
+        mesh2d_triangle_changed(mesh, t);
+        stamp_triangle(mesh, t, stamp);
+    }
+    for (const ball_element &e : s.elements)
+        if (const int other = partner(mesh.triangles[e.t]))
+            mesh.shapes[e.t].quality = mesh.shapes[other].quality = e.trial_quality;
+    return status_ok;
+}
+
+int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double factor, int &moved)
+{
+    moved = 0;
+    smoothing s{mesh, factor};
+    constexpr int flags_read = mesh2d_point_inserted | mesh2d_point_removed | mesh2d_point_tight;
+    for (int iteration = 1; iteration <= iteration_limit; iteration++) {
+        const int threshold = iteration == 1 ? start : counter, before = moved;
+        for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++)
+            if (mesh.point_changed[p] >= threshold && (mesh.points[p].flags & flags_read) == mesh2d_point_inserted &&
+                mesh.points[p].layer == mesh2d_layer_none)
+                TRY(relax_vertex(s, p, counter + 1, moved));
+        if (moved == before)
+            break;
+        counter++;
+    }
+    return status_ok;
+}
+
+// ---- Collapses ----
+
+int mesh2d_collapse_kind3_apexes(mesh2d &mesh)
+{
+    buffer<int> ball;
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!in_domain(mesh, triangle) || triangle.pair || triangle.mark != mesh2d_mark_free)
+            continue;
+        int k = 0;
+        while (k < 3 && triangle.kinds[k] != mesh2d_kind_boundary3)
+            k++;
+        if (k == 3 || triangle.vertices[k] <= mesh.base_point_count)
+            continue;
+        const int p = triangle.vertices[k];
+        const int first = triangle.vertices[next_corner(k)], second = triangle.vertices[previous_corner(k)];
+        TRY(mesh2d_vertex_ball(mesh, p, ball));
+        if (ball.count > 3)
+            continue;
+        int done;
+        TRY(mesh2d_collapse_vertex(mesh, p, std::min(first, second), nullptr, 0, done));
+        if (!done)
+            TRY(mesh2d_collapse_vertex(mesh, p, std::max(first, second), nullptr, 0, done));
+    }
+    return status_ok;
+}
+
+// ---- Driver ----
+
+static int optimise(mesh2d &mesh)
+{
+    mesh2d_swap_criteria criteria;
+    criteria.acceptable_quality = mesh.anisotropic_ratio + quality_margin;
+    criteria.gain_factor = gain_factor;
+    criteria.chordal_factor = chordal_factor;
+    criteria.area_tolerance = area_guard;
+    TRY(mesh2d_alloc_quality_arrays(mesh));
+    int counter = 1;
+    mesh.point_changed.fill(1);
+    for (mesh2d_shape &shape : mesh.shapes)
+        shape.changed = 1;
+
+    const int iterations = mesh.max_size == 0 && mesh.respect_chordal_error == 0 ? few_iterations : many_iterations;
+    const int rounds = mesh.optimisation_level ? 2 : 1;
+    for (int round = 1; round <= rounds; round++) {
+        const int start = round == 1 ? 1 : counter - counters_back;
+        int swaps, moved;
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_pass_limit, swaps));
+        TRY(mesh2d_smooth_vertices(mesh, counter, start, iterations, 1.0, moved));
+        counter++;
+        if (!swaps && !moved)
+            break;
+    }
+    return mesh2d_collapse_kind3_apexes(mesh);
+}
+
+int mesh2d_optimise_triangles(mesh2d &mesh)
+{
+    TRY(mesh2d_build_neighbours(mesh));
+    TRY(mesh2d_swap_pass(mesh, 1));
+    const int status = optimise(mesh);
+    mesh2d_free_quality_arrays(mesh);
+    return status;
+}

@@ -1,0 +1,212 @@
+// The frontal generation and the triangle optimisation on whole faces.
+#include "facemesh/front.h"
+
+#include "front_face.h"
+#include "support/allocation.h"
+
+#include <gtest/gtest.h>
+
+static void mesh_face(test_face &face, owned<mesh2d> &mesh, uint32_t flags = 0)
+{
+    ASSERT_EQ(start_face(face, mesh), 0);
+    mesh->flags |= flags;
+    mesh->optimisation_level = 1;
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    ASSERT_EQ(check_mesh2d(*mesh), "");
+}
+
+static void mesh_and_optimise(test_face &face, owned<mesh2d> &mesh)
+{
+    mesh_face(face, mesh);
+    ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+    ASSERT_EQ(mesh2d_compact(*mesh), 0);
+    ASSERT_EQ(check_mesh2d(*mesh), "");
+}
+
+TEST(front, fills_a_square_with_the_expected_triangles)
+{
+    for (const auto &[n, low, high] : {std::array{10, 170, 290}, std::array{20, 800, 1050}}) {
+        test_face face = square_face(n);
+        owned<mesh2d> mesh;
+        mesh_face(face, mesh);
+        const mesh_facts facts = measure_face(*mesh);
+        EXPECT_EQ(facts.euler(), 1);
+        EXPECT_NEAR(domain_area(*mesh), 1, 1e-12);
+        EXPECT_GE(facts.triangles, low);
+        EXPECT_LE(facts.triangles, high);
+        EXPECT_EQ(facts.free_edges, 4 * n);
+        for (int i = 0; i < 4 * n; i++)
+            EXPECT_NEAR(length(to_real(*mesh, mesh->points[i + 5].uv) - face.loops[0].points[static_cast<size_t>(i)]),
+                        0, 1e-12);
+        EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.45), 0.9);
+    }
+}
+
+TEST(front, keeps_a_hole)
+{
+    test_face face = square_face(20);
+    face.loops.push_back(ring({0.5, 0.5}, 0.2, 25));
+    owned<mesh2d> mesh;
+    mesh_and_optimise(face, mesh);
+    const mesh_facts facts = measure_face(*mesh);
+    EXPECT_EQ(facts.euler(), 0);
+    EXPECT_NEAR(facts.area, 1 - 12.5 * 0.04 * std::sin(2 * M_PI / 25), 1e-12);
+    EXPECT_EQ(facts.free_edges, 105);
+}
+
+// Rows of regular triangles from the boundary inwards, with few defects.
+TEST(front, makes_regular_triangles)
+{
+    struct quality_case {
+        const char *name;
+        test_face face;
+        double deviation, in_range;
+    };
+    const double size = 0.1;
+    const auto around = [size](double radius) { return static_cast<int>(2 * M_PI * radius / size + 0.5); };
+    const test_face torus = {revolved_surface<torus_profile>,
+                             [size](const vec2 &) { return size; },
+                             {},
+                             {rectangle({0, 0}, {2 * M_PI, 2 * M_PI}, around(4), around(1), around(4), around(1))}};
+    // On the torus the rows have half the circumference at the inside, so they are dense before they drop a vertex.
+    for (quality_case c : {quality_case{"square", square_face(50), 2, 0.99},
+                           {"sphere", sphere_face(0.02, 1.2, -0.5, 0.9), 3, 0.99},
+                           {"torus", torus, 6, 0.95}}) {
+        SCOPED_TRACE(c.name);
+        owned<mesh2d> mesh;
+        mesh_and_optimise(c.face, mesh);
+        const mesh_facts facts = measure_face(*mesh);
+        const std::vector<measured_edge> edges = measure_edges(*mesh);
+        EXPECT_LE(facts.mean_deviation, c.deviation);
+        EXPECT_GE(facts.min_angle, 25);
+        EXPECT_GE(regular_part(edges), 0.9);
+        EXPECT_GE(part_within(edges, 0.7, 1.4), c.in_range);
+    }
+}
+
+TEST(front, follows_a_graded_size)
+{
+    // From 0.005 on the left to 0.05 on the right.
+    test_face face = square_face(1);
+    face.size = [](const vec2 &uv) { return 0.005 + 0.045 * uv.x; };
+    std::vector<double> places = {0};
+    while (places.back() < 1)
+        places.push_back(places.back() + face.size({places.back(), 0}) * (1 + 0.0225));
+    test_loop &loop = face.loops[0];
+    loop.points.clear();
+    const auto count = places.size() - 1;
+    for (size_t i = 0; i < count; i++)
+        loop.points.push_back({places[i] / places.back(), 0});
+    add_side(loop, {1, 0}, {1, 1}, 20);
+    for (size_t i = count; i > 0; i--)
+        loop.points.push_back({places[i] / places.back(), 1});
+    add_side(loop, {0, 1}, {0, 0}, 200);
+
+    owned<mesh2d> mesh;
+    mesh_and_optimise(face, mesh);
+    const double expected = 4 / std::sqrt(3.0) * (1 / 0.005 - 1 / 0.05) / 0.045;
+    EXPECT_NEAR(measure_face(*mesh).triangles, expected, 0.25 * expected);
+    EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.45), 0.99);
+}
+
+TEST(front, follows_an_anisotropic_metric)
+{
+    test_face face = square_face(1);
+    face.metric = [](const vec2 &) {
+        aniso_metric m;
+        metric_set_directions(m, {1, 0, 0}, {0, 1, 0});
+        m.sizes[0] = 0.2f;
+        m.sizes[1] = m.sizes[2] = 0.02f;
+        return m;
+    };
+    face.loops = {rectangle({0, 0}, {1, 1}, 5, 50, 5, 50)};
+    owned<mesh2d> mesh;
+    mesh_face(face, mesh);
+    const std::vector<measured_edge> edges = measure_edges(*mesh);
+    EXPECT_GE(part_within(edges, 0.6, 1.45), 0.9);
+    vec2 extent;
+    for (const measured_edge &e : edges) {
+        const vec3 d = mesh->points[e.b].xyz - mesh->points[e.a].xyz;
+        extent += {std::fabs(d.x), std::fabs(d.y)};
+    }
+    EXPECT_NEAR(extent.x / extent.y, 9, 1.5); // rows that follow the long sides have the ratio 8.7
+}
+
+TEST(front, tells_a_distorted_parameterisation)
+{
+    for (uint32_t mode : {0, 1, 2}) {
+        test_face face = sphere_face(0.05, 2, 0.3, 1.5707);
+        owned<mesh2d> mesh;
+        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        EXPECT_EQ((mesh->flags & mesh2d_tight_suspected) != 0, mode == 0);
+        EXPECT_GE(part_within(measure_edges(*mesh), 1 / 1.5, 1.5), 0.9);
+    }
+}
+
+// x = u^5 stalls in the middle of the face, where the plane's metric says nothing.
+TEST(front, crosses_a_stalled_parameter)
+{
+    const auto stalled = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *, double *, double *,
+                            void *) {
+        const double u4 = std::pow(uv[0], 4);
+        xyz[0] = u4 * uv[0], xyz[1] = uv[1], xyz[2] = 0;
+        if (du)
+            du[0] = 5 * u4, du[1] = du[2] = 0;
+        if (dv)
+            dv[0] = dv[2] = 0, dv[1] = 1;
+        return 0;
+    };
+    test_face face = square_face(8);
+    face.surface = stalled;
+    test_loop loop = rectangle({-1, 0}, {1, 1}, 16, 8, 16, 8);
+    for (vec2 &p : loop.points)
+        p.x = p.x < 0 ? -std::pow(-p.x, 0.2) : std::pow(p.x, 0.2);
+    face.loops = {loop};
+    owned<mesh2d> mesh;
+    mesh_face(face, mesh, 1u << mesh2d_tight_mode_shift);
+    EXPECT_NEAR(measure_face(*mesh).area, 2, 1e-9);
+    EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.95);
+}
+
+TEST(front, is_repeatable)
+{
+    test_face face = square_face(20);
+    face.loops.push_back(ring({0.5, 0.5}, 0.2, 25));
+    owned<mesh2d> first, second;
+    mesh_and_optimise(face, first);
+    mesh_and_optimise(face, second);
+    ASSERT_EQ(first->point_count, second->point_count);
+    ASSERT_EQ(first->triangle_count, second->triangle_count);
+    for (int p = 1; p <= first->point_count; p++)
+        ASSERT_EQ(std::memcmp(&first->points[p].uv, &second->points[p].uv, sizeof(vec2)), 0);
+    for (int t = 1; t <= first->triangle_count; t++)
+        ASSERT_EQ(std::memcmp(first->triangles[t].vertices, second->triangles[t].vertices, 3 * sizeof(int)), 0);
+}
+
+TEST(front, survives_failures)
+{
+    for (int n : {6, 2}) {
+        test_face face = square_face(n);
+        every_allocation_fails_in_turn([&] {
+            owned<mesh2d> mesh;
+            TRY(start_face(face, mesh));
+            if (n == 2) { // the middles of the left and the right side are one vertex: a seam
+                mesh->flags |= mesh2d_periodic;
+                mesh->points[8].reference = mesh->points[12].reference = 1;
+            }
+            TRY(mesh2d_generate_frontal(*mesh));
+            EXPECT_EQ((mesh->flags & mesh2d_seams_treated) != 0, n == 2);
+            TRY(mesh2d_optimise_triangles(*mesh));
+            return mesh2d_compact(*mesh);
+        });
+    }
+
+    // What a size function answers is passed on, or its places stay without points.
+    test_face face = square_face(6);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    mesh->size = [](mesh2d_surface_eval &, double *, void *) { return 17; };
+    const int status = mesh2d_generate_frontal(*mesh);
+    EXPECT_TRUE(status == 0 || status == 17) << status;
+    EXPECT_EQ(check_mesh2d(*mesh), "");
+}

@@ -1,0 +1,146 @@
+// Triangle optimisation of meshes that were made bad.
+#include "front_face.h"
+
+#include "facemesh/quality.h"
+#include "foundation/geometry.h"
+
+#include <random>
+
+static double worst_quality(const mesh2d &mesh)
+{
+    double worst = 0;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (const int *v = mesh.triangles[t].vertices; in_domain(mesh, mesh.triangles[t])) {
+            const vec3 &a = mesh.points[v[0]].xyz, &b = mesh.points[v[1]].xyz, &c = mesh.points[v[2]].xyz;
+            worst = std::max(worst, mesh2d_triangle_quality(a, b, c, triangle_area_3d(a, b, c)));
+        }
+    return worst;
+}
+
+// Moves free vertices at random where that turns no triangle over.
+static void shake(mesh2d &mesh, double distance)
+{
+    std::mt19937 random(1);
+    const auto either = [&] { return distance * mesh.scale * (random() / 2147483648.0 - 1); };
+    buffer<int> ball;
+    for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++) {
+        const vec2 uv = mesh.points[p].uv + vec2{either(), either()};
+        int ok;
+        ASSERT_EQ(mesh2d_vertex_ball(mesh, p, ball), 0);
+        ASSERT_EQ(mesh2d_check_vertex_move(mesh, p, uv, ball, ok), 0);
+        if (!ok)
+            continue;
+        mesh.points[p].uv = uv;
+        ASSERT_EQ(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[p], mesh.sizes[p]), 0);
+        ASSERT_EQ(mesh2d_surface_point(mesh.eval, mesh.points[p].xyz), 0);
+    }
+}
+
+TEST(optimise, mends_a_shaken_mesh)
+{
+    test_face sphere = sphere_face(0.05, 1.2, -0.5, 0.9), square = square_face(20);
+    for (test_face *face : {&square, &sphere}) {
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(*face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        shake(*mesh, 0.05);
+        const double before = worst_quality(*mesh), deviation = measure_face(*mesh).mean_deviation;
+        const int base = mesh->base_point_count;
+        EXPECT_GT(base, 4);
+        std::vector<vec2> fixed;
+        for (int p = 1; p <= base; p++)
+            fixed.push_back(mesh->points[p].uv);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        EXPECT_EQ(check_mesh2d(*mesh), "");
+        EXPECT_TRUE(mesh->shapes.empty());
+        EXPECT_LT(worst_quality(*mesh), 0.5 * before);
+        EXPECT_LT(measure_face(*mesh).mean_deviation, 0.7 * deviation);
+        for (int p = 1; p <= base; p++)
+            EXPECT_EQ(length(mesh->points[p].uv - fixed[static_cast<size_t>(p - 1)]), 0);
+    }
+}
+
+// What is cached of every triangle is what a fresh computation gives.
+static void check_caches(mesh2d &mesh)
+{
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        if (!is_live(mesh.triangles[t]))
+            continue;
+        const int *v = mesh.triangles[t].vertices;
+        const vec3 &a = mesh.points[v[0]].xyz, &b = mesh.points[v[1]].xyz, &c = mesh.points[v[2]].xyz;
+        const mesh2d_shape &shape = mesh.shapes[t];
+        const int edge = partner_edge(mesh.triangles[t]);
+        const double quality = edge < 0 ? mesh2d_triangle_quality(a, b, c, triangle_area_3d(a, b, c))
+                                        : mesh2d_pair_quad_quality(mesh, t, edge);
+        vec3 normal;
+        mesh2d_triangle_normal(a, b, c, normal);
+        const mesh2d_circle circle = mesh.circles[t];
+        mesh.circles[t].radius2 = -1;
+        const double radius2 = mesh2d_circumcircle(mesh, t).radius2;
+        ASSERT_NEAR(shape.quality != 0 ? shape.quality / quality : 1, 1, 1e-9) << t;
+        ASSERT_NEAR(shape.normal_valid ? dot(normal, shape.normal) : 1, 1, 1e-9) << t;
+        ASSERT_EQ(circle.radius2 != -1 ? circle.radius2 : radius2, radius2) << t;
+    }
+}
+
+// Pairs free triangles into quadrangles one after the other.
+static void pair_triangles(mesh2d &mesh)
+{
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        for (int k = 0; k < 3; k++)
+            if (const mesh2d_triangle &triangle = mesh.triangles[t];
+                in_domain(mesh, triangle) && !triangle.pair && !triangle.kinds[k] &&
+                !mesh.triangles[triangle.neighbours[k]].pair && mesh2d_pair_convex_uv(mesh, t, k))
+                mesh2d_pair(mesh, t, k);
+}
+
+TEST(optimise, keeps_its_caches_right)
+{
+    for (bool quads : {false, true}) {
+        test_face face = sphere_face(0.05, 1.2, -0.5, 0.9);
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        shake(*mesh, 0.02);
+        if (quads)
+            pair_triangles(*mesh);
+        ASSERT_EQ(mesh2d_alloc_quality_arrays(*mesh), 0);
+        mesh2d_swap_criteria criteria;
+        criteria.acceptable_quality = 4;
+        criteria.gain_factor = criteria.chordal_factor = 1.001;
+        criteria.area_tolerance = 1e-8;
+        int counter = 1, swaps, moved;
+        for (int round = 0; round < 3; round++) {
+            ASSERT_EQ(mesh2d_quality_swap_loop(*mesh, criteria, counter, 0, 300, swaps), 0);
+            check_caches(*mesh);
+            ASSERT_EQ(mesh2d_smooth_vertices(*mesh, counter, 0, 5, 1, moved), 0);
+            check_caches(*mesh);
+            ASSERT_EQ(check_mesh2d(*mesh), "");
+            EXPECT_TRUE(round || moved > 20) << moved;
+        }
+    }
+}
+
+// A free vertex that only a fan of three triangles joins to a boundary edge of the second sort disappears.
+TEST(optimise, collapses_apexes_of_kind_3)
+{
+    for (int kind : {1, 3}) {
+        test_face face = square_face(1);
+        face.size = [](const vec2 &) { return 1.0; };
+        face.loops[0].points = {{0, 0}, {1, 0}, {0.5, 1}};
+        face.loops[0].kind = kind;
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        mesh->base_point_count = mesh->point_count;
+        mesh2d_insert_workspace workspace;
+        int ok;
+        ASSERT_EQ(mesh2d_insert_workspace_init(workspace), 0);
+        ASSERT_EQ(mesh2d_add_point(*mesh, to_normalised(*mesh, {0.5, 0.4}), {0.5, 0.4, 0}, workspace.point), 0);
+        ASSERT_EQ(mesh2d_insert_point(*mesh, workspace, 1e-6f, 1, ok), 0);
+        ASSERT_EQ(ok, 1);
+        ASSERT_EQ(mesh2d_collapse_kind3_apexes(*mesh), 0);
+        ASSERT_EQ(mesh2d_compact(*mesh), 0);
+        EXPECT_EQ(check_mesh2d(*mesh), "");
+        EXPECT_EQ(measure_face(*mesh).triangles, kind == 3 ? 1 : 3);
+    }
+}
