@@ -1,6 +1,6 @@
 // Point location and insertion. A point removes the triangles whose circumcircle holds it (in a metric: the circle of
-// the mean metric of its corners and the point) and is joined to the border of the hole. Adrian Bowyer, "Computing
-// Dirichlet tessellations"; for metrics, "Delaunay mesh generation governed by metric specifications".
+// the mean metric of its corners and the point) and is joined to the border of the hole: "Computing Dirichlet
+// tessellations".
 #include "facemesh/delaunay.h"
 
 #include "facemesh/metric_length.h"

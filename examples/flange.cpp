@@ -1,0 +1,196 @@
+// A pipe flange with a hub, a fillet and six bolt holes, meshed finer where it is curved and around the holes. Writes
+// flange.mesh (or the file named as first argument) and prints what became of it; the second argument scales the sizes,
+// the third names the elements: triangle, quad_dominant or full_quad.
+#include "orvel_veldra.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <vector>
+
+static constexpr double pi = 3.141592653589793;
+static constexpr int samples = 360; // points on a full circle
+
+// A plane at height z, or the surface swept around the z axis by a vertical line or by an arc.
+struct surface {
+    enum kind_t { plane, cylinder, fillet } kind;
+    double x, y, z; // centre
+    double radius;
+    double size; // of the elements wanted here
+};
+
+static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                    double dvv[3], void *data)
+{
+    const surface &s = *static_cast<const surface *>(data);
+    const double u = uv[0], v = uv[1], cu = std::cos(u), su = std::sin(u);
+    const auto set = [](double *out, double x, double y, double z) {
+        if (out)
+            out[0] = x, out[1] = y, out[2] = z;
+    };
+    if (s.kind == surface::plane) {
+        set(xyz, u, v, s.z), set(du, 1, 0, 0), set(dv, 0, 1, 0);
+        set(duu, 0, 0, 0), set(duv, 0, 0, 0), set(dvv, 0, 0, 0);
+        return 0;
+    }
+    // r and z with their derivatives by v
+    double r = s.radius, r1 = 0, r2 = 0, z = v, z1 = 1, z2 = 0;
+    if (s.kind == surface::fillet) {
+        r = 3 - s.radius * std::sin(v), r1 = -s.radius * std::cos(v), r2 = s.radius * std::sin(v);
+        z = s.z + s.radius - s.radius * std::cos(v), z1 = s.radius * std::sin(v), z2 = s.radius * std::cos(v);
+    }
+    set(xyz, s.x + r * cu, s.y + r * su, z);
+    set(du, -r * su, r * cu, 0), set(dv, r1 * cu, r1 * su, z1);
+    set(duu, -r * cu, -r * su, 0), set(duv, -r1 * su, r1 * cu, 0), set(dvv, r2 * cu, r2 * su, z2);
+    return 0;
+}
+
+static int size_of_face(int32_t id, const double *, double *size, void *data)
+{
+    *size = (*static_cast<std::deque<surface> *>(data))[static_cast<size_t>(id - 1)].size;
+    return 0;
+}
+
+struct part {
+    orvel_cad *cad;
+    std::deque<surface> surfaces;
+
+    orvel_cad_face *add_face(const surface &s, int orientation)
+    {
+        surfaces.push_back(s);
+        const int id = static_cast<int>(surfaces.size());
+        orvel_cad_face *face = orvel_cad_face_new(cad, id, evaluate, &surfaces.back());
+        orvel_cad_face_set_orientation(face, orientation);
+        orvel_cad_face_set_uid(face, static_cast<uint32_t>(id));
+        orvel_cad_face_set_tag(face, id);
+        return face;
+    }
+
+    // An edge of the newest face through points of its parameter plane; `corners` name its two ends there.
+    void add_edge(orvel_cad_face *face, int id, const std::vector<double> &uv, int first, int last, int first_corner,
+                  int last_corner)
+    {
+        std::vector<double> xyz(uv.size() / 2 * 3);
+        for (size_t i = 0; i < uv.size() / 2; i++)
+            evaluate(&uv[2 * i], &xyz[3 * i], nullptr, nullptr, nullptr, nullptr, nullptr, &surfaces.back());
+        orvel_cad_edge *edge =
+            orvel_cad_edge_new_newton1(face, id, static_cast<int32_t>(uv.size() / 2), uv.data(), xyz.data());
+        orvel_cad_edge_set_extremities(edge, first, last);
+        orvel_cad_edge_set_uv_extremities(edge, first_corner, last_corner);
+        orvel_cad_edge_set_tag(edge, id);
+    }
+
+    // A circle of a plane: curve and point have the same id.
+    void add_circle(orvel_cad_face *face, int id, double x, double y, double radius)
+    {
+        std::vector<double> uv;
+        for (int i = 0; i <= samples; i++) {
+            const double angle = 2 * pi * (i % samples) / samples;
+            uv.insert(uv.end(), {x + radius * std::cos(angle), y + radius * std::sin(angle)});
+        }
+        add_edge(face, id, uv, id, id, id, id);
+    }
+
+    // A surface around an axis between the circles `low` at v0 and `high` at v1, cut open along a seam.
+    void add_tube(const surface &s, int orientation, int low, int high, double v0, double v1)
+    {
+        orvel_cad_face *face = add_face(s, orientation);
+        const int seam = 100 + static_cast<int>(surfaces.size()), steps = s.kind == surface::fillet ? samples / 4 : 1;
+        std::vector<double> bottom, top, left, right;
+        for (int i = 0; i <= samples; i++) {
+            bottom.insert(bottom.end(), {2 * pi * i / samples, v0});
+            top.insert(top.end(), {2 * pi * i / samples, v1});
+        }
+        for (int i = 0; i <= steps; i++) {
+            left.insert(left.end(), {0, v0 + (v1 - v0) * i / steps});
+            right.insert(right.end(), {2 * pi, v0 + (v1 - v0) * i / steps});
+        }
+        add_edge(face, low, bottom, low, low, 1, 2);
+        add_edge(face, seam, right, low, high, 2, 3);
+        add_edge(face, high, top, high, high, 4, 3);
+        add_edge(face, seam, left, low, high, 1, 4);
+    }
+};
+
+int main(int argc, char **argv)
+{
+    const char *file = argc > 1 ? argv[1] : "flange.mesh";
+    const double scale = argc > 2 ? std::atof(argv[2]) : 1;
+    const char *elements = argc > 3 ? argv[3] : "triangle";
+    const double coarse = 0.4 * scale, fine = 0.15 * scale;
+
+    // Circles: 1, 2 rim; 3, 6 bore; 4, 5 fillet; 7 hub. Bolt hole i has 10 + i below and 20 + i above.
+    orvel_context *context = orvel_context_new();
+    part flange{orvel_cad_new(context), {}};
+    orvel_cad_face *below = flange.add_face({surface::plane, 0, 0, 0, 0, coarse}, -1);
+    flange.add_circle(below, 1, 0, 0, 5), flange.add_circle(below, 3, 0, 0, 1.5);
+    for (int i = 0; i < 6; i++)
+        flange.add_circle(below, 10 + i, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0.5);
+    orvel_cad_face *above = flange.add_face({surface::plane, 0, 0, 1, 0, coarse}, 1);
+    flange.add_circle(above, 2, 0, 0, 5), flange.add_circle(above, 4, 0, 0, 3);
+    for (int i = 0; i < 6; i++)
+        flange.add_circle(above, 20 + i, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0.5);
+    orvel_cad_face *end = flange.add_face({surface::plane, 0, 0, 4, 0, coarse}, 1);
+    flange.add_circle(end, 7, 0, 0, 2.5), flange.add_circle(end, 6, 0, 0, 1.5);
+    flange.add_tube({surface::cylinder, 0, 0, 0, 5, coarse}, 1, 1, 2, 0, 1);
+    flange.add_tube({surface::cylinder, 0, 0, 0, 1.5, coarse}, -1, 3, 6, 0, 4);
+    flange.add_tube({surface::fillet, 0, 0, 1, 0.5, fine}, 1, 4, 5, 0, pi / 2);
+    flange.add_tube({surface::cylinder, 0, 0, 0, 2.5, coarse}, 1, 5, 7, 1.5, 4);
+    for (int i = 0; i < 6; i++)
+        flange.add_tube({surface::cylinder, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0, 0.5, fine}, -1,
+                        10 + i, 20 + i, 0, 1);
+    orvel_cad_set_thread_safety(flange.cad, 1);
+
+    orvel_veldra_session *session = orvel_veldra_session_new(context);
+    orvel_veldra_set_cad(session, flange.cad);
+    orvel_veldra_set_param(session, "physical_size_mode", "local");
+    orvel_veldra_set_param(session, "gradation", "1.2");
+    orvel_veldra_set_param(session, "element_generation", elements);
+    orvel_veldra_set_sizemap_iso_cad_face(session, size_of_face, &flange.surfaces);
+
+    const auto start = std::chrono::steady_clock::now();
+    const int status = orvel_veldra_compute_mesh(session);
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    orvel_mesh *mesh = nullptr;
+    if (status < 0 || orvel_veldra_get_mesh(session, &mesh) != 0) {
+        std::printf("no mesh, status %d\n", status);
+        return 1;
+    }
+    int32_t vertices = 0, triangles = 0, quadrangles = 0;
+    orvel_mesh_get_vertex_count(mesh, &vertices);
+    orvel_mesh_get_triangle_count(mesh, &triangles);
+    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+
+    double smallest = 180; // corner of an element, in degrees
+    for (int32_t i = 1; i <= triangles + quadrangles; i++) {
+        int32_t v[4];
+        double p[4][3];
+        const int n = i <= triangles ? 3 : 4;
+        if (n == 3)
+            orvel_mesh_get_triangle_vertices(mesh, i, v);
+        else
+            orvel_mesh_get_quadrangle_vertices(mesh, i - triangles, v);
+        for (int k = 0; k < n; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k]);
+        for (int k = 0; k < n; k++) {
+            const double *a = p[(k + n - 1) % n], *b = p[k], *c = p[(k + 1) % n];
+            double aa = 0, cc = 0, ac = 0;
+            for (int d = 0; d < 3; d++) {
+                aa += (a[d] - b[d]) * (a[d] - b[d]), cc += (c[d] - b[d]) * (c[d] - b[d]);
+                ac += (a[d] - b[d]) * (c[d] - b[d]);
+            }
+            smallest = std::min(smallest, std::acos(std::clamp(ac / std::sqrt(aa * cc), -1.0, 1.0)) * 180 / pi);
+        }
+    }
+    std::printf("%s: %d vertices, %d triangles, %d quadrangles, smallest angle %.1f degrees, %.2f s\n", file, vertices,
+                triangles, quadrangles, smallest, seconds);
+    const int written = orvel_mesh_write_mesh(mesh, file);
+
+    orvel_veldra_session_delete(session);
+    orvel_cad_delete(flange.cad);
+    orvel_context_delete(context);
+    return written == 0 && triangles + quadrangles > 0 ? 0 : 1;
+}

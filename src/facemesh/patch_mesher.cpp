@@ -1,0 +1,494 @@
+// The stages of the mesh of one face in their order: the boundary goes into a working mesh in the normalised parameter
+// plane, a regular grid is tried where quadrangles are wanted, else points are inserted from the boundary inwards and
+// the elements optimised; what comes out is given back in the real parameter plane.
+#include "facemesh/patch_mesher.h"
+
+#include "facemesh/boundary.h"
+#include "facemesh/front.h"
+#include "facemesh/full_quads.h"
+#include "facemesh/layers.h"
+#include "facemesh/optimise.h"
+#include "facemesh/quad_optimise.h"
+#include "facemesh/structured_grid.h"
+#include "foundation/option.h"
+
+constexpr int box_corners = 4; // boundary vertex i is point i + 4
+
+static bool makes(const patch_mesher &mesher, const char *elements)
+{
+    return std::strcmp(mesher.element_generation, elements) == 0;
+}
+
+// ---- Life ----
+
+static void delete_attached(void *mesher)
+{
+    patch_mesher_delete(static_cast<patch_mesher *>(mesher));
+}
+
+patch_mesher *patch_mesher_new(orvel_context *context)
+{
+    owned<patch_mesher> mesher = owned<patch_mesher>::make();
+    if (!mesher)
+        return nullptr;
+    mesher->context = context;
+    mesher->boundary = owned<patch_mesher_boundary>::make();
+    if (!mesher->boundary ||
+        orvel_context_get_interrupt_callback(context, &mesher->interrupt, &mesher->interrupt_data) ||
+        orvel_context_get_message_callback(context, &mesher->message, &mesher->message_data) ||
+        orvel_context_attach_object(context, mesher.get(), delete_attached))
+        return nullptr;
+    return mesher.release();
+}
+
+void patch_mesher_delete(patch_mesher *mesher)
+{
+    owned<patch_mesher>(mesher).reset();
+}
+
+// ---- Text parameters ----
+
+struct text_parameter {
+    const char *key;
+    option_kind kind;
+    int patch_mesher::*integer;
+    double patch_mesher::*real;
+    uint32_t flag; // of a switch
+};
+
+constexpr text_parameter integer_parameter(const char *key, option_kind kind, int patch_mesher::*field)
+{
+    return {key, kind, field, nullptr, 0};
+}
+constexpr text_parameter real_parameter(const char *key, double patch_mesher::*field)
+{
+    return {key, option_kind::real, nullptr, field, 0};
+}
+constexpr text_parameter switch_parameter(const char *key, uint32_t flag)
+{
+    return {key, option_kind::boolean, nullptr, nullptr, flag};
+}
+
+constexpr text_parameter text_parameters[] = {
+    integer_parameter("discrete", option_kind::boolean, &patch_mesher::discrete),
+    integer_parameter("optimisation_level", option_kind::integer, &patch_mesher::optimisation_level),
+    integer_parameter("meshflow", option_kind::integer, &patch_mesher::meshflow),
+    real_parameter("anisotropic_ratio", &patch_mesher::anisotropic_ratio),
+    real_parameter("du2", &patch_mesher::du2),
+    real_parameter("dv2", &patch_mesher::dv2),
+    real_parameter("quadrilateral_equiangle_skew", &patch_mesher::quadrilateral_equiangle_skew),
+    real_parameter("quadrilateral_near_boundary_equiangle_skew",
+                   &patch_mesher::quadrilateral_near_boundary_equiangle_skew),
+    real_parameter("quadrilateral_planarity_threshold_value", &patch_mesher::quadrilateral_planarity_threshold_value),
+    real_parameter("respect_chordal_error", &patch_mesher::respect_chordal_error),
+    real_parameter("max_size", &patch_mesher::max_size),
+    switch_parameter("optimise", patch_optimise),
+    switch_parameter("has_periodicity", patch_periodic),
+    switch_parameter("avoid_triangles_near_boundary", patch_avoid_triangles_near_boundary),
+    switch_parameter("resilient_mode", patch_resilient),
+    switch_parameter("generate_rectangle_triangles", patch_rectangle_triangles),
+};
+
+static int set_element_generation(patch_mesher &mesher, const char *value)
+{
+    for (const char *word : {"triangle", "quad_dominant", "full_quad"})
+        if (std::strcmp(value, word) == 0) {
+            format_text(mesher.element_generation, "%s", word);
+            return status_ok;
+        }
+    return status_error;
+}
+
+int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *value)
+{
+    if (!mesher || !key || !value)
+        return status_error;
+    if (std::strcmp(key, "element_generation") == 0)
+        return set_element_generation(*mesher, value);
+    if (std::strcmp(key, "tight_uv_mode") == 0) {
+        int mode = 0;
+        TRY(option_parse(option_kind::integer, no_words, value, mode));
+        mesher->flags = (mesher->flags & ~patch_tight_mode_mask) |
+                        (static_cast<uint32_t>(mode) << patch_tight_mode_shift & patch_tight_mode_mask);
+        return status_ok;
+    }
+    for (const text_parameter &p : text_parameters) {
+        if (std::strcmp(key, p.key) != 0)
+            continue;
+        if (p.real)
+            return option_parse(p.kind, no_words, value, mesher->*p.real);
+        if (p.integer)
+            return option_parse(p.kind, no_words, value, mesher->*p.integer);
+        int on = 0;
+        TRY(option_parse(p.kind, no_words, value, on));
+        mesher->flags = on ? mesher->flags | p.flag : mesher->flags & ~p.flag;
+        return status_ok;
+    }
+    return status_ok;
+}
+
+// ---- Boundary in ----
+
+static int check_count(const patch_mesher *mesher, int count)
+{
+    if (count <= 0) {
+        print_text(stdout, "Invalid input boundary mesh\n");
+        return status_error;
+    }
+    return mesher && mesher->boundary ? status_ok : status_error;
+}
+
+int patch_mesher_set_vertex_count(patch_mesher *mesher, int count)
+{
+    TRY(check_count(mesher, count));
+    patch_mesher_boundary &boundary = *mesher->boundary;
+    if (boundary.vertex_count)
+        return status_error;
+    TRY(boundary.sizes.resize(count + 1));
+    TRY(boundary.vertices.resize(count + 1));
+    boundary.vertex_count = count;
+    return status_ok;
+}
+
+int patch_mesher_set_edge_count(patch_mesher *mesher, int count)
+{
+    TRY(check_count(mesher, count));
+    patch_mesher_boundary &boundary = *mesher->boundary;
+    if (boundary.edge_count)
+        return status_error;
+    TRY(boundary.edges.resize(count + 1));
+    boundary.edge_count = count;
+    return status_ok;
+}
+
+int patch_mesher_set_vertex_metric(patch_mesher *mesher, int vertex, const double values[10])
+{
+    if (!mesher || !mesher->boundary || vertex < 1 || vertex > mesher->boundary->vertex_count)
+        return status_error;
+    for (int i = 0; i < 10; i++)
+        mesher->boundary->sizes[vertex].data()[i] = static_cast<float>(values[i]);
+    return status_ok;
+}
+
+// ---- The working mesh ----
+
+static int add_boundary_vertices(const patch_mesher_boundary &boundary, mesh2d &mesh)
+{
+    for (int i = 1; i <= boundary.vertex_count; i++) {
+        const patch_mesher_vertex &v = boundary.vertices[i];
+        int id = 0;
+        TRY(mesh2d_add_point(mesh, to_normalised(mesh, v.uv), v.xyz, id));
+        mesh2d_point &point = mesh.points[id];
+        point.reference = v.reference;
+        point.flags = mesh2d_point_given;
+        if (v.flags & patch_vertex_movable)
+            point.flags |= mesh2d_point_movable;
+        mesh2d_size &size = mesh.sizes[id];
+        size.metric = boundary.sizes[i];
+        if ((mesh.flags & mesh2d_anisotropic) || size.metric.size() != 0)
+            size.flags = mesh2d_size_valid;
+    }
+    return status_ok;
+}
+
+static int add_boundary_edges(const patch_mesher_boundary &boundary, mesh2d &mesh)
+{
+    for (int i = 1; i <= boundary.edge_count; i++) {
+        const patch_mesher_edge &e = boundary.edges[i];
+        const int kind = e.kind                          ? static_cast<int>(e.kind)
+                         : e.flags & patch_edge_second   ? mesh2d_kind_boundary3
+                         : e.flags & patch_edge_internal ? mesh2d_kind_internal
+                                                         : mesh2d_kind_boundary;
+        const int a = e.vertices[0] + box_corners, b = e.vertices[1] + box_corners;
+        int id = 0;
+        TRY(mesh2d_add_boundary_edge(mesh.edges, {{a, b}, e.reference, kind, e.second_reference, 0}, id));
+        if (kind == mesh2d_kind_boundary3 || kind == mesh2d_kind_outside_second6) {
+            mesh.points[a].flags |= mesh2d_point_kind3;
+            mesh.points[b].flags |= mesh2d_point_kind3;
+        }
+    }
+    return status_ok;
+}
+
+static void set_parameters(const patch_mesher &mesher, mesh2d &mesh)
+{
+    const struct {
+        uint32_t patch, mesh;
+    } switches[] = {
+        {patch_anisotropic, mesh2d_anisotropic},
+        {patch_optimise, mesh2d_optimise},
+        {patch_periodic, mesh2d_periodic},
+        {patch_rectangle_triangles, mesh2d_rectangle_triangles},
+        {patch_isotropic_insertion, mesh2d_isotropic_insertion},
+        {patch_resilient, mesh2d_resilient},
+    };
+    for (const auto &s : switches)
+        if (mesher.flags & s.patch)
+            mesh.flags |= s.mesh;
+    if (mesher.discrete)
+        mesh.flags |= mesh2d_discrete;
+    mesh.flags |= (mesher.flags & patch_tight_mode_mask) >> patch_tight_mode_shift << mesh2d_tight_mode_shift;
+
+    format_text(mesh.element_generation, "%s", mesher.element_generation);
+    mesh.anisotropic_ratio = mesher.anisotropic_ratio;
+    mesh.quadrilateral_equiangle_skew = mesher.quadrilateral_equiangle_skew;
+    mesh.quadrilateral_near_boundary_equiangle_skew = mesher.quadrilateral_near_boundary_equiangle_skew;
+    mesh.quadrilateral_planarity_threshold_value = mesher.quadrilateral_planarity_threshold_value;
+    mesh.avoid_triangles_near_boundary = (mesher.flags & patch_avoid_triangles_near_boundary) != 0;
+    mesh.optimisation_level = mesher.optimisation_level;
+    mesh.meshflow = mesher.meshflow;
+    mesh.max_size = mesher.max_size;
+    mesh.max_size2 = mesher.max_size * mesher.max_size;
+    mesh.respect_chordal_error = mesher.respect_chordal_error;
+    if (mesher.layer_specs) {
+        mesh.layer_spec_count = mesher.layer_count;
+        mesh.layer_specs = mesher.layer_specs;
+    }
+
+    mesh.patch_min = to_normalised(mesh, {mesher.umin, mesher.vmin});
+    mesh.patch_max = to_normalised(mesh, {mesher.umax, mesher.vmax});
+    mesh.size = mesher.size;
+    mesh.size_data = mesher.size_data;
+    mesh.interrupt = mesher.interrupt;
+    mesh.interrupt_data = mesher.interrupt_data;
+    mesh.message = mesher.message;
+    mesh.message_data = mesher.message_data;
+}
+
+int patch_mesher_build_domain(patch_mesher *mesher)
+{
+    if (!mesher || !mesher->boundary || !mesher->boundary->vertex_count || !mesher->boundary->edge_count)
+        return status_error;
+    const patch_mesher_boundary &boundary = *mesher->boundary;
+    vec2 min = boundary.vertices[1].uv, max = min;
+    for (int i = 2; i <= boundary.vertex_count; i++) {
+        const vec2 &uv = boundary.vertices[i].uv;
+        min = {std::min(min.x, uv.x), std::min(min.y, uv.y)};
+        max = {std::max(max.x, uv.x), std::max(max.y, uv.y)};
+    }
+    const int capacity = 3 * boundary.vertex_count;
+    mesher->mesh = mesh2d_new(mesher->context, capacity, boundary.edge_count, capacity, mesher->surface,
+                              mesher->surface_data, min, max, mesher->du2, mesher->dv2);
+    if (!mesher->mesh)
+        return status_no_memory;
+    set_parameters(*mesher, *mesher->mesh);
+    TRY(add_boundary_vertices(boundary, *mesher->mesh));
+    return add_boundary_edges(boundary, *mesher->mesh);
+}
+
+int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation)
+{
+    if (!mesher || !mesher->mesh)
+        return status_error;
+    mesh2d &mesh = *mesher->mesh;
+    if (!skip_preparation && makes(*mesher, "full_quad"))
+        TRY(mesh2d_fullquad_prepare_boundary(mesh));
+    const bool exchanging = (mesh.flags & mesh2d_resilient) && !(mesh.flags & mesh2d_isotropic_insertion);
+    const int most_exchanges = exchanging ? mesh.edges.count() : 0;
+    int again = 0, exchanges = 0;
+    do {
+        again = 0;
+        TRY(mesh2d_insert_boundary_points(mesh));
+        TRY(mesh2d_recover_boundary_edges(mesh, exchanges < most_exchanges ? &again : nullptr));
+        exchanges += again;
+    } while (again);
+    return mesh2d_classify_domain(mesh);
+}
+
+// ---- Structured grids ----
+
+// A grid over the face, or none; it is the caller's to delete.
+static int make_grid(const patch_mesher &mesher, structured_quad_patch &patch)
+{
+    const patch_mesher_boundary &boundary = *mesher.boundary;
+    patch.context = mesher.context;
+    patch.surface = mesher.surface;
+    patch.surface_data = mesher.surface_data;
+    patch.quad_dominant = makes(mesher, "quad_dominant");
+    TRY(patch.vertices.resize(boundary.vertex_count + 1));
+    TRY(patch.edges.resize(boundary.edge_count + 1));
+    for (int i = 1; i <= boundary.vertex_count; i++) {
+        patch.vertices[i].uv = boundary.vertices[i].uv;
+        patch.vertices[i].id = i;
+    }
+    for (int i = 1; i <= boundary.edge_count; i++)
+        std::copy(boundary.edges[i].vertices, boundary.edges[i].vertices + 2, patch.edges[i].vertices);
+
+    TRY(structured_quad_patch_check_loop(patch));
+    if (!(patch.flags & structured_usable))
+        return status_ok;
+    if (patch.flags & structured_trapezoid)
+        return structured_quad_patch_mesh_two(patch);
+    if (!(patch.flags & structured_polygon))
+        return structured_quad_patch_mesh(patch);
+    int a = 0, b = 0, rings = 0;
+    double thickness = 0, factor = 0.7;
+    TRY(structured_quad_patch_balance_sides(patch, a, b, rings, thickness, factor));
+    TRY(structured_quad_patch_mesh_balanced(patch, a, b, rings, thickness, factor));
+    return structured_quad_patch_write_balanced(patch, a, b, rings);
+}
+
+// Takes the grid into the boundary mesh and lets the quadrangle stages judge it.
+static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
+{
+    TRY(patch_mesher_boundary_mesh(&mesher, 1));
+    mesh2d &mesh = *mesher.mesh;
+    mesh.imported_mesh = patch.mesh;
+    const int imported = mesh2d_import_mesh(mesh);
+    mesh.imported_mesh = nullptr;
+    if (imported != status_ok)
+        return imported == status_no_memory ? imported : status_ok;
+    mesh.flags = (mesh.flags & ~mesh2d_rejected) | mesh2d_imported;
+    if (patch.flags & structured_polygon)
+        mesh.flags |= mesh2d_balanced;
+    TRY(mesh2d_quad_postprocess(mesh));
+    if (mesh.flags & mesh2d_rejected)
+        return status_ok;
+    mesher.structured_kept = 1;
+    if (mesher.layer_count == 0)
+        return status_ok;
+    TRY(mesh2d_layers_build(mesh, 1));
+    return mesh2d_quad_postprocess(mesh);
+}
+
+// A grid that can't be made or isn't good enough leaves the face as it was before.
+static int mesh_structured(patch_mesher &mesher)
+{
+    structured_quad_patch patch;
+    int status = make_grid(mesher, patch);
+    const bool made = status == status_ok && (patch.flags & structured_usable) && patch.mesh;
+    if (made)
+        status = take_grid(mesher, patch);
+    else if (status != status_no_memory)
+        status = status_ok;
+    orvel_mesh_delete(patch.mesh);
+    return status == status_ok && made && !mesher.structured_kept ? patch_mesher_build_domain(&mesher) : status;
+}
+
+// ---- The whole face ----
+
+static int mesh_frontally(patch_mesher &mesher)
+{
+    mesh2d &mesh = *mesher.mesh;
+    TRY(patch_mesher_boundary_mesh(&mesher, 0));
+    mesher.boundary.reset();
+    TRY(mesh2d_generate_frontal(mesh));
+    if (mesher.flags & patch_optimise)
+        TRY(makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
+    else if (makes(mesher, "quad_dominant"))
+        TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
+    if (!makes(mesher, "full_quad"))
+        return status_ok;
+    TRY(mesh2d_fullquad_split(mesh));
+    if (mesher.layer_count > 0)
+        TRY(mesh2d_layers_build(mesh, 0));
+    return mesh2d_quad_postprocess(mesh);
+}
+
+static int store_vertices(const patch_mesher &mesher, mesh2d &mesh, patch_mesher_result &result)
+{
+    TRY(result.vertices.resize(mesh.point_count + 1));
+    TRY(result.sizes.resize(mesh.point_count + 1));
+    result.vertex_count = mesh.point_count;
+    for (int i = 1; i <= mesh.point_count; i++) {
+        const mesh2d_point &point = mesh.points[i];
+        result.vertices[i] = {to_real(mesh, point.uv), point.xyz};
+        if (point.flags & mesh2d_point_box)
+            continue;
+        mesh2d_size size;
+        TRY(mesh2d_vertex_size(mesh, i, size)); // a boundary vertex may come without one
+        if (mesher.flags & patch_anisotropic)
+            result.sizes[i] = size.metric;
+        else
+            result.sizes[i].size() = isotropic_size(size);
+    }
+    return status_ok;
+}
+
+static int store_elements(const mesh2d &mesh, patch_mesher_result &result)
+{
+    result.element_count = mesh.quads ? mesh.quads->entries.count : mesh.triangle_count;
+    TRY(result.elements.resize(result.element_count + 1));
+    for (int i = 1; i <= result.element_count; i++) {
+        mesh2d_quad_entry &element = result.elements[i];
+        if (mesh.quads) {
+            element = mesh.quads->entries[i - 1];
+            continue;
+        }
+        const mesh2d_triangle &t = mesh.triangles[i];
+        element.count = 3;
+        std::copy(t.vertices, t.vertices + 3, element.vertices);
+        element.kind = t.region == mesh2d_region_outside  ? patch_region_outside
+                       : t.region == mesh2d_region_second ? patch_region_second
+                       : t.mark == mesh2d_mark_layer      ? patch_region_layer
+                                                          : patch_region_inside;
+    }
+    return status_ok;
+}
+
+static int store_exchanged_vertices(const mesh2d &mesh, int_set &vertices)
+{
+    const int count = mesh.exchanged_edges.count();
+    if (!(mesh.flags & mesh2d_resilient) || count == 0)
+        return status_ok;
+    TRY(int_set_resize(vertices, 2 * count, 2 * count));
+    for (int i = 1; i <= count; i++) {
+        const int edge = mesh.exchanged_edges.key(i);
+        if (edge < 1 || edge > mesh.edges.count())
+            return status_error;
+        for (int v : mesh.edges[edge].vertices)
+            TRY(hash_stored(int_set_insert(vertices, v)));
+    }
+    return status_ok;
+}
+
+static int store_result(patch_mesher &mesher)
+{
+    mesh2d &mesh = *mesher.mesh;
+    TRY(mesh2d_compact(mesh));
+    if (!makes(mesher, "triangle"))
+        TRY(mesh2d_build_quad_list(mesh));
+    owned<patch_mesher_result> result = owned<patch_mesher_result>::make();
+    if (!result)
+        return status_no_memory;
+    TRY(store_vertices(mesher, mesh, *result));
+    TRY(store_elements(mesh, *result));
+    TRY(store_exchanged_vertices(mesh, mesher.exchanged_vertices));
+    mesher.result = std::move(result);
+    const bool tight = mesh.flags & mesh2d_tight_suspected;
+    mesher.flags = tight ? mesher.flags | patch_tight_suspected : mesher.flags & ~patch_tight_suspected;
+    return status_ok;
+}
+
+static int compute(patch_mesher &mesher)
+{
+    TRY(patch_mesher_build_domain(&mesher));
+    if (makes(mesher, "full_quad") || (makes(mesher, "quad_dominant") && mesher.layer_count == 0))
+        TRY(mesh_structured(mesher));
+    if (!mesher.structured_kept)
+        TRY(mesh_frontally(mesher));
+    return store_result(mesher);
+}
+
+int patch_mesher_compute(patch_mesher *mesher)
+{
+    if (!mesher || !mesher->boundary || mesher->boundary->vertex_count < 3)
+        return status_error;
+    mesher->structured_kept = 0;
+    const int status = compute(*mesher);
+    mesher->mesh.reset();
+    return status;
+}
+
+// ---- Elements out ----
+
+int patch_mesher_get_element(const patch_mesher *mesher, int element, int &count, int vertices[4], int &kind)
+{
+    if (!mesher || !mesher->result || element < 1 || element > mesher->result->element_count)
+        return status_error;
+    const mesh2d_quad_entry &entry = mesher->result->elements[element];
+    count = entry.count;
+    std::copy(entry.vertices, entry.vertices + entry.count, vertices);
+    kind = static_cast<int>(entry.kind);
+    return status_ok;
+}

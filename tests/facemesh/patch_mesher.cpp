@@ -1,0 +1,285 @@
+// The mesher of one face: text parameters and a boundary in, a mesh out.
+#include "facemesh/patch_mesher.h"
+
+#include "patch_face.h"
+#include "support/allocation.h"
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+
+// Meshes of the core library that the mesher made and has not deleted.
+static int live_meshes = 0;
+
+template <class function> static function *original(const char *name)
+{
+    return reinterpret_cast<function *>(dlsym(RTLD_NEXT, name));
+}
+
+orvel_mesh *orvel_mesh_new_in_memory(orvel_context *context)
+{
+    orvel_mesh *mesh = original<decltype(orvel_mesh_new_in_memory)>("orvel_mesh_new_in_memory")(context);
+    live_meshes += mesh != nullptr;
+    return mesh;
+}
+
+void orvel_mesh_delete(orvel_mesh *mesh)
+{
+    live_meshes -= mesh != nullptr;
+    original<decltype(orvel_mesh_delete)>("orvel_mesh_delete")(mesh);
+}
+
+static test_face disc_face(double size, int count)
+{
+    return {plane_surface, [size](const vec2 &) { return size; }, {}, {ring({0, 0}, 1, count)}};
+}
+
+TEST(patch_mesher, reads_text_parameters)
+{
+    const struct parameter_case {
+        const char *key, *value;
+        int status;
+        std::function<double(const patch_mesher &)> field;
+        double expected;
+    } cases[] = {
+        {"discrete", "yes", 0, [](auto &m) { return m.discrete; }, 1},
+        {"discrete", "yes ", -1, [](auto &m) { return m.discrete; }, 1},
+        {"discrete", "false", 0, [](auto &m) { return m.discrete; }, 0},
+        {"optimise", "no", 0, [](auto &m) { return m.flags; }, 0},
+        {"optimise", "", -1, [](auto &m) { return m.flags; }, 0},
+        {"optimise", "true", 0, [](auto &m) { return m.flags; }, patch_optimise},
+        {"tight_uv_mode", "5", 0, [](auto &m) { return m.flags; }, patch_optimise | 1 << patch_tight_mode_shift},
+        {"tight_uv_mode", "x", -1, [](auto &m) { return m.flags; }, patch_optimise | 1 << patch_tight_mode_shift},
+        {"tight_uv_mode", "0", 0, [](auto &m) { return m.flags; }, patch_optimise},
+        {"resilient_mode", "1", 0, [](auto &m) { return m.flags; }, patch_optimise | patch_resilient},
+        {"max_size", "2.5e-1", 0, [](auto &m) { return m.max_size; }, 0.25},
+        {"max_size", "big", -1, [](auto &m) { return m.max_size; }, 0.25},
+        {"optimisation_level", "3", 0, [](auto &m) { return m.optimisation_level; }, 3},
+        {"element_generation", "quad_dominant", 0, [](auto &m) { return m.element_generation[0]; }, 'q'},
+        {"element_generation", "quads", -1, [](auto &m) { return m.element_generation[0]; }, 'q'},
+        {"colour", "blue", 0, [](auto &m) { return m.flags; }, patch_optimise | patch_resilient},
+    };
+    patch_run run;
+    for (const parameter_case &c : cases) {
+        EXPECT_EQ(run.set(c.key, c.value), c.status) << c.key << " " << c.value;
+        EXPECT_EQ(c.field(*run.mesher), c.expected) << c.key << " " << c.value;
+    }
+}
+
+TEST(patch_mesher, refuses_what_cannot_be)
+{
+    EXPECT_EQ(patch_mesher_new(nullptr), nullptr);
+    patch_run run;
+    int count = 7, kind = 7, vertices[4] = {7, 7, 7, 7};
+    EXPECT_EQ(patch_mesher_compute(run.mesher), -1);
+    EXPECT_EQ(patch_mesher_get_element(run.mesher, 1, count, vertices, kind), -1);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(patch_mesher_set_vertex_count(run.mesher, 0), -1);
+    EXPECT_EQ(patch_mesher_set_edge_count(run.mesher, -2), -1);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Invalid input boundary mesh\nInvalid input boundary mesh\n");
+    ASSERT_EQ(patch_mesher_set_vertex_count(run.mesher, 2), 0);
+    EXPECT_EQ(patch_mesher_set_vertex_count(run.mesher, 3), -1);
+    ASSERT_EQ(patch_mesher_set_edge_count(run.mesher, 1), 0);
+    const double size[10] = {1};
+    EXPECT_EQ(patch_mesher_set_vertex_metric(run.mesher, 2, size), 0);
+    EXPECT_EQ(patch_mesher_set_vertex_metric(run.mesher, 3, size), -1);
+    EXPECT_EQ(patch_mesher_compute(run.mesher), -1);
+    EXPECT_FALSE(run.mesher->result);
+
+    patch_run meshed;
+    test_face face = square_face(2);
+    ASSERT_EQ(set_face(meshed.mesher, face), 0);
+    ASSERT_EQ(patch_mesher_compute(meshed.mesher), 0);
+    EXPECT_EQ(patch_mesher_get_element(meshed.mesher, 0, count, vertices, kind), -1);
+    EXPECT_EQ(patch_mesher_get_element(meshed.mesher, meshed.mesher->result->element_count + 1, count, vertices, kind),
+              -1);
+    EXPECT_EQ(count, 7);
+    EXPECT_EQ(patch_mesher_get_element(meshed.mesher, 1, count, vertices, kind), 0);
+    EXPECT_EQ(count, 3);
+}
+
+// Every kind of face in every kind of element covers the domain, keeps the boundary and knows the size at every vertex.
+TEST(patch_mesher, meshes_faces)
+{
+    test_face holes = square_face(24), cylinder = {revolved_surface<cylinder_profile>,
+                                                   [](const vec2 &) { return 0.1; },
+                                                   {},
+                                                   {rectangle({0, 0}, {3, 2}, 30, 20, 30, 20)}};
+    holes.loops.push_back(ring({0.35, 0.4}, 0.2, 30));
+    holes.loops.push_back(ring({0.35, 0.4}, 0.1, 16));                         // an island in the hole
+    holes.loops.push_back(ring({0.75, 0.75}, 0.12, 18, mesh2d_kind_internal)); // a line in the face
+    holes.loops.push_back({{{0.8, 0.15}}, mesh2d_kind_internal, false});       // and a point
+    const double disc = 31 * std::sin(2 * M_PI / 62);
+    const double drilled = 1 - 15 * 0.04 * std::sin(2 * M_PI / 30) + 8 * 0.01 * std::sin(2 * M_PI / 16);
+    const struct face_case {
+        const char *name;
+        test_face face;
+        int euler;
+        double area, tolerance;
+        int triangles, quadrangles; // roughly, in either mode
+    } cases[] = {
+        {"square", square_face(20), 1, 1, 1e-12, 924, 400},
+        {"disc", disc_face(0.1, 62), 1, disc, 1e-12, 850, 488},
+        {"holes", holes, 1, drilled, 1e-12, 1198, 519},
+        {"cylinder", cylinder, 1, 6, 1e-3, 1386, 600},
+        {"sphere", sphere_face(0.1, 1.5, 0, 1.1), 1, 1.5 * std::sin(1.1), 2e-3, 309, 134},
+    };
+    for (const char *elements : {"triangle", "quad_dominant"})
+        for (const face_case &c : cases) {
+            SCOPED_TRACE(std::string(c.name) + " " + elements);
+            test_face face = c.face;
+            patch_run run;
+            ASSERT_EQ(run.set("element_generation", elements), 0);
+            ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
+            ASSERT_EQ(set_face(run.mesher, face, *elements == 't'), 0);
+            ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+
+            const mesh_facts facts = measure_result(run.context, *run.mesher);
+            EXPECT_EQ(facts.euler(), c.euler);
+            EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
+            EXPECT_NEAR(facts.area, c.area, c.tolerance * c.area);
+            const double wanted = *elements == 't' ? c.triangles : c.quadrangles;
+            EXPECT_NEAR(facts.triangles + facts.quadrangles, wanted, wanted / 6);
+            EXPECT_TRUE(*elements == 't' || facts.triangles < 0.06 * facts.quadrangles);
+
+            const patch_mesher_result &result = *run.mesher->result;
+            std::set<int> used;
+            for (const mesh2d_quad_entry &e : result.elements)
+                if (e.kind == patch_region_inside)
+                    used.insert(e.vertices, e.vertices + e.count);
+            int vertex = 4;
+            for (const test_loop &loop : face.loops)
+                for (const vec2 &uv : loop.points) {
+                    EXPECT_NEAR(length(result.vertices[++vertex].uv - uv), 0, 1e-12);
+                    EXPECT_TRUE(used.count(vertex));
+                }
+            for (int i = 5; i <= result.vertex_count; i++) {
+                vec3 xyz;
+                const vec2 uv = result.vertices[i].uv;
+                ASSERT_EQ(face.surface(uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
+                EXPECT_NEAR(length(result.vertices[i].xyz - xyz), 0, 1e-9);
+                EXPECT_EQ(result.sizes[i].size(), static_cast<float>(face.size(uv)));
+            }
+        }
+}
+
+// A structured grid is kept when its edges fit the sizes; whatever comes of it, nothing of it is left over.
+TEST(patch_mesher, tries_a_structured_grid_first)
+{
+    test_face square = square_face(10), octagon = disc_face(0.75, 8);
+    test_face fine = square, graded = square;
+    fine.size = [](const vec2 &) { return 0.03; };
+    graded.size = [](const vec2 &uv) { return uv.x > 0.3 && uv.x < 0.7 ? 0.04 : 0.1; };
+    test_face dart = {plane_surface, [](const vec2 &) { return 2.0; }, {}, {{}}};
+    const vec2 corners[] = {{0, 0}, {8, 0}, {1, 2}, {0, 8}};
+    for (int i = 0; i < 4; i++)
+        add_side(dart.loops[0], corners[i], corners[(i + 1) % 4], 4);
+    const struct grid_case {
+        const char *name;
+        test_face *face;
+        int kept;
+        double area;
+    } cases[] = {
+        {"square", &square, 1, 1},        {"octagon", &octagon, 1, 2 * std::sqrt(2)},
+        {"too coarse", &fine, 0, 1},      {"too coarse inside", &graded, 0, 1},
+        {"parallel lines", &dart, 0, 12},
+    };
+    for (const grid_case &c : cases) {
+        SCOPED_TRACE(c.name);
+        const int live = live_meshes;
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+        ASSERT_EQ(set_face(run.mesher, *c.face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        EXPECT_EQ(live_meshes, live);
+        EXPECT_EQ(run.mesher->structured_kept, c.kept);
+        const mesh_facts facts = measure_result(run.context, *run.mesher);
+        EXPECT_EQ(facts.euler(), 1);
+        EXPECT_EQ(facts.badly_oriented, 0);
+        EXPECT_NEAR(facts.area, c.area, 1e-12 * c.area);
+    }
+}
+
+// The first two steps alone tell whether two segments cross.
+TEST(patch_mesher, tells_crossing_segments)
+{
+    const struct segments_case {
+        vec2 ends[4];
+        int status;
+    } cases[] = {
+        {{{0, 0}, {1, 1}, {0, 1}, {1, 0}}, -1},
+        {{{0, 0}, {1, 0}, {0, 1}, {1, 1}}, 0},
+        {{{0, 0}, {1, 0}, {0.5, 0.01}, {0.6, 2}}, 0},
+    };
+    for (const segments_case &c : cases) {
+        patch_run run;
+        run.mesher->surface = plane_surface;
+        run.mesher->flags |= patch_isotropic_insertion;
+        ASSERT_EQ(patch_mesher_set_vertex_count(run.mesher, 4), 0);
+        ASSERT_EQ(patch_mesher_set_edge_count(run.mesher, 2), 0);
+        for (int i = 0; i < 4; i++)
+            run.mesher->boundary->vertices[i + 1] = {c.ends[i], {c.ends[i].x, c.ends[i].y, 0}, i + 1, 0};
+        for (int i = 0; i < 2; i++)
+            run.mesher->boundary->edges[i + 1] = {{2 * i + 1, 2 * i + 2}, patch_edge_internal, 0, i + 1, 0};
+        ASSERT_EQ(patch_mesher_build_domain(run.mesher), 0);
+        EXPECT_EQ(patch_mesher_boundary_mesh(run.mesher, 0), c.status);
+    }
+}
+
+// Two close boundary vertices in the wrong order exchange their places, and only in resilient mode.
+TEST(patch_mesher, exchanges_vertices_in_resilient_mode)
+{
+    test_face face = disc_face(0.2, 31);
+    std::swap(face.loops[0].points[13], face.loops[0].points[14]);
+    for (const char *resilient : {"no", "yes"}) {
+        patch_run run;
+        ASSERT_EQ(run.set("resilient_mode", resilient), 0);
+        ASSERT_EQ(set_face(run.mesher, face), 0);
+        for (patch_mesher_vertex &v : run.mesher->boundary->vertices)
+            v.flags = patch_vertex_movable;
+        if (*resilient == 'n') {
+            EXPECT_EQ(patch_mesher_compute(run.mesher), -1);
+            continue;
+        }
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        const int_set &exchanged = run.mesher->exchanged_vertices;
+        ASSERT_EQ(exchanged.count(), 2);
+        EXPECT_EQ(exchanged.key(1) + exchanged.key(2), 18 + 19);
+        EXPECT_NEAR(length(run.mesher->result->vertices[18].uv - face.loops[0].points[14]), 0, 1e-12);
+    }
+}
+
+// Elements say on which side of the boundaries they lie.
+TEST(patch_mesher, tells_regions)
+{
+    test_face face = square_face(12);
+    face.loops.push_back(ring({0.5, 0.5}, 0.25, 19, mesh2d_kind_inside_second));
+    patch_run run;
+    ASSERT_EQ(set_face(run.mesher, face), 0);
+    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+    const patch_mesher_result &result = *run.mesher->result;
+    double areas[4] = {};
+    for (int i = 1; i <= result.element_count; i++) {
+        const mesh2d_quad_entry &e = result.elements[i];
+        areas[e.kind] += signed_area(result.vertices[e.vertices[0]].uv, result.vertices[e.vertices[1]].uv,
+                                     result.vertices[e.vertices[2]].uv);
+    }
+    const double disc = 9.5 * 0.0625 * std::sin(2 * M_PI / 19);
+    EXPECT_NEAR(areas[patch_region_second], disc, 1e-12);
+    EXPECT_NEAR(areas[patch_region_inside], 1 - disc, 1e-12);
+    EXPECT_NEAR(areas[patch_region_outside], 2.22 * 2.22 - 1, 1e-9);
+}
+
+TEST(patch_mesher, reports_exhausted_memory)
+{
+    for (const char *elements : {"triangle", "quad_dominant"})
+        for (test_face face : {square_face(4), disc_face(0.5, 13)})
+            every_allocation_fails_in_turn([&] {
+                patch_run run;
+                if (!run.mesher)
+                    return -5;
+                TRY(run.set("element_generation", elements));
+                TRY(set_face(run.mesher, face));
+                return patch_mesher_compute(run.mesher);
+            });
+}
