@@ -10,6 +10,10 @@
 [[nodiscard]] int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double tolerance,
                                                  line_crossing code, int &changes);
 
+// Splits a segment in half on all its faces, which are to be processed again, and enters the halves into every grid.
+// `created` is null when the segment is fixed.
+[[nodiscard]] int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&created);
+
 [[nodiscard]] int line_mesh_split_segment_in_half(line_mesh_face &face, int segment, int &changes);
 [[nodiscard]] int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes);
 [[nodiscard]] int line_mesh_coarsen_at_segment(line_mesh_face &face, int segment, int &changes);

@@ -4,6 +4,7 @@
 
 #include "foundation/geometry.h"
 #include "linemesh/segment.h"
+#include "linemesh/thin_strips.h"
 
 // Whether the point projects well inside the chord, and off its line.
 static bool faces_point(const vec2 &a, const vec2 &b, const vec2 &point)
@@ -49,6 +50,8 @@ static int refine_edge(line_mesh_edge &edge, const vec2 &point)
         TRY(line_mesh_segment_split(*segment, 0.5 * segment->length, rest));
         if (!rest)
             return status_ok;
+        TRY(line_mesh_grid_add_segment_twins(*segment));
+        TRY(line_mesh_grid_add_segment_twins(*rest));
         segment = edge.first;
     }
     return status_ok;

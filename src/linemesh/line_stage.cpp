@@ -112,20 +112,40 @@ static int size_along(const dcm &model, const dcm_curve_spec &spec, int k, float
     return status_ok;
 }
 
+// Adds the stretch up to the abscissa `to`, whose sizes go linearly from h0 to h1. The count grows with the logarithm
+// of the size, and points are placed linearly between entries: where the size changes much, entries of equal count
+// between.
+static int add_stretch(line_mesh_edge &edge, double to, float h0, float h1)
+{
+    constexpr double largest_step = 0.2; // of the logarithm
+    const double from = edge.backmap_abscissae.back(), before = edge.backmap_counts.back();
+    const double count = size_log_ratio(h0, h1) * (to - from);
+    const double low = static_cast<double>(h0), high = static_cast<double>(h1), change = std::log(high / low);
+    const int steps = std::abs(change) < 20 ? 1 + static_cast<int>(std::abs(change) / largest_step) : 1;
+    for (int i = 1; i < steps; i++) {
+        const double part = static_cast<double>(i) / steps;
+        TRY(edge.backmap_abscissae.append(from + (to - from) * std::expm1(part * change) / std::expm1(change)));
+        TRY(edge.backmap_counts.append(before + count * part));
+    }
+    TRY(edge.backmap_abscissae.append(to));
+    return edge.backmap_counts.append(before + count);
+}
+
 // Sums up how many segments the size field wants along a curve.
 static int set_backmap(const dcm &model, const dcm_curve_spec &spec, line_mesh_edge &edge)
 {
-    const int m = spec.backmap_abscissae.count;
-    TRY(edge.backmap_abscissae.copy_from(spec.backmap_abscissae));
-    TRY(edge.backmap_counts.resize(m));
+    edge.backmap_abscissae.clear();
+    edge.backmap_counts.clear();
     float previous = 0;
-    for (int k = 0; k < m; k++) {
+    for (int k = 0; k < spec.backmap_abscissae.count; k++) {
         float size = 0;
         TRY(size_along(model, spec, k, size));
-        edge.backmap_counts[k] =
-            k == 0 ? 0
-                   : edge.backmap_counts[k - 1] +
-                         size_log_ratio(previous, size) * (spec.backmap_abscissae[k] - spec.backmap_abscissae[k - 1]);
+        if (k == 0) {
+            TRY(edge.backmap_abscissae.append(0));
+            TRY(edge.backmap_counts.append(0));
+        } else {
+            TRY(add_stretch(edge, spec.backmap_abscissae[k], previous, size));
+        }
         previous = size;
     }
     return status_ok;

@@ -104,12 +104,20 @@ static void split_at(line_mesh_segment &segment, bool forward, int vertex, line_
         mesher.vertices[vertex].face_point = ++face->point_counter;
         rest.index = face->segments.count;
         face->segments.data[face->segments.count++] = &rest;
-        if (segment.pair) {
-            rest.pair = segment.pair;
-            face->pairs[segment.pair].first = &segment;
-            face->pairs[segment.pair].second = &rest;
+        if (const int pair = segment.pair) { // the halves keep it, the partner is left alone
+            line_mesh_leave_pair(segment);
+            segment.pair = rest.pair = pair;
+            face->pairs[pair] = {&edge, &segment, &rest};
         }
     }
+}
+
+void line_mesh_leave_pair(line_mesh_segment &segment)
+{
+    if (!segment.pair)
+        return;
+    const line_mesh_pair &pair = segment.edge->face->pairs[segment.pair];
+    pair.first->pair = pair.second->pair = 0;
 }
 
 int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_mesh_segment *&created)

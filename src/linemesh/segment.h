@@ -8,6 +8,9 @@
 // leaves the line meshes as they were. The segment becomes the first of its twins.
 [[nodiscard]] int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_mesh_segment *&created);
 
+// Parts a segment from its partner: neither is in a pair afterwards.
+void line_mesh_leave_pair(line_mesh_segment &segment);
+
 // Boxes in the parameter plane, by which segments and pairs stand in the face's grid.
 void line_segment_uv_box(const line_mesh_segment &segment, vec2 &min, vec2 &max);
 void line_segment_pair_uv_box(const line_mesh_pair &pair, vec2 &min, vec2 &max);

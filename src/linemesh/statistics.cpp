@@ -42,7 +42,7 @@ static void line_mesh_print_face_statistics(line_mesh_face &face)
     line_mesh_send_counter(mesher, "%s.thin_strip.split_point.count", face.strip_points);
     line_mesh_send_counter(mesher, "%s.split_point.count", face.split_points);
     line_mesh_send_counter(mesher, "%s.decim_point.count", face.decimated_points);
-    line_mesh_send_counter(mesher, "%s.ac_point.count", face.point_counter);
+    line_mesh_send_counter(mesher, "%s.ac_point.count", face.point_counter - face.decimated_points);
     line_mesh_send_ratio(mesher, "%s.max_diff_to_backmap", largest);
     line_mesh_send_ratio(mesher, "%s.min_diff_to_backmap", smallest);
     line_mesh_send_ratio(mesher, "%s.average_diff_to_backmap", count ? sum / count : 0);

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 
+constexpr int least_samples = 16;          // intervals along a curve
 constexpr int smoothing_rounds = 3;        // over all curves
 constexpr double smoothed_vertices = 0.01; // relative change of vertex sizes that ends them
 constexpr int smoothing_sweeps = 3;        // along one curve
@@ -135,20 +136,47 @@ static void dcm_vertex_sizes_bound_by_curves(dcm &model)
 
 // ---- Sampling ----
 
+// The places where a curve is sampled: its support points, and more between them where they lie far apart, since the
+// sizes may change along a straight line.
+struct curve_samples {
+    buffer<curve_point> places;
+    buffer<double> abscissae;
+};
+
+static int place_samples(const veldra_params &params, const double *t, const vec2 *uv, const vec3 *xyz,
+                         const buffer<double> &abscissae, curve_samples &samples)
+{
+    const bool varies = params.geometric_mode != size_mode_none || params.physical_mode == size_mode_local;
+    const double spacing = abscissae.back() / least_samples;
+    for (int k = 0; k < abscissae.count; k++) {
+        const double gap = k > 0 ? abscissae[k] - abscissae[k - 1] : 0;
+        // A little less, so that rounding adds no place.
+        const int pieces = varies && gap > spacing ? static_cast<int>(std::ceil(gap / spacing * (1 - 1e-9))) : 1;
+        for (int i = 1; i < pieces; i++) {
+            const double part = static_cast<double>(i) / pieces;
+            const auto between = [&](const auto *values) { return values[k - 1] + (values[k] - values[k - 1]) * part; };
+            TRY(samples.places.append({between(t), uv ? between(uv) : vec2{}, between(xyz)}));
+            TRY(samples.abscissae.append(abscissae[k - 1] + gap * part));
+        }
+        TRY(samples.places.append({t[k], uv ? uv[k] : vec2{}, xyz[k]}));
+        TRY(samples.abscissae.append(abscissae[k]));
+    }
+    return status_ok;
+}
+
 static int sample_curve(dcm &model, dcm_curve_spec &spec)
 {
     const dcm_edge &reference = *spec.reference;
-    const int n = reference.support_count;
-    buffer<curve_point> places;
+    curve_samples samples;
+    TRY(place_samples(model.run->params, reference.support_t, reference.support_uv, reference.support_xyz,
+                      reference.support_length, samples));
+    const int n = samples.places.count;
     buffer<aniso_metric> share;
-    TRY(places.reserve_exact(n));
     TRY(share.reserve_exact(n));
-    for (int k = 0; k < n; k++)
-        TRY(places.append({reference.support_t[k], reference.support_uv[k], reference.support_xyz[k]}));
     bool first = true;
     for (const int_pair &use : multimap_items(model.curves, spec.id)) {
         const dcm_edge &edge = dcm_edge_of(model, use);
-        TRY(size_curve_share(reference, edge, places, share));
+        TRY(size_curve_share(reference, edge, samples.places, share));
         if (first)
             TRY(spec.backmap_sizes.copy_from(share));
         for (int k = 0; k < n && !first; k++)
@@ -157,22 +185,27 @@ static int sample_curve(dcm &model, dcm_curve_spec &spec)
         bound_vertex(model, reference.vertex_points[1], share[n - 1]);
         first = false;
     }
-    return spec.backmap_abscissae.copy_from(reference.support_length);
+    spec.backmap_abscissae.swap(samples.abscissae);
+    return status_ok;
 }
 
 static int sample_wire(dcm &model, dcm_curve_spec &spec)
 {
     const dcm_wire &wire = *spec.wire;
-    const int n = wire.support_count;
-    TRY(spec.backmap_sizes.resize(n));
-    for (int k = 0; k < n; k++) {
+    const veldra_params &params = model.run->params;
+    curve_samples samples;
+    TRY(place_samples(params, wire.support_t, nullptr, wire.support_xyz, wire.support_length, samples));
+    TRY(spec.backmap_sizes.resize(samples.places.count));
+    for (int k = 0; k < samples.places.count; k++) {
+        const curve_point &at = samples.places[k];
         aniso_metric &size = spec.backmap_sizes[k];
-        TRY(model.run->params.anisotropic() ? size_wire_metric(wire, wire.support_t[k], wire.support_xyz[k], size)
-                                            : size_wire_iso(wire, wire.support_t[k], wire.support_xyz[k], size.size()));
+        TRY(params.anisotropic() ? size_wire_metric(wire, at.t, at.xyz, size)
+                                 : size_wire_iso(wire, at.t, at.xyz, size.size()));
     }
     bound_vertex(model, wire.vertex_points[0], spec.backmap_sizes[0]);
-    bound_vertex(model, wire.vertex_points[1], spec.backmap_sizes[n - 1]);
-    return spec.backmap_abscissae.copy_from(wire.support_length);
+    bound_vertex(model, wire.vertex_points[1], spec.backmap_sizes.back());
+    spec.backmap_abscissae.swap(samples.abscissae);
+    return status_ok;
 }
 
 // Takes the sizes from the points that the previous pass gave the curve.
@@ -269,9 +302,11 @@ static double dcm_smooth_backmap_sizes(dcm &model, dcm_curve_spec &spec, double 
     double change = INFINITY;
     for (int sweep = 0; sweep < smoothing_sweeps && change > smoothed_curve; sweep++) {
         change = 0;
-        for (int k = 1; k < n; k++)
+        for (int i = 1; i < n; i++) {
+            const int k = sweep % 2 ? n - i : i; // there and back, so that small sizes reach both ends
             change = std::max(change, params.anisotropic() ? dcm_smooth_backmap_step(params, spec, k, rate)
                                                            : smooth_sizes(spec, k, rate));
+        }
     }
     return std::max(lower_vertex(model, ends_of(spec)[0], spec.backmap_sizes[0]),
                     lower_vertex(model, ends_of(spec)[1], spec.backmap_sizes[n - 1]));

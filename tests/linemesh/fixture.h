@@ -22,6 +22,7 @@ struct line_fixture {
     {
         reset();
     }
+    explicit line_fixture(const std::function<cad_model_ptr(orvel_context *)> &make) : model(make(context)) { reset(); }
     line_fixture(const line_fixture &) = delete;
     ~line_fixture()
     {

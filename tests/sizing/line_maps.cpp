@@ -90,6 +90,25 @@ TEST(line_maps, sizes_grow_along_curves)
     }
 }
 
+// The curve has no points of its own between its ends.
+TEST(line_maps, sizes_change_along_a_straight_curve)
+{
+    sizing_run r(model_square);
+    r.params().geometric_mode = size_mode_none;
+    r.params().physical_mode = size_mode_local;
+    r.params().sizes.face_size = {[](int32_t, const double *uv, double *size, void *) {
+                                      *size = 0.5 + std::abs(uv[0] - 5);
+                                      return 0;
+                                  },
+                                  nullptr};
+    ASSERT_EQ(r.import(), 0);
+    ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+    const dcm_curve_spec &spec = r.model().curve_specs[0];
+    for (int k = 0; k < spec.backmap_sizes.count; k++)
+        EXPECT_NEAR(spec.backmap_sizes[k].size(), 0.5 + std::abs(spec.backmap_abscissae[k] - 5), 1e-5);
+    EXPECT_EQ(spec.backmap_sizes[8].size(), 0.5f);
+}
+
 TEST(line_maps, imposed_points_have_the_size_of_their_segments)
 {
     constexpr int first_apart = 2, last_apart = 4;

@@ -1,0 +1,307 @@
+// Looks at every two segments of a face that come close to each other in its grid. Where their chords cross, or fold
+// onto each other at a corner, the polyline is repaired and looked at again. On faces with full quadrangles the same is
+// done for pairs of segments, each one standing for the chord across both, since the face mesher starts from those.
+#include "linemesh/crossings.h"
+
+#include "foundation/geometry.h"
+#include "linemesh/crossing_repair.h"
+#include "linemesh/proximity.h"
+#include "linemesh/thin_strips.h"
+
+constexpr int repair_cycles = 5;
+constexpr int most_sweeps = 10000; // of a face in one cycle
+constexpr int most_growth = 3;     // of the line vertices, by repairs
+
+// ---- Chords ----
+
+// What a segment or a pair looks like to the tests: a line from the start of the first to the end of the last segment.
+struct chord {
+    const line_mesh_segment &first, &last;
+
+    const line_mesh_edge &edge() const { return *first.edge; }
+    int vertex(int end) const { return end == 0 ? first.vertices[0] : last.vertices[1]; }
+    const vec2 &uv(int end) const { return line_vertex_uv(edge().mesher->vertices[vertex(end)]); }
+    bool ends_edge(int end) const { return !(end == 0 ? first.previous : last.next); }
+    bool is_whole_edge() const { return ends_edge(0) && ends_edge(1); }
+};
+
+static chord segment_chord(const line_mesh_face &face, int i)
+{
+    return {*face.segments[i], *face.segments[i]};
+}
+
+static chord pair_chord(const line_mesh_face &face, int p)
+{
+    return {*face.pairs[p].first, *face.pairs[p].second};
+}
+
+// Whether both end at the same corner of the face. The two sides of a seam don't, though they share the point.
+static bool share_corner(const chord &a, int end_a, const chord &b, int end_b)
+{
+    return a.ends_edge(end_a) && b.ends_edge(end_b) && a.edge().uv_extremities[end_a] == b.edge().uv_extremities[end_b];
+}
+
+static bool join_same_corners(const chord &a, const chord &b)
+{
+    if (!a.is_whole_edge() || !b.is_whole_edge())
+        return false;
+    const auto has = [&b](int corner) {
+        return corner == b.edge().uv_extremities[0] || corner == b.edge().uv_extremities[1];
+    };
+    return has(a.edge().uv_extremities[0]) && has(a.edge().uv_extremities[1]);
+}
+
+static line_crossing test_chords(const chord &a, const chord &b, const line_crossing_tolerance &tolerance,
+                                 bool &ambiguous)
+{
+    const auto cross_within = [&](double distance) {
+        return segments_intersect_2d(a.uv(0), a.uv(1), b.uv(0), b.uv(1), distance);
+    };
+    if (!cross_within(tolerance.crossing))
+        return line_crossing::none;
+    if (!cross_within(tolerance.crossing * tolerance.strict))
+        ambiguous = true;
+    return line_crossing::chords;
+}
+
+line_crossing line_mesh_test_segment_crossing(line_mesh_face &face, int i, int j,
+                                              const line_crossing_tolerance &tolerance, int &named, bool &ambiguous)
+{
+    named = -1;
+    const chord a = segment_chord(face, i), b = segment_chord(face, j);
+    if (a.first.next == &b.first || a.first.previous == &b.first)
+        return line_segment_fold_test(face, i, 1, j, 0, tolerance, line_fold::consecutive, named, ambiguous)
+                   ? line_crossing::consecutive
+                   : line_crossing::none;
+    if (join_same_corners(a, b))
+        return line_crossing::same_ends;
+    for (const auto &[end_a, end_b] : {int_pair{0, 0}, int_pair{0, 1}, int_pair{1, 0}, int_pair{1, 1}}) {
+        if (!share_corner(a, end_a, b, end_b))
+            continue;
+        if (!line_segment_fold_test(face, i, end_a, j, end_b, tolerance, line_fold::shared_vertex, named, ambiguous))
+            return line_crossing::none;
+        return named < 0 ? line_crossing::fold : line_crossing::named_fold;
+    }
+    return test_chords(a, b, tolerance, ambiguous);
+}
+
+// Whether two pairs leave their common corner in the same direction.
+static bool line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int end_a, const chord &b, int end_b,
+                                     const line_crossing_tolerance &tolerance, bool &ambiguous)
+{
+    const vec2 p0 = a.uv(end_a), p1 = a.uv(1 - end_a), q0 = b.uv(end_b), q1 = b.uv(1 - end_b);
+    const auto gap = [](const vec2 &d, const vec2 &e) { return std::abs(dot(d, e) / (length(d) * length(e)) - 1); };
+    const double gaps[3] = {gap(p1 - p0, q1 - q0), gap(q1 - p0, p1 - p0), gap(p1 - q0, q1 - q0)};
+    double smallest = INFINITY;
+    for (const double g : gaps) {
+        if (!(g < tolerance.angle))
+            return false;
+        smallest = std::min(smallest, g);
+    }
+    const auto follows = [&](const line_mesh_segment &segment) {
+        return line_segment_uv_deviation2(segment) < tolerance.deviation2;
+    };
+    if (follows(a.first) && follows(a.last) && follows(b.first) && follows(b.last)) {
+        face.mesher->thin_count++;
+        return false;
+    }
+    if (smallest > tolerance.angle * tolerance.strict)
+        ambiguous = true;
+    return true;
+}
+
+line_crossing line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q, const line_crossing_tolerance &tolerance,
+                                           bool &ambiguous)
+{
+    const chord a = pair_chord(face, p), b = pair_chord(face, q);
+    const auto belongs_to_b = [&b](const line_mesh_segment *segment) {
+        return segment && (segment == &b.first || segment == &b.last);
+    };
+    if (belongs_to_b(a.last.next) || belongs_to_b(a.first.previous))
+        return line_crossing::none;
+    if (join_same_corners(a, b))
+        return line_crossing::same_ends;
+    for (const auto &[end_a, end_b] : {int_pair{0, 0}, int_pair{0, 1}, int_pair{1, 1}, int_pair{1, 0}})
+        if (share_corner(a, end_a, b, end_b))
+            return line_mesh_pair_fold_test(face, a, end_a, b, end_b, tolerance, ambiguous) ? line_crossing::fold
+                                                                                            : line_crossing::none;
+    return test_chords(a, b, tolerance, ambiguous);
+}
+
+// ---- Doubtful findings ----
+
+int line_mesh_test_segment_pair(line_mesh_face &face, const int a[2], const int b[2], bool &separable)
+{
+    line_mesher &mesher = *face.mesher;
+    separable = false;
+    if (!mesher.separable)
+        return status_ok;
+    line_mesh_trial trial;
+    trial.face = face.cad;
+    int points[4];
+    for (int k = 0; k < 4; k++) {
+        const line_mesh_vertex &vertex = mesher.vertices[k < 2 ? a[k] : b[k - 2]];
+        if (vertex.flags & line_vertex_removed)
+            return status_ok;
+        const int known = static_cast<int>(std::find(points, points + trial.vertex_count, vertex.point) - points);
+        if (known == trial.vertex_count) {
+            points[known] = vertex.point;
+            trial.uv[known] = line_vertex_uv(vertex);
+            trial.xyz[known] = vertex.xyz;
+            trial.vertex_count++;
+        }
+        trial.segments[k / 2][k % 2] = known;
+    }
+    return mesher.separable(mesher, trial, separable);
+}
+
+// A finding that is not certain stands unless the face mesher can mesh both chords.
+static int confirm(line_mesh_face &face, const chord &a, const chord &b, bool ambiguous, bool &stands)
+{
+    stands = true;
+    if (!ambiguous || ((a.edge().flags | b.edge().flags) & line_edge_degenerated))
+        return status_ok;
+    const int of_a[2] = {a.vertex(0), a.vertex(1)}, of_b[2] = {b.vertex(0), b.vertex(1)};
+    bool separable = false;
+    TRY(line_mesh_test_segment_pair(face, of_a, of_b, separable));
+    stands = !separable;
+    return status_ok;
+}
+
+// ---- Sweeps ----
+
+struct face_sweep {
+    line_mesh_face &face;
+    line_crossing_tolerance tolerance;
+    double repair_tolerance; // distance from its curve at which a chord follows it
+    bool may_split;
+    bool found = false;
+    int repairs = 0; // of the current sweep that changed something
+
+    face_sweep(line_mesh_face &f, bool split) : face(f), repair_tolerance(1e-9 * f.uv_diagonal), may_split(split)
+    {
+        tolerance.deviation2 = repair_tolerance * repair_tolerance;
+        tolerance.angle = 1e-11;
+        tolerance.crossing = 1e-13 * f.uv_diagonal;
+        tolerance.strict = 0.1;
+    }
+
+    int sweep_segment(int i)
+    {
+        const line_mesh_segment &segment = *face.segments[i];
+        vec2 low, high;
+        line_segment_uv_box(segment, low, high);
+        grid2d_box_iter it;
+        grid2d_box_iter_begin(it, *face.grid, low, high);
+        while (!(segment.flags & line_segment_removed) && grid2d_box_iter_next(it)) {
+            const int j = it.item();
+            if (j < 0 || j == i || (face.segments[j]->flags & line_segment_removed))
+                continue;
+            int named = -1, changes = 0;
+            bool ambiguous = false, stands = false;
+            const line_crossing code = line_mesh_test_segment_crossing(face, i, j, tolerance, named, ambiguous);
+            if (code == line_crossing::none)
+                continue;
+            TRY(confirm(face, segment_chord(face, i), segment_chord(face, j), ambiguous, stands));
+            found |= stands;
+            if (stands && may_split)
+                TRY(line_mesh_repair_segment_crossing(face, i, j, repair_tolerance, code, named, changes));
+            repairs += changes > 0;
+        }
+        return status_ok;
+    }
+
+    // A segment of it may have been split alone, on another face; then it is no pair any more.
+    bool is_pair(int p) const { return face.pairs[p].first->pair == p; }
+
+    int sweep_pair(int p)
+    {
+        vec2 low, high;
+        line_segment_pair_uv_box(face.pairs[p], low, high);
+        grid2d_box_iter it;
+        grid2d_box_iter_begin(it, *face.grid, low, high);
+        while (grid2d_box_iter_next(it)) {
+            const int q = -it.item();
+            if (q <= 0 || q == p || !is_pair(q))
+                continue;
+            int changes = 0;
+            bool ambiguous = false, stands = false;
+            const line_crossing code = line_mesh_test_pair_crossing(face, p, q, tolerance, ambiguous);
+            if (code == line_crossing::none)
+                continue;
+            TRY(confirm(face, pair_chord(face, p), pair_chord(face, q), ambiguous, stands));
+            found |= stands;
+            if (stands && may_split)
+                TRY(line_mesh_repair_pair_crossing(face, p, q, repair_tolerance, code, changes));
+            repairs += changes > 0;
+        }
+        return status_ok;
+    }
+
+    int run()
+    {
+        for (int sweep = 0; sweep == 0 || (repairs > 0 && sweep < most_sweeps); sweep++) {
+            repairs = 0;
+            for (int i = 0; i < face.segments.count; i++) // splits append
+                if (!(face.segments[i]->flags & line_segment_removed))
+                    TRY(sweep_segment(i));
+            for (int p = 1; p < face.pairs.count; p++)
+                if (is_pair(p))
+                    TRY(sweep_pair(p));
+        }
+        return status_ok;
+    }
+};
+
+int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
+{
+    if (!face.grid)
+        TRY(line_mesh_face_build_grid(face));
+    if ((face.flags & line_face_full_quads) && face.pairs.empty())
+        TRY(line_mesh_face_build_pairs(face));
+    face.flags &= ~line_face_to_process;
+    face_sweep sweep(face, may_split);
+    TRY(sweep.run());
+    found = sweep.found;
+    if (found) // also when no repair could change anything: the last cycle must see it
+        face.flags |= line_face_to_process;
+    return status_ok;
+}
+
+// ---- The repair loop ----
+
+int line_mesh_fix_crossings(line_mesher &mesher)
+{
+    for (line_mesh_face &face : mesher.faces) {
+        face.flags &= ~line_face_to_process;
+        if (mesher.pass == 1 || (face.flags & line_face_rebuilt)) {
+            face.flags |= line_face_to_process;
+            face.flags &= ~line_face_crossings;
+        }
+    }
+    mesher.stamp = 1;
+    for (line_mesh_segment *group : mesher.groups)
+        group->stamp = 1;
+
+    constexpr unsigned state = line_face_valid | line_face_to_process | line_face_unmeshed;
+    const int64_t most_vertices = int64_t{most_growth} * mesher.vertices.count;
+    bool any = true;
+    for (int cycle = 1; any; cycle++) {
+        // Once repairs have come to an end, what is left is only marked.
+        const bool grown = mesher.vertices.count >= most_vertices, last = grown || cycle > repair_cycles;
+        if ((mesher.flags & line_mesher_correct_intersections) && !grown)
+            TRY(line_mesh_fix_3d_proximity(mesher));
+        any = false;
+        for (line_mesh_face &face : mesher.faces) {
+            if ((face.flags & state) != (line_face_valid | line_face_to_process) || face.segments.empty())
+                continue;
+            bool found = false;
+            TRY(line_mesh_fix_face_crossings(face, !last, found));
+            if (found && last)
+                face.flags |= line_face_crossings;
+            any |= found;
+        }
+        any &= !last;
+    }
+    return status_ok;
+}

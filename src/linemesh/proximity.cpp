@@ -1,0 +1,179 @@
+// Boundaries of different faces may touch in space although each face by itself is sound, where sheets nearly touch for
+// example. Segments that meet are halved as long as they leave their curves, until the curves' own distance parts them.
+#include "linemesh/proximity.h"
+
+#include "foundation/geometry.h"
+#include "foundation/text.h"
+#include "linemesh/crossing_repair.h"
+
+constexpr int most_rounds = 15;
+constexpr int cells_per_group = 10;
+constexpr double touch = 1e-6; // of the longer segment, within which two of them meet
+
+// ---- Two segments ----
+
+// Nearly on one line: they meet when they run side by side for more than the tolerance.
+static bool overlap_along_line(const vec3 &a0, const vec3 &a1, const vec3 &b0, const vec3 &b1, double tolerance)
+{
+    const double length = ::length(a1 - a0);
+    const vec3 direction = (a1 - a0) / length;
+    const auto distance = [&](const vec3 &p) { return ::length(cross(direction, p - a0)); };
+    const double t0 = dot(b0 - a0, direction), t1 = dot(b1 - a0, direction);
+    return std::min(length, std::max(t0, t1)) - std::max(0.0, std::min(t0, t1)) > tolerance &&
+           std::min(distance(b0), distance(b1)) <= tolerance;
+}
+
+bool line_segments_intersect_3d(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    const vec3 a0 = line_segment_vertex(a, 0).xyz, a1 = line_segment_vertex(a, 1).xyz;
+    const vec3 b0 = line_segment_vertex(b, 0).xyz, b1 = line_segment_vertex(b, 1).xyz;
+    const vec3 along_a = a1 - a0;
+    const double a_length2 = length2(along_a), b_length2 = length2(b1 - b0);
+    const double tolerance = touch * std::sqrt(std::max(a_length2, b_length2));
+    for (int k = 0; k < 3; k++)
+        if (std::min(a0[k], a1[k]) - tolerance > std::max(b0[k], b1[k]) ||
+            std::min(b0[k], b1[k]) - tolerance > std::max(a0[k], a1[k]))
+            return false;
+
+    // The plane through a and the end of b that lies further off its line.
+    const vec3 n0 = cross(along_a, b0 - a0), n1 = cross(along_a, b1 - a0);
+    const bool by_b0 = length2(n0) > length2(n1);
+    const vec3 normal = by_b0 ? n0 : n1;
+    const double area = length(normal);
+    if (area <= tolerance * std::sqrt(a_length2)) {
+        if (a_length2 >= b_length2)
+            return a_length2 > 0 && overlap_along_line(a0, a1, b0, b1, tolerance);
+        return overlap_along_line(b0, b1, a0, a1, tolerance);
+    }
+    const vec3 z = normal / area;
+    if (std::abs(dot((by_b0 ? b1 : b0) - a0, z)) > tolerance)
+        return false;
+    const double horizontal = std::hypot(z.x, z.y);
+    const vec3 x = horizontal > 0 ? vec3{-z.y, z.x, 0} / horizontal : vec3{1, 0, 0}, y = cross(z, x);
+    const auto flat = [&](const vec3 &p) { return vec2{dot(p - a0, x), dot(p - a0, y)}; };
+    return segments_intersect_2d(flat(a0), flat(a1), flat(b0), flat(b1), tolerance * tolerance);
+}
+
+// ---- The grid ----
+
+int line_mesh_grid3d_add_segment(line_mesh_segment &segment)
+{
+    line_mesher &mesher = *segment.edge->mesher;
+    if (!mesher.grid)
+        return status_ok;
+    vec3 low, high;
+    line_mesh_entity_bbox(segment, low, high);
+    return grid3d_insert_box(*mesher.grid, low, high, segment.group);
+}
+
+static int line_mesh_fill_segment_grid3d(line_mesher &mesher)
+{
+    for (line_mesh_segment *group : mesher.groups)
+        if (!(group->flags & line_segment_removed))
+            TRY(line_mesh_grid3d_add_segment(*group));
+    return status_ok;
+}
+
+// ---- The pass ----
+
+// Corresponding curves of a periodicity lie apart by nature; their segments are left alone.
+static bool is_examined(const line_mesh_segment &segment)
+{
+    return segment.twin_count == segment.curve_faces && !(segment.flags & line_segment_removed) &&
+           !(segment.edge->flags & line_edge_degenerated);
+}
+
+static bool meet_by_nature(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    for (const line_mesh_segment *twin = a.first_twin; twin; twin = twin->next_twin)
+        if (twin->edge->face == b.edge->face)
+            return true; // a matter of that face's own crossings
+    for (int i = 0; i < 2; i++)
+        for (int j = 0; j < 2; j++)
+            if (line_segment_vertex(a, i).point == line_segment_vertex(b, j).point)
+                return true;
+    return false;
+}
+
+static int refine(line_mesh_segment &segment)
+{
+    const line_mesher &mesher = *segment.edge->mesher;
+    const double of_face = 1e-6 * segment.edge->face->diagonal * segment.edge->face->diagonal;
+    const double of_model = 1e-10 * mesher.diagonal * mesher.diagonal;
+    if (line_segment_xyz_deviation2(segment) <= std::min(of_face, of_model) || line_segment_is_imposed(segment))
+        return status_ok;
+    line_mesh_segment *created = nullptr;
+    return line_mesh_halve_segment(segment, created);
+}
+
+static void stamp_twins(const line_mesh_segment &segment, int stamp)
+{
+    for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
+        twin->stamp = stamp;
+}
+
+// Tests every segment that changed since the last round against those around it.
+static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits)
+{
+    const int changed_since = mesher.stamp++, count = mesher.groups.count;
+    for (int s = 1; s <= count; s++) {
+        line_mesh_segment &segment = *mesher.groups[s - 1];
+        if (!is_examined(segment) || segment.stamp < changed_since)
+            continue;
+        segment.visit = ++visit;
+        vec3 low, high;
+        line_mesh_entity_bbox(segment, low, high);
+        const double margin = touch * length(high - low);
+        const vec3 around{margin, margin, margin};
+        grid3d_box_iter it;
+        grid3d_box_iter_begin(it, *mesher.grid, low - around, high + around);
+        while (grid3d_box_iter_next(it)) {
+            const int q = it.item();
+            if (q > count || q == s)
+                continue;
+            line_mesh_segment &other = *mesher.groups[q - 1];
+            const bool had_its_turn = round == 1 && q < s && other.stamp >= changed_since;
+            if (had_its_turn || !is_examined(other) || other.visit == visit || meet_by_nature(segment, other))
+                continue;
+            other.visit = visit;
+            if (!line_segments_intersect_3d(segment, other))
+                continue;
+            stamp_twins(segment, mesher.stamp);
+            stamp_twins(other, mesher.stamp);
+            TRY(refine(segment));
+            TRY(refine(other));
+            hits++;
+        }
+    }
+    return status_ok;
+}
+
+int line_mesh_fix_3d_proximity(line_mesher &mesher)
+{
+    const int count = mesher.groups.count;
+    if ((mesher.flags & line_mesher_full_quads) || count == 0)
+        return status_ok;
+    if (!mesher.grid) {
+        const int cells = static_cast<int>(std::min<int64_t>(INT32_MAX, int64_t{cells_per_group} * count));
+        mesher.grid = grid3d_new(mesher.min, mesher.max, cells, count);
+        if (!mesher.grid)
+            mesher.grid = grid3d_new(mesher.min, mesher.max, count, count);
+        if (!mesher.grid)
+            return status_no_memory;
+        TRY(line_mesh_fill_segment_grid3d(mesher));
+    }
+    for (const line_mesh_face &face : mesher.faces)
+        for (line_mesh_segment *segment : face.segments)
+            segment->visit = 0;
+    int visit = 0, hits = 1;
+    for (int round = 1; hits > 0 && round <= most_rounds; round++) {
+        if (mesher.verbose >= 20) {
+            char text[256];
+            format_text(text, "iter : %ld\n", static_cast<long>(round));
+            line_mesh_send(mesher, 0, text);
+        }
+        hits = 0;
+        TRY(examine_changed(mesher, round, visit, hits));
+    }
+    return status_ok;
+}

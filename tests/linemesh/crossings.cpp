@@ -1,0 +1,288 @@
+#include "linemesh/crossings.h"
+#include "foundation/geometry.h"
+#include "linemesh/crossing_repair.h"
+#include "linemesh/fixture.h"
+#include "linemesh/flat_face.h"
+#include "linemesh/thin_strips.h"
+#include "support/allocation.h"
+
+#include <random>
+
+static constexpr double pi = 3.141592653589793;
+
+// Tries every two segments of every face that have no point in common.
+static int count_crossings(const line_mesher &mesher)
+{
+    int count = 0;
+    for (const line_mesh_face &face : mesher.faces) {
+        for (const line_mesh_segment *a : face.segments) {
+            for (const line_mesh_segment *b : face.segments) {
+                if (b->index >= a->index || ((a->flags | b->flags) & line_segment_removed))
+                    continue;
+                const line_mesh_vertex *v[4] = {&line_segment_vertex(*a, 0), &line_segment_vertex(*a, 1),
+                                                &line_segment_vertex(*b, 0), &line_segment_vertex(*b, 1)};
+                const bool joined = v[0]->face_point == v[2]->face_point || v[0]->face_point == v[3]->face_point ||
+                                    v[1]->face_point == v[2]->face_point || v[1]->face_point == v[3]->face_point;
+                count += !joined && segments_intersect_2d(v[0]->uv, v[1]->uv, v[2]->uv, v[3]->uv, 0);
+            }
+        }
+    }
+    return count;
+}
+
+static bool is_marked(const line_mesh_face &face)
+{
+    return face.flags & line_face_crossings;
+}
+
+template <int percent> static cad_model_ptr quarter_ring(orvel_context *context) // between that radius and 1
+{
+    constexpr double inner = 0.01 * percent;
+    return flat_model(context, {flat_line(1, 1, 2, {inner, 0}, {1, 0}), flat_arc(2, 2, 3, 1, 0, pi / 2),
+                                flat_line(3, 3, 4, {0, 1}, {0, inner}), flat_arc(4, 4, 1, inner, pi / 2, 0)});
+}
+
+// The inner arc in four, the others in one.
+static double ring_size(const line_mesh_edge &edge, double)
+{
+    return edge.id == 4 ? edge.length() / 4 : 10;
+}
+
+TEST(crossings, a_chord_that_cuts_off_the_other_side_is_split)
+{
+    line_fixture f(quarter_ring<90>);
+    f.build();
+    f.discretise(ring_size);
+    EXPECT_GT(count_crossings(f.mesher), 0);
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(count_crossings(f.mesher), 0);
+    EXPECT_EQ(segment_count(f.edge(2)), 2);
+    EXPECT_EQ(segment_count(f.edge(4)), 4);
+    EXPECT_FALSE(is_marked(f.mesher.faces[0]));
+}
+
+TEST(crossings, what_the_caller_imposes_stays_and_is_marked)
+{
+    line_fixture f(quarter_ring<90>);
+    f.build();
+    f.discretise(ring_size);
+    f.edge(2).required_points = 2;
+    f.edge(4).flags |= line_edge_imposed;
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(segment_count(f.edge(2)), 1);
+    EXPECT_EQ(segment_count(f.edge(4)), 4);
+    EXPECT_TRUE(is_marked(f.mesher.faces[0]));
+}
+
+TEST(crossings, faces_that_are_not_to_be_repaired_are_passed_over)
+{
+    const struct {
+        int pass;
+        unsigned set, cleared;
+        int segments; // of the outer arc afterwards
+    } cases[] = {{1, line_face_unmeshed, 0, 1}, {1, 0, line_face_valid, 1}, {2, 0, 0, 1}, {2, line_face_rebuilt, 0, 2}};
+    for (const auto &c : cases) {
+        line_fixture f(quarter_ring<90>);
+        f.build();
+        f.discretise(ring_size);
+        f.mesher.pass = c.pass;
+        unsigned &flags = f.mesher.faces[0].flags;
+        flags = (flags | c.set) & ~c.cleared;
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        EXPECT_EQ(segment_count(f.edge(2)), c.segments) << &c - cases;
+        EXPECT_FALSE(is_marked(f.mesher.faces[0]));
+    }
+}
+
+TEST(crossings, a_clean_boundary_is_left_as_it_is)
+{
+    for (const model_case &c : all_models()) {
+        line_fixture f(c.make, {.samples = 64});
+        f.mesher.flags |= line_mesher_correct_intersections;
+        f.build();
+        f.discretise(0.24);
+        buffer<line_mesh_vertex> before;
+        ASSERT_EQ(before.copy_from(f.mesher.vertices), 0);
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0) << c.name;
+        f.expect_consistent();
+        ASSERT_EQ(f.mesher.vertices.count, before.count) << c.name;
+        EXPECT_EQ(std::memcmp(before.data, f.mesher.vertices.data, sizeof(line_mesh_vertex) * before.count), 0);
+        for (const line_mesh_face &face : f.mesher.faces)
+            EXPECT_FALSE(is_marked(face)) << c.name;
+    }
+}
+
+// The two sides of a seam join the same points of the model, also when they come to lie in one cell of the grid.
+TEST(crossings, the_sides_of_a_seam_are_apart)
+{
+    line_fixture f(model_cylinder, {.scale = 100});
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 1000 : 100; });
+    line_mesh_face &face = f.mesher.faces[0];
+    face.uv_max.x = 1e6; // one column
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    EXPECT_EQ(segment_count(f.edge(3)), 1);
+}
+
+TEST(crossings, full_quadrangle_faces_keep_even_edges)
+{
+    line_fixture f(quarter_ring<95>);
+    f.mesher.element_code = "q1.1";
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 4 ? edge.length() / 12 : 10; });
+    ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
+    EXPECT_GT(count_crossings(f.mesher), 0);
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(count_crossings(f.mesher), 0);
+    EXPECT_GT(segment_count(f.edge(2)), 2);
+    for (const line_mesh_edge &edge : f.mesher.faces[0].edges)
+        EXPECT_EQ(segment_count(edge) % 2, 0);
+}
+
+// Straight and curved boundaries that truly cross, with every element type.
+TEST(crossings, what_no_repair_can_help_ends_marked)
+{
+    const auto lens = [](orvel_context *context) { // two arcs, the second one bulges across the first
+        return flat_model(context, {flat_arc(1, 1, 2, 1, 0, pi), flat_arc(2, 2, 1, 0.5, pi, 2 * pi, {-0.5, 0}),
+                                    flat_line(3, 1, 3, {0, 0}, {0.3, 1.5}), flat_line(4, 3, 2, {0.3, 1.5}, {-1, 0})});
+    };
+    for (const char *code : {"p1", "q1.0", "q1.1"}) {
+        for (const bool curved : {false, true}) {
+            line_fixture f(curved ? std::function<cad_model_ptr(orvel_context *)>(lens)
+                                  : [](orvel_context *context) { return model_crossed(context); });
+            f.mesher.element_code = code;
+            f.mesher.flags |= line_mesher_correct_intersections;
+            f.build();
+            f.discretise(0.3);
+            const int before = f.mesher.vertices.count;
+            ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+            f.expect_consistent();
+            EXPECT_LT(f.mesher.vertices.count, 6 * before);
+            for (const line_mesh_face &face : f.mesher.faces)
+                EXPECT_EQ(is_marked(face), &face == &f.mesher.faces[f.mesher.faces.count - 1]) << code << curved;
+        }
+    }
+}
+
+// Wavy rings one inside the other, each cut without regard to its neighbours.
+TEST(crossings, coarse_rings_that_bite_into_each_other_come_apart)
+{
+    constexpr int rings = 6;
+    std::mt19937 random(7);
+    for (int round = 0; round < 40; round++) {
+        const int waves = static_cast<int>(random() % 5);
+        line_fixture f([&](orvel_context *context) {
+            std::vector<flat_curve> curves;
+            for (int i = 0; i < rings; i++)
+                curves.push_back({i + 1, {i + 1, i + 1}, 400, [=](double t) {
+                                      const double angle = 2 * pi * t;
+                                      const double radius = 1 + 0.1 * i + 0.2 * std::cos(waves * angle);
+                                      return radius * vec2{std::cos(angle), std::sin(angle)};
+                                  }});
+            return flat_model(context, curves);
+        });
+        f.mesher.element_code = round % 3 == 0 ? "q1.1" : "p1";
+        f.build();
+        std::vector<double> sizes;
+        for (int i = 0; i < rings; i++)
+            sizes.push_back(f.edge(i + 1).length() / (3 + static_cast<int>(random() % 20)));
+        f.discretise([&](const line_mesh_edge &edge, double) { return sizes[static_cast<size_t>(edge.id - 1)]; });
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(count_crossings(f.mesher), 0) << round;
+        EXPECT_FALSE(is_marked(f.mesher.faces[0])) << round;
+        EXPECT_LT(f.mesher.vertices.count, rings * 120);
+    }
+}
+
+TEST(crossings, the_face_mesher_decides_doubtful_ones)
+{
+    const auto answer = [](bool separable) {
+        return separable ? line_mesh_trial_fn([](line_mesher &, const line_mesh_trial &trial, bool &yes) {
+            yes = trial.vertex_count == 4 && trial.segments[1][1] == 3;
+            return 0;
+        })
+                         : line_mesh_trial_fn();
+    };
+    for (const bool separable : {true, false}) {
+        // The middle of a side ends 1e-13 short of the opposite one.
+        line_fixture f([](orvel_context *context) {
+            const double gap = 0.6e-13;
+            return flat_model(context,
+                              {flat_line(1, 1, 2, {0, 0}, {1, 0}), flat_line(2, 2, 3, {1, 0}, {0.5, 1 - gap}),
+                               flat_line(3, 3, 1, {0.5, 1 - gap}, {0, 0}), flat_line(4, 4, 5, {0, 1}, {1, 1})});
+        });
+        f.mesher.separable = answer(separable);
+        f.build();
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        EXPECT_EQ(is_marked(f.mesher.faces[0]), !separable);
+    }
+}
+
+// Points are removed and made at random, on all faces and in pairs.
+TEST(crossing_repair, keeps_the_line_meshes_together)
+{
+    for (const model_case &c : all_models()) {
+        for (const char *code : {"p1", "local"}) {
+            line_fixture f(c.make, {.samples = 24, .coorientation = false, .reversed = true});
+            f.mesher.element_code = code;
+            f.build();
+            if (f.mesher.faces.empty())
+                continue;
+            f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / 9; });
+            const bool pairs = std::strcmp(code, "local") == 0;
+            for (int i = 0; pairs && i < f.mesher.faces.count; i += 2)
+                f.mesher.faces[i].flags |= line_face_full_quads;
+            ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
+            for (line_mesh_face &face : f.mesher.faces) {
+                ASSERT_EQ(line_mesh_face_build_grid(face), 0);
+                ASSERT_EQ(face.flags & line_face_full_quads ? line_mesh_face_build_pairs(face) : 0, 0);
+            }
+            std::mt19937 random(3);
+            for (int i = 0; i < 200; i++) {
+                line_mesh_face &face = f.mesher.faces[static_cast<int>(random() % f.mesher.faces.count)];
+                const int at = static_cast<int>(random() % face.segments.count);
+                int changes = 0;
+                if (face.segments[at]->flags & line_segment_removed)
+                    continue;
+                ASSERT_EQ(random() % 2 ? line_mesh_split_segment_in_half(face, at, changes)
+                                       : line_mesh_coarsen_at_segment(face, at, changes),
+                          0);
+                f.expect_consistent();
+            }
+            ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
+            f.expect_consistent();
+            for (const line_mesh_face &face : f.mesher.faces) {
+                for (const line_mesh_edge &edge : face.edges) {
+                    EXPECT_TRUE(!edge.is_closed() || (edge.flags & line_edge_degenerated) || segment_count(edge) >= 4);
+                    if ((face.flags & line_face_full_quads) && !(edge.flags & line_edge_degenerated)) {
+                        EXPECT_EQ(segment_count(edge) % 2, 0) << c.name;
+                    }
+                }
+            }
+            ASSERT_EQ(line_mesh_recompute(f.mesher), 0);
+            f.expect_consistent();
+        }
+    }
+}
+
+TEST(crossings, exhausted_memory_is_reported)
+{
+    line_fixture f(quarter_ring<90>);
+    for (const char *code : {"p1", "q1.1"}) {
+        every_allocation_fails_in_turn([&] {
+            f.reset();
+            f.mesher.element_code = code;
+            f.mesher.flags |= line_mesher_correct_intersections;
+            f.mesher.optimise_thin_strips = true;
+            const int status = line_mesh_build(f.mesher);
+            if (status)
+                return status;
+            set_backmaps(f.mesher, ring_size);
+            return line_mesh_generate(f.mesher);
+        });
+    }
+}

@@ -1,0 +1,72 @@
+// Faces in a plane whose boundaries are any curves, for what the ready-made models don't show.
+#pragma once
+
+#include "support/models.h"
+
+#include <cmath>
+#include <functional>
+#include <vector>
+
+// A curve from corner `ends[0]` to `ends[1]`, given for t from 0 to 1.
+struct flat_curve {
+    int id;
+    int ends[2];
+    int samples;
+    std::function<vec2(double)> at;
+};
+
+inline flat_curve flat_line(int id, int start, int end, const vec2 &a, const vec2 &b)
+{
+    return {id, {start, end}, 1, [=](double t) { return a + t * (b - a); }};
+}
+
+inline flat_curve flat_arc(int id, int start, int end, double radius, double from, double to, const vec2 &centre = {})
+{
+    return {id, {start, end}, 256, [=](double t) {
+                const double angle = from + t * (to - from);
+                return centre + radius * vec2{std::cos(angle), std::sin(angle)};
+            }};
+}
+
+inline int evaluate_flat(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                         double dvv[3], void *data)
+{
+    const model_surface &s = *static_cast<const model_surface *>(data);
+    const auto set = [](double *to, const vec3 &value) {
+        if (to)
+            to[0] = value.x, to[1] = value.y, to[2] = value.z;
+    };
+    set(xyz, s.o + uv[0] * s.x + uv[1] * s.y);
+    set(du, s.x), set(dv, s.y), set(duu, {}), set(duv, {}), set(dvv, {});
+    return 0;
+}
+
+// Adds a face in the plane of the surface. Corners are points of the model, and each one corner of the face.
+inline void add_flat_face(cad_model &model, const std::vector<flat_curve> &curves, const model_surface &plane = {})
+{
+    model.surfaces.push_back(plane);
+    orvel_cad_face *face =
+        orvel_cad_face_new(model.cad, static_cast<int>(model.surfaces.size()), evaluate_flat, &model.surfaces.back());
+    for (const flat_curve &curve : curves) {
+        std::vector<vec2> uv;
+        std::vector<vec3> xyz;
+        for (int i = 0; i <= curve.samples; i++) {
+            uv.push_back(curve.at(static_cast<double>(i) / curve.samples));
+            xyz.push_back(plane.o + uv.back().x * plane.x + uv.back().y * plane.y);
+        }
+        orvel_cad_edge *edge =
+            orvel_cad_edge_new_newton1(face, curve.id, curve.samples + 1, uv[0].data(), xyz[0].data());
+        orvel_cad_edge_set_extremities(edge, curve.ends[0], curve.ends[1]);
+        orvel_cad_edge_set_uv_extremities(edge, curve.ends[0], curve.ends[1]);
+        orvel_cad_edge_set_coorientation(edge, 1);
+    }
+}
+
+inline cad_model_ptr flat_model(orvel_context *context, const std::vector<flat_curve> &curves)
+{
+    auto model = std::make_unique<cad_model>();
+    model->name = "flat face";
+    model->cad = orvel_cad_new(context);
+    add_flat_face(*model, curves);
+    return model;
+}

@@ -1,0 +1,95 @@
+#include "linemesh/proximity.h"
+#include "linemesh/crossing_repair.h"
+#include "linemesh/fixture.h"
+#include "linemesh/flat_face.h"
+
+TEST(proximity, segments_meet_within_a_share_of_their_length)
+{
+    const vec3 o{0, 0, 0}, x{1, 0, 0};
+    const struct {
+        vec3 a[2], b[2];
+        bool meet;
+    } cases[] = {
+        {{o, x}, {{0.5, -1, 0}, {0.5, 1, 0}}, true},        {{o, x}, {{0.5, -1, 5e-7}, {0.5, 1, 5e-7}}, true},
+        {{o, x}, {{0.5, -1, 3e-6}, {0.5, 1, 3e-6}}, false}, {{o, x}, {{0.5, 0.001, 0}, {0.5, 1, 0}}, false},
+        {{o, x}, {{0.5, 0, 0}, {0.7, 0.3, 0.9}}, true},                                      // an end on it
+        {{o, x}, {{0.5, 0, 0}, {1.5, 0, 0}}, true},                                          // side by side on one line
+        {{o, x}, {{0.9, 0, 0}, {0.2, 0, 0}}, true},         {{o, x}, {x, {2, 0, 0}}, false}, // one after the other
+        {{o, x}, {{1.1, 0, 0}, {2, 0, 0}}, false},          {{o, x}, {{0, 0.01, 0}, {1, 0.01, 0}}, false},
+        {{o, {1, 1, 1}}, {{1, 0, 0.5}, {0, 1, 0.5}}, true}, {{o, x}, {o, o}, false},
+    };
+    line_fixture f(model_square);
+    f.build();
+    line_mesh_segment &a = *f.mesher.faces[0].segments[0], &b = *f.mesher.faces[0].segments[2];
+    for (const double scale : {1e-3, 1.0, 1e4}) {
+        for (const auto &c : cases) {
+            for (int end = 0; end < 2; end++) {
+                line_segment_vertex(a, end).xyz = scale * c.a[end];
+                line_segment_vertex(b, end).xyz = scale * c.b[end];
+            }
+            EXPECT_EQ(line_segments_intersect_3d(a, b), c.meet) << &c - cases << ' ' << scale;
+            EXPECT_EQ(line_segments_intersect_3d(b, a), c.meet) << &c - cases << ' ' << scale;
+        }
+    }
+}
+
+// An upright sheet on curves 1 to 4 whose side stands at (0.5, 0.5), and a disc of radius 1 with boundary 5.
+static cad_model_ptr disc_and_sheet(orvel_context *context)
+{
+    auto model = std::make_unique<cad_model>();
+    model->name = "disc and sheet";
+    model->cad = orvel_cad_new(context);
+    model_surface upright;
+    upright.o = {0.5, 0.5, -1};
+    upright.y = {0, 0, 1};
+    add_flat_face(*model,
+                  {flat_line(1, 1, 2, {0, 0}, {0.1, 0}), flat_line(2, 2, 3, {0.1, 0}, {0.1, 2}),
+                   flat_line(3, 3, 4, {0.1, 2}, {0, 2}), flat_line(4, 4, 1, {0, 2}, {0, 0})},
+                  upright);
+    add_flat_face(*model, {flat_arc(5, 5, 5, 1, 0, 2 * 3.141592653589793)});
+    return model;
+}
+
+TEST(proximity, a_chord_gives_way_to_another_face)
+{
+    line_fixture f(disc_and_sheet);
+    for (const bool correct : {false, true}) {
+        f.reset();
+        f.mesher.flags |= correct ? line_mesher_correct_intersections : 0;
+        f.mesher.verbose = 20;
+        f.messages.clear();
+        f.build();
+        f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 5 ? edge.length() / 4 : 10; });
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(segment_count(f.edge(5)), correct ? 5 : 4);
+        EXPECT_EQ(segment_count(f.edge(4)), 1); // straight: it stays
+        EXPECT_EQ(f.messages.substr(0, 18), correct ? "iter : 1\niter : 2\n" : "");
+    }
+}
+
+TEST(proximity, a_later_look_finds_what_changed_since)
+{
+    line_fixture f(disc_and_sheet);
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 5 ? edge.length() / 8 : 10; });
+    ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+    EXPECT_EQ(segment_count(f.edge(5)), 8);
+    line_mesh_segment &first = *f.edge(5).first;
+    int changes = 0;
+    ASSERT_EQ(line_mesh_remove_edge_vertex(f.edge(5), first.vertices[1], changes), 0);
+    ASSERT_EQ(line_mesh_grid3d_add_segment(first), 0);
+    EXPECT_EQ(segment_count(f.edge(5)), 7);
+    ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(segment_count(f.edge(5)), 8);
+}
+
+TEST(proximity, free_wires_have_no_faces_to_keep_apart)
+{
+    line_fixture f(model_wire);
+    f.mesher.flags |= line_mesher_correct_intersections;
+    f.build();
+    f.discretise(0.3);
+    EXPECT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+}

@@ -1,0 +1,91 @@
+#include "linemesh/thin_strips.h"
+#include "linemesh/fixture.h"
+#include "linemesh/flat_face.h"
+
+// 10 x width, its lower side in two parts that meet at x = 5.
+static line_fixture make_strip(double width)
+{
+    return line_fixture([width](orvel_context *context) {
+        return flat_model(context,
+                          {flat_line(1, 1, 2, {0, 0}, {5, 0}), flat_line(2, 2, 3, {5, 0}, {10, 0}),
+                           flat_line(3, 3, 4, {10, 0}, {10, width}), flat_line(4, 4, 5, {10, width}, {0, width}),
+                           flat_line(5, 5, 1, {0, width}, {0, 0})});
+    });
+}
+
+TEST(thin_strips, a_point_gets_a_counterpart_across_a_thin_strip_only)
+{
+    const struct {
+        double width;
+        bool strong, imposed;
+        int segments; // of the upper side
+    } cases[] = {{0.1, false, false, 2}, {0.3, false, false, 1}, {0.1, true, false, 2}, {0.9, true, false, 2},
+                 {1.1, true, false, 1},  {0.1, false, true, 1},  {0.1, true, true, 1}};
+    for (const auto &c : cases) {
+        line_fixture f = make_strip(c.width);
+        f.mesher.optimise_thin_strips_more = c.strong;
+        f.build();
+        f.edge(4).required_points = c.imposed ? 2 : 0;
+        ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(segment_count(f.edge(4)), c.segments) << c.width << c.strong;
+        if (c.segments == 2) {
+            EXPECT_NEAR(line_segment_vertex(*f.edge(4).first, 1).xyz.x, 5, 1e-9);
+        }
+        for (const int id : {1, 2, 3, 5})
+            EXPECT_EQ(segment_count(f.edge(id)), 1);
+    }
+}
+
+// Two wavy sides, one finely cut: the other one follows, and no point asks for a point in return.
+TEST(thin_strips, ends_on_wavy_strips)
+{
+    const auto wave = [](double x) { return 0.3 * std::sin(2 * x); };
+    for (const bool strong : {false, true}) {
+        line_fixture f([&](orvel_context *context) {
+            return flat_model(context, {{1,
+                                         {1, 2},
+                                         500,
+                                         [&](double t) {
+                                             return vec2{10 * t, wave(10 * t)};
+                                         }},
+                                        flat_line(2, 2, 3, {10, wave(10)}, {10, wave(10) + 0.02}),
+                                        {3,
+                                         {3, 4},
+                                         500,
+                                         [&](double t) {
+                                             return vec2{10 - 10 * t, wave(10 - 10 * t) + 0.02};
+                                         }},
+                                        flat_line(4, 4, 1, {0, 0.02}, {0, 0})});
+        });
+        f.mesher.optimise_thin_strips_more = strong;
+        f.build();
+        f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 1 ? 0.45 : 5; });
+        const int before = segment_count(f.edge(3));
+        ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_GT(segment_count(f.edge(3)), before + 10);
+        EXPECT_LT(segment_count(f.edge(3)) + segment_count(f.edge(1)), 80);
+        for (const line_mesh_segment *s = f.edge(3).first; s->next; s = s->next) {
+            const vec2 &place = line_segment_vertex(*s, 1).uv;
+            EXPECT_NEAR(place.y, wave(place.x) + 0.02, 1e-4);
+        }
+    }
+}
+
+TEST(thin_strips, every_curve_has_one_edge_that_places_its_points)
+{
+    for (const model_case &c : all_models()) {
+        line_fixture f(c.make, {.samples = 32});
+        f.build();
+        f.discretise(0.5);
+        ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0) << c.name;
+        f.expect_consistent();
+        for (int curve = 1; curve <= f.mesher.curves.keys.count(); curve++) {
+            int chosen = 0;
+            for (const int_pair &item : multimap_items_of_id(f.mesher.curves, curve))
+                chosen += (f.mesher.faces[item.a].edges[item.b].flags & line_edge_import) != 0;
+            EXPECT_EQ(chosen, 1) << c.name;
+        }
+    }
+}
