@@ -3,10 +3,12 @@
 // 0 for none: what an operation changes carries it afterwards.
 #pragma once
 
+#include "facemesh/delaunay.h"
 #include "facemesh/quality.h"
 
 constexpr uint32_t quad_thresholds_convex = 0x1;  // test convexity in the parameter plane
-constexpr uint32_t quad_thresholds_lengths = 0x2; // test the metric lengths of opposite sides
+constexpr uint32_t quad_thresholds_lengths = 0x2; // test the metric lengths of the sides
+constexpr uint32_t quad_thresholds_changed = 0x4; // only dissolve what carries the stamp, the rest was valid before
 
 // What a quadrangle must satisfy; the default rejects nothing on angles or planarity.
 struct quad_thresholds {
@@ -16,8 +18,42 @@ struct quad_thresholds {
     uint32_t flags = 0;                        // quad_thresholds_
 };
 
+// ---- Triangles and elements ----
+
+// A triangle of the domain that belongs to no quadrangle.
+inline bool is_free(const mesh2d &mesh, int t)
+{
+    return in_domain(mesh, mesh.triangles[t]) && !mesh.triangles[t].pair;
+}
+
+// Whether a triangle must stay what it is: half of a locked quadrangle, or an element of a layer.
+inline bool is_pinned(const mesh2d &mesh, int t)
+{
+    const int mark = mesh.triangles[t].mark;
+    return mark == mesh2d_mark_locked || mark == mesh2d_mark_layer;
+}
+
+// A free triangle or a quadrangle around a vertex: its first triangle in the vertex's ball, and the other half or 0.
+struct quad_element {
+    int triangle = 0, other = 0;
+};
+
+// The elements around a vertex in the order of its ball; answers how many there are. There is room for one a triangle.
+int mesh2d_elements_around(const mesh2d &mesh, const buffer<int> &ball, quad_element *elements);
+
 // Stamps a triangle and its vertices as changed now, and forgets the triangle's quality.
 void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp);
+
+// Moves a vertex in the plane and on the surface, with its size and metric; after a failure it is where it was. The
+// caller has checked its ball.
+[[nodiscard]] int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv);
+
+// Inserts a point, the last one, into the region that a few triangles make; those that it changes become free. When ok
+// is 0 nothing has changed. Gives the triangles colours, which the caller releases.
+[[nodiscard]] int mesh2d_insert_in_region(mesh2d &mesh, mesh2d_insert_workspace &workspace, int point,
+                                          const int *region, int count, int &ok);
+
+// ---- Quadrangles ----
 
 // Whether a quadrangle, or that of a triangle and its neighbour across an edge, is not folded.
 bool mesh2d_quad_fold_test(const mesh2d &mesh, int c0, int c1, int c2, int c3);

@@ -37,10 +37,23 @@ int mesh2d_triangle_normal(const vec3 &p0, const vec3 &p1, const vec3 &p2, vec3 
 
 double mesh2d_quad_quality_3d(const mesh2d &mesh, int c0, int c1, int c2, int c3)
 {
-    const vec3 &p0 = mesh.points[c0].xyz, &p1 = mesh.points[c1].xyz, &p2 = mesh.points[c2].xyz,
-               &p3 = mesh.points[c3].xyz;
-    return square * std::max({triangle_shape_quality(p1, p3, p2), triangle_shape_quality(p0, p1, p3),
-                              triangle_shape_quality(p3, p2, p0), triangle_shape_quality(p2, p0, p1)});
+    // The worst triangle_shape_quality, from the six distances and with one root for all areas: the smoothing asks
+    // often.
+    const vec3 &p0 = mesh.points[c0].xyz;
+    const vec3 d1 = mesh.points[c1].xyz - p0, d2 = mesh.points[c2].xyz - p0, d3 = mesh.points[c3].xyz - p0;
+    const vec3 d12 = d2 - d1, d13 = d3 - d1;
+    const double l01 = length(d1), l02 = length(d2), l03 = length(d3), l12 = length(d12), l13 = length(d13),
+                 l23 = length(d3 - d2);
+    double worst = 0; // squared
+    const auto add = [&](double a, double b, double c, const vec3 &twice_area) {
+        const double longest = std::max({a, b, c}) * (a + b + c), area2 = length2(twice_area);
+        worst = std::max(worst, area2 > 0 ? longest * longest / area2 : INFINITY);
+    };
+    add(l01, l12, l02, cross(d1, d2));
+    add(l02, l23, l03, cross(d2, d3));
+    add(l01, l13, l03, cross(d1, d3));
+    add(l12, l23, l13, cross(d12, d13));
+    return square * 2 * equilateral * std::sqrt(worst);
 }
 
 int mesh2d_quad_convex_uv(const mesh2d &mesh, int c0, int c1, int c2, int c3)

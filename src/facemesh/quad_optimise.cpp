@@ -1,0 +1,239 @@
+// The drivers of the quadrangle work. After the frontal generation they alternate the swaps and the smoothing of the
+// triangle optimisation with a fixed sequence of operators, under limits on the corner angles that tighten; a finished
+// mesh of quadrangles is only smoothed, and an imported one judged.
+#include "facemesh/quad_optimise.h"
+
+#include "facemesh/front.h"
+#include "facemesh/full_quads.h"
+#include "facemesh/optimise.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr double quality_margin = 3; // over the anisotropic ratio: shapes that are good enough
+constexpr double first_gain_factor = 0.8;
+constexpr double gain_factor = 1.001;
+constexpr double chordal_factor = 1.001;
+constexpr double area_guard = 1e-8;
+constexpr int first_swap_limit = 150;
+constexpr int swap_limit = 10;
+constexpr int smoothing_limit = 5;
+constexpr int long_smoothing_limit = 50;
+constexpr int pass_count = 6;
+constexpr int counters_back = 2;
+constexpr double passing_skews[] = {0.9999, 0.999, 0.99, 0.95}; // then the one asked for
+constexpr double no_skew_limit = 1.1;
+constexpr double right_angle = 1.57079632679;
+
+// Tolerances of the metric lengths of an imported mesh.
+constexpr double polygon_tolerance = 0.65;
+constexpr double first_tolerance = 0.6;
+constexpr double last_tolerance = 0.5;
+constexpr double measuring_step = 0.55; // minimum parameter step that allows one split
+
+// ---- Set-up ----
+
+// Makes the work arrays, with the qualities of the quadrangles and everything stamped as changed at counter 1.
+static int start_optimisation(mesh2d &mesh)
+{
+    TRY(mesh2d_build_neighbours(mesh));
+    TRY(mesh2d_alloc_quality_arrays(mesh));
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (triangle.pair && in_domain(mesh, triangle) && !(mesh.shapes[t].quality > 0))
+            mesh.shapes[t].quality = mesh.shapes[partner(triangle)].quality =
+                mesh2d_pair_quad_quality(mesh, t, partner_edge(triangle));
+    }
+    mesh.length_ratio_bound = 1.0;
+    mesh.point_changed.fill(1);
+    for (mesh2d_shape &shape : mesh.shapes)
+        shape.changed = 1;
+    return status_ok;
+}
+
+int mesh2d_quad_lock_fixed(mesh2d &mesh)
+{
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!triangle.pair || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
+            continue;
+        int corners[4];
+        mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
+        const bool is_fixed = std::all_of(corners, corners + 4, [&](int p) {
+            mesh2d_size size;
+            return mesh2d_vertex_size(mesh, p, size) == status_ok && (size.flags & mesh2d_size_in_layer);
+        });
+        if (is_fixed && mesh2d_quad_convex_uv(mesh, corners[0], corners[1], corners[2], corners[3]))
+            triangle.mark = mesh.triangles[partner(triangle)].mark = mesh2d_mark_locked;
+    }
+    return status_ok;
+}
+
+// ---- Frontal meshes ----
+
+int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
+{
+    quad_thresholds again = thresholds; // for what the operators have changed since the first check
+    again.flags |= quad_thresholds_changed;
+    TRY(mesh2d_quad_unpair_invalid(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_remove_free_vertex(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_split_vertex(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_collapse_pair_vertex(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_merge_opposite(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_collapse_fan_vertex(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_merge_adjacent(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_resplit_pentagon(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_unpair_invalid(mesh, stamp, again));
+    TRY(mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_collapse_diagonal(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_collapse_triangle_edge(mesh, stamp, thresholds));
+    TRY(mesh2d_quad_unpair_invalid(mesh, stamp, again));
+    return mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds);
+}
+
+// The largest cosine of a corner angle that may deviate that much from a right angle; 0 is no limit.
+static double skew_limit(double deviation)
+{
+    return deviation != 0 ? std::cos(right_angle - deviation) : no_skew_limit;
+}
+
+static int optimise(mesh2d &mesh)
+{
+    quad_thresholds thresholds;
+    const double asked_skew = skew_limit(mesh.quadrilateral_equiangle_skew);
+    thresholds.equiangle_skew = passing_skews[0];
+    thresholds.near_boundary_equiangle_skew = skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew);
+    thresholds.planarity_threshold = 0.5 * (std::cos(mesh.quadrilateral_planarity_threshold_value) + 1);
+    thresholds.flags = quad_thresholds_convex;
+
+    TRY(start_optimisation(mesh));
+    int counter = 1;
+    TRY(mesh2d_quad_lock_fixed(mesh));
+    if (mesh.flags & mesh2d_anisotropic) {
+        thresholds.flags |= quad_thresholds_lengths;
+        TRY(mesh2d_quad_unpair_invalid(mesh, counter, thresholds));
+    }
+    mesh2d_swap_criteria criteria;
+    criteria.acceptable_quality = mesh.anisotropic_ratio + quality_margin;
+    criteria.gain_factor = first_gain_factor;
+    criteria.chordal_factor = chordal_factor;
+    criteria.area_tolerance = area_guard;
+    int swaps, moved;
+    TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, 1, first_swap_limit, swaps));
+    criteria.gain_factor = gain_factor;
+
+    const auto run_operators = [&] {
+        TRY(mesh2d_quad_run_operators(mesh, counter, thresholds));
+        return mesh.avoid_triangles_near_boundary ? mesh2d_quad_run_boundary_operators(mesh, counter, thresholds)
+                                                  : status_ok;
+    };
+    TRY(run_operators());
+    int start = 1;
+    for (int pass = 1; pass <= pass_count; pass++) {
+        thresholds.equiangle_skew = pass <= 4 ? passing_skews[pass - 1] : asked_skew;
+        if (pass == pass_count)
+            TRY(mesh2d_quad_run_operators(mesh, counter, thresholds));
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));
+        TRY(mesh2d_smooth_vertices(mesh, counter, start, smoothing_limit, 1.0, moved));
+        TRY(run_operators());
+        start = counter - counters_back;
+        counter++;
+        if (!swaps && !moved) {
+            if (pass >= pass_count - 1)
+                break;
+            pass = pass_count - 1; // the last one is next
+        }
+    }
+    return mesh.midpoints.heads.empty() ? status_ok : mesh2d_fullquad_prepare_split(mesh);
+}
+
+int mesh2d_optimise_quads(mesh2d &mesh)
+{
+    (void)optimise(mesh);
+    mesh2d_free_quality_arrays(mesh);
+    return status_ok;
+}
+
+// ---- Finished meshes ----
+
+// Whether an edge's metric length is measured: not those of layers and of quadrangles' diagonals.
+static bool is_measured(const mesh2d &mesh, int t, int k)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    if (k == partner_edge(triangle) || triangle.kinds[k])
+        return false;
+    const int n = triangle.neighbours[k];
+    if (n < t && in_domain(mesh, mesh.triangles[n]) && mesh.triangles[n].mark != mesh2d_mark_layer)
+        return false; // measured from there
+    const auto in_layer = [&](int p) {
+        const int layer = mesh.points[p].layer;
+        return layer == mesh2d_layer_vertex_point || layer == mesh2d_layer_point;
+    };
+    return !(mesh.layers &&
+             (in_layer(triangle.vertices[next_corner(k)]) || in_layer(triangle.vertices[previous_corner(k)])));
+}
+
+int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance)
+{
+    mesh2d_length_polyline &polyline = mesh.polylines[0];
+    if (!polyline.eval)
+        polyline.eval = &mesh.eval;
+    polyline.flags = mesh2d_polyline_refine;
+    mesh.minimum_step = measuring_step;
+    const auto is_judged = [&](int t) {
+        return in_domain(mesh, mesh.triangles[t]) && mesh.triangles[t].mark != mesh2d_mark_layer;
+    };
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        for (int k = 0; k < 3 && is_judged(t); k++) {
+            if (!is_measured(mesh, t, k))
+                continue;
+            const int *v = mesh.triangles[t].vertices;
+            mesh2d_length_end ends[2];
+            TRY(mesh2d_vertex_end(mesh, v[next_corner(k)], false, ends[0]));
+            TRY(mesh2d_vertex_end(mesh, v[previous_corner(k)], false, ends[1]));
+            TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], polyline));
+            if ((mesh.flags & mesh2d_imported) &&
+                std::fabs(polyline.samples.back().length_3d - target_length) > target_length * tolerance) {
+                mesh.flags |= mesh2d_rejected;
+                return status_ok;
+            }
+        }
+    quad_thresholds thresholds;
+    thresholds.flags = quad_thresholds_convex;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (is_judged(t) && mesh.triangles[t].pair &&
+            !mesh2d_quad_check_pair(mesh, t, partner(mesh.triangles[t]), thresholds, 0)) {
+            mesh.flags |= mesh2d_rejected;
+            break;
+        }
+    return status_ok;
+}
+
+static int postprocess(mesh2d &mesh)
+{
+    const bool imported = mesh.flags & mesh2d_imported, judged = imported && !mesh.layers;
+    const double side = imported && std::strcmp(mesh.element_generation, "quad_dominant") == 0 ? 1.0 : 0.5;
+    const auto judge = [&](double tolerance) {
+        return judged ? mesh2d_quad_accept_structured(mesh, side,
+                                                      mesh.flags & mesh2d_balanced ? polygon_tolerance : tolerance)
+                      : status_ok;
+    };
+    TRY(start_optimisation(mesh));
+    TRY(mesh2d_quad_lock_fixed(mesh));
+    TRY(judge(first_tolerance));
+    if (judged && (mesh.flags & mesh2d_rejected))
+        return status_ok;
+    int counter = 1, moved;
+    TRY(mesh2d_smooth_vertices(mesh, counter, 1, imported ? smoothing_limit : long_smoothing_limit, side, moved));
+    return judge(last_tolerance);
+}
+
+int mesh2d_quad_postprocess(mesh2d &mesh)
+{
+    if (postprocess(mesh) != status_ok && (mesh.flags & mesh2d_imported))
+        mesh.flags |= mesh2d_rejected; // a mesh that couldn't be judged is none to keep
+    mesh2d_free_quality_arrays(mesh);
+    return status_ok;
+}

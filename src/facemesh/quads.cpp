@@ -1,0 +1,214 @@
+// What makes a good quadrangle, and the two passes that hold a mesh to it: one dissolves what has become bad, the other
+// pairs free triangles, the best quadrangles first.
+#include "facemesh/quads.h"
+
+#include "facemesh/metric_length.h"
+#include "foundation/geometry.h"
+
+#include <cmath>
+
+constexpr double longest_side = 2.5;         // metric length
+constexpr double planarity_rounding = 1e-12; // of normals that are computed equal
+constexpr float region_area_tolerance = 1e-6f;
+constexpr double pairing_limits[] = {2, 4, 10, 30, 1000};
+
+// ---- Triangles and elements ----
+
+int mesh2d_elements_around(const mesh2d &mesh, const buffer<int> &ball, quad_element *elements)
+{
+    int count = 0;
+    for (int i = 0; i < ball.count; i++) {
+        const int t = ball[i], other = partner(mesh.triangles[t]);
+        const bool known =
+            other && count > 0 &&
+            (elements[count - 1].triangle == other || (i == ball.count - 1 && elements[0].triangle == other));
+        if (!known)
+            elements[count++] = {t, other};
+    }
+    return count;
+}
+
+void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp)
+{
+    if (mesh.shapes.empty())
+        return;
+    mesh.shapes[t].quality = 0;
+    if (!stamp)
+        return;
+    mesh.shapes[t].changed = stamp;
+    for (int v : mesh.triangles[t].vertices)
+        mesh.point_changed[v] = stamp;
+}
+
+int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
+{
+    mesh2d_size size;
+    mesh2d_metric2d metric;
+    vec3 xyz;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &metric, size));
+    TRY(mesh2d_surface_point(mesh.eval, xyz));
+    mesh.points[vertex].uv = uv;
+    mesh.points[vertex].xyz = xyz;
+    mesh.metrics[vertex] = metric;
+    mesh.sizes[vertex] = size;
+    return status_ok;
+}
+
+int mesh2d_insert_in_region(mesh2d &mesh, mesh2d_insert_workspace &workspace, int point, const int *region, int count,
+                            int &ok)
+{
+    TRY(mesh2d_next_colour(mesh));
+    for (int i = 0; i < count; i++)
+        mesh.colours[region[i]] = static_cast<uint16_t>(mesh.colour);
+    workspace.point = point;
+    workspace.start = region[0];
+    workspace.colour = mesh.colour;
+    workspace.criterion = mesh2d_criterion::isotropic;
+    return mesh2d_insert_point(mesh, workspace, region_area_tolerance, 1, ok);
+}
+
+// ---- Validity ----
+
+static vec3 unit_normal(const vec3 &a, const vec3 &b, const vec3 &c)
+{
+    vec3 normal;
+    triangle_unit_normal(a, b, c, normal);
+    return normal;
+}
+
+bool mesh2d_quad_fold_test(const mesh2d &mesh, int c0, int c1, int c2, int c3)
+{
+    const vec3 &p0 = mesh.points[c0].xyz, &p1 = mesh.points[c1].xyz, &p2 = mesh.points[c2].xyz,
+               &p3 = mesh.points[c3].xyz;
+    const double d1 = dot(unit_normal(p0, p1, p2), unit_normal(p0, p2, p3));
+    const double d2 = dot(unit_normal(p1, p2, p3), unit_normal(p1, p3, p0));
+    return !(d1 * d2 < 0);
+}
+
+bool mesh2d_pair_fold_test(const mesh2d &mesh, int t, int edge)
+{
+    int c[4];
+    mesh2d_pair_corners(mesh, t, edge, c);
+    return mesh2d_quad_fold_test(mesh, c[0], c[1], c[2], c[3]);
+}
+
+// Whether two opposite corners lie on either side of the plane that holds the diagonal a-b and the normal of the
+// triangle of one of them.
+static bool diagonal_separates(const vec3 &a, const vec3 &b, const vec3 &corner, const vec3 &opposite,
+                               const vec3 &normal)
+{
+    const vec3 across = cross(b - a, normal);
+    return dot(across, corner - a) * dot(across, opposite - a) < 0;
+}
+
+// The cosine between two vectors; 0 when one of them has no length.
+static double cosine(const vec3 &a, const vec3 &b)
+{
+    const double lengths2 = length2(a) * length2(b);
+    return lengths2 > 0 ? dot(a, b) / std::sqrt(lengths2) : 0;
+}
+
+static bool sides_are_short(mesh2d &mesh, const int (&corners)[4])
+{
+    mesh2d_size sizes[4];
+    for (int i = 0; i < 4; i++)
+        if (mesh2d_vertex_size(mesh, corners[i], sizes[i]) != status_ok)
+            return false;
+    for (int i = 0; i < 4; i++) {
+        const int j = (i + 1) % 4;
+        double length;
+        if (mesh2d_length_3d(mesh, mesh.points[corners[i]].xyz, sizes[i], mesh.points[corners[j]].xyz, sizes[j],
+                             length) != status_ok ||
+            !(length <= longest_side))
+            return false;
+    }
+    return true;
+}
+
+bool mesh2d_quad_check(mesh2d &mesh, int c0, int c1, int c2, int c3, const quad_thresholds &thresholds,
+                       int near_boundary)
+{
+    if ((thresholds.flags & quad_thresholds_convex) && !mesh2d_quad_convex_uv(mesh, c0, c1, c2, c3))
+        return false;
+    const vec3 &p0 = mesh.points[c0].xyz, &p1 = mesh.points[c1].xyz, &p2 = mesh.points[c2].xyz,
+               &p3 = mesh.points[c3].xyz;
+    // Normals of the halves on both diagonals.
+    const vec3 n013 = cross(p1 - p0, p3 - p0), n123 = cross(p2 - p1, p3 - p1);
+    const vec3 n012 = cross(p1 - p0, p2 - p0), n023 = cross(p2 - p0, p3 - p0);
+    if (thresholds.planarity_threshold > 0) {
+        const double planarity = 0.5 * (std::min(cosine(n012, n023), cosine(n013, n123)) + 1);
+        if (thresholds.planarity_threshold > planarity + planarity_rounding)
+            return false;
+    }
+    const double skew = near_boundary ? thresholds.near_boundary_equiangle_skew : thresholds.equiangle_skew;
+    if (skew < 1) {
+        const vec3 sides[4] = {p1 - p0, p2 - p1, p3 - p2, p0 - p3};
+        const double lengths2[4] = {length2(sides[0]), length2(sides[1]), length2(sides[2]), length2(sides[3])};
+        for (int i = 0; i < 4; i++) {
+            const double product = dot(sides[i], sides[(i + 1) % 4]);
+            if (product * product > skew * skew * lengths2[i] * lengths2[(i + 1) % 4])
+                return false;
+        }
+    }
+    if (!diagonal_separates(p1, p3, p0, p2, n013) || !diagonal_separates(p0, p2, p1, p3, n012) ||
+        !diagonal_separates(p1, p3, p2, p0, n123) || !diagonal_separates(p0, p2, p3, p1, n023))
+        return false;
+    return !(thresholds.flags & quad_thresholds_lengths) || sides_are_short(mesh, {c0, c1, c2, c3});
+}
+
+bool mesh2d_quad_check_pair(mesh2d &mesh, int t, int n, const quad_thresholds &thresholds, int near_boundary)
+{
+    const int edge = edge_towards(mesh.triangles[t], n);
+    if (edge < 0)
+        return false;
+    int c[4];
+    mesh2d_pair_corners(mesh, t, edge, c);
+    return mesh2d_quad_check(mesh, c[0], c[1], c[2], c[3], thresholds, near_boundary);
+}
+
+// ---- Passes ----
+
+int mesh2d_quad_unpair_invalid(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
+{
+    const bool only_changed = (thresholds.flags & quad_thresholds_changed) && stamp && !mesh.shapes.empty();
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!triangle.pair || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
+            continue;
+        const int n = partner(triangle);
+        if (n < t && mesh.triangles[n].mark == mesh2d_mark_free) // found valid from there
+            continue;
+        if (only_changed && mesh.shapes[t].changed < stamp && mesh.shapes[n].changed < stamp)
+            continue;
+        if (mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
+            continue;
+        mesh2d_unpair(mesh, t);
+        mesh2d_stamp_triangle(mesh, t, stamp);
+        mesh2d_stamp_triangle(mesh, n, stamp);
+    }
+    return status_ok;
+}
+
+// Pairs a free triangle with the first neighbour that makes a good enough quadrangle.
+static void pair_triangle(mesh2d &mesh, int t, double limit, int stamp, const quad_thresholds &thresholds)
+{
+    for (int k = 0; k < 3; k++) {
+        const int n = mesh.triangles[t].neighbours[k];
+        if (!is_free(mesh, n) || mesh.triangles[n].mark == mesh2d_mark_layer || mesh.triangles[t].kinds[k] ||
+            !(mesh2d_pair_quad_quality(mesh, t, k) <= limit) || !mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
+            continue;
+        mesh2d_pair(mesh, t, k);
+        mesh2d_stamp_triangle(mesh, t, stamp);
+        mesh2d_stamp_triangle(mesh, n, stamp);
+        return;
+    }
+}
+
+int mesh2d_quad_pair_free_triangles(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
+{
+    for (double limit : pairing_limits)
+        for (int t = 1; t <= mesh.triangle_count; t++)
+            if (is_free(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free)
+                pair_triangle(mesh, t, limit, stamp, thresholds);
+    return status_ok;
+}
