@@ -38,7 +38,6 @@ static unsigned option_flags(const veldra_options &o)
         {smesh_option_clear_tags, o.clear_tags != 0},
         {smesh_option_create_tag_on_collision, o.create_tag_on_collision != 0},
         {smesh_option_propagate_tag_on_collapse, o.propagate_tag_on_collapse != 0},
-        {smesh_option_anisotropic, o.metric != 0},
         {smesh_option_rectify_split_quadrangle, o.jacobian_rectification_split_quadrangle != 0},
         {smesh_option_rectify_respect_geometry, o.jacobian_rectification_respect_geometry != 0},
         {smesh_option_rectify_jacobian, o.rectify_jacobian != 0},
@@ -104,6 +103,8 @@ static int set_options(veldra_session &session, smesh &mesh)
     const veldra_process &run = *session.run;
     set_callbacks(session, mesh);
     mesh.option_flags = option_flags(o);
+    if (run.params.anisotropic()) // the option may have changed since
+        mesh.option_flags |= smesh_option_anisotropic;
     mesh.state_flags = state_flags(o);
     mesh.generation_map = run.element_generation;
     if (!mesh.generation_map)

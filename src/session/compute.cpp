@@ -1,0 +1,273 @@
+// The compute and update calls: from the inputs and options of a session to its mesh. What a call makes stays with the
+// session until the next one; a call that fails leaves nothing of it.
+#include "run/periodic_mesh.h"
+#include "run/run.h"
+#include "session/session.h"
+#include "sizing/size_edge.h"
+#include "sizing/size_rules.h"
+
+// What goes wrong in a run is also told on the standard output. A function of the caller's may answer 1 for its
+// failure; here that would mean a mesh with warnings.
+static int required(int status, const char *text)
+{
+    if (status != status_ok)
+        std::fputs(text, stdout);
+    return status == status_warning ? status_error : status;
+}
+
+// 1 when a face stays unmeshed.
+static int checked_passes(const veldra_process &run, int status, const char *text)
+{
+    if (status == status_warning && run.model->flags & dcm_missing_patch)
+        return status_warning;
+    return required(status, text);
+}
+
+// ---- Results ----
+
+static int generate_output(veldra_session &session)
+{
+    const veldra_options &o = session.options;
+    if (!o.hyperpatch_processing)
+        TRY(smesh_generate_output(&session));
+    return status_ok;
+}
+
+static int add_tessellations(veldra_session &session)
+{
+    return required(veldra_session_add_missing_patch_tessellations(&session),
+                    "Unable to happen resilience tessellations\n");
+}
+
+static void report_end(veldra_session &session)
+{
+    const double done = 100;
+    if (session.options.verbose)
+        veldra_session_message(&session, message_progress, nullptr, 0, &done, 1, "Progress : 100%\n");
+}
+
+// The end of every compute and update call. A failure wins over warnings.
+static int finish(veldra_session &session, int status)
+{
+    if (status == status_no_memory)
+        veldra_session_message(&session, -3000, nullptr, 0, nullptr, 0, "Not enough memory\n");
+    if (status != status_ok && status != status_warning) {
+        veldra_session_drop_run(&session);
+        session.used = {};
+        return status;
+    }
+    return session.force_warning ? status_warning : status;
+}
+
+// ---- Run ----
+
+static int new_run(veldra_session &session)
+{
+    auto run = owned<veldra_process>::make();
+    auto model = owned<dcm>::make();
+    if (!run || !model)
+        return status_no_memory;
+    model->run = run.get();
+    model->cad = session.used.cad;
+    model->dcad = session.used.dcad;
+    run->context = session.context;
+    run->model = std::move(model);
+    veldra_process_delete(std::exchange(session.run, run.release()));
+    return status_ok;
+}
+
+static int import_model(veldra_process &run)
+{
+    dcm &model = *run.model;
+    TRY(dcm_import_cad(model));
+    TRY(periodic_mesh_build_classes(model));
+    TRY(size_resolve_params(run));
+    if (run.flags & run_patch_independent)
+        TRY(dcm_detect_hyperpatches(model));
+    if (run.params.size_on_ridges != 0)
+        TRY(pass_mark_ridge_edges(model));
+    return status_ok;
+}
+
+// 1 when a face stays unmeshed.
+static int run_passes(veldra_session &session)
+{
+    const double start = veldra_clock_seconds();
+    TRY(required(new_run(session), "Unable to allocate the veldra process\n"));
+    if (!session.used.cad && !session.used.dcad)
+        return required(status_error, "Unable to set the cad or dcad\n");
+    TRY(required(veldra_process_init(&session), "Unable to initialize the veldra_process structure\n"));
+    TRY(required(import_model(*session.run), "Unable to initialize the veldra process\n"));
+    const int status = pass_loop_run(*session.run);
+    session.run_seconds = veldra_clock_seconds() - start;
+    return checked_passes(*session.run, status, "Unable to generate the mesh\n");
+}
+
+int veldra_session_run(veldra_session *session)
+{
+    const veldra_options &o = session->options;
+    const int passes = run_passes(*session);
+    if (passes != status_ok && passes != status_warning)
+        return passes;
+    TRY(generate_output(*session));
+    if (o.use_tessellation_on_missing_patch)
+        TRY(add_tessellations(*session));
+    report_end(*session);
+    // The memory of the run is wanted back as soon as its results are there.
+    if (o.use_deprecated_memory_management && !o.updatable_meshing_mode)
+        veldra_process_delete(std::exchange(session->run, nullptr));
+    return passes;
+}
+
+// ---- Compute ----
+
+static int open_debug_output(veldra_session &session)
+{
+    if (veldra_session_open_debug_file(&session) != status_ok)
+        return required(status_error, "ERROR : wrong debug directory\n");
+    if (session.input_mesh) {
+        text_buffer path;
+        TRY(path.append_format("%s/input_discrete_cad.mesh", session.options.debug_path()));
+        TRY(orvel_mesh_write_mesh(session.input_mesh, path.c_str()));
+    }
+    session.options.verbose = 10;
+    return veldra_session_dump_options(&session);
+}
+
+// Meshing groups of faces as one needs their tags, and a CAD.
+static void reconcile_patches(veldra_session &session)
+{
+    veldra_options &o = session.options;
+    if (!o.allow_patch_independent)
+        return;
+    if (!o.respect_tags)
+        veldra_session_message_text(&session, "\n\n Incompatible options : tag need to be respect to perform patch "
+                                              "independent - generate patch dependent mesh \n\n");
+    else if (!session.input_mesh)
+        veldra_session_message_text(&session,
+                                    "Patch independent meshing is not available - generate patch dependent mesh\n");
+    o.allow_patch_independent = 0;
+}
+
+static void reconcile_sizes(veldra_options &o)
+{
+    if (o.physical_size_mode == option_mode_none && o.geometric_size_mode == option_mode_none) {
+        o.physical_size_mode = option_mode_global;
+        o.metric = 0;
+    }
+}
+
+static int compute(veldra_session &session)
+{
+    veldra_options &o = session.options;
+    if (session.kordo)
+        TRY(kordo_set_param(session.kordo, "debug_directory", o.debug_path()));
+    if (o.debug)
+        TRY(open_debug_output(session));
+    if (!session.used.cad && !session.input_mesh)
+        return status_error;
+    reconcile_patches(session);
+    if (o.use_kordo)
+        TRY(veldra_session_run_kordo(&session));
+    if (!session.used.cad)
+        return status_error;
+    reconcile_sizes(o);
+    return veldra_session_run(&session);
+}
+
+int orvel_veldra_compute_mesh(orvel_veldra_session *session)
+{
+    if (!session)
+        return status_error;
+    veldra_session_drop_run(session);
+    session->used = session->given;
+    session->second_order_input = 0;
+    session->force_warning = 0;
+    session->update_state = session->options.updatable_meshing_mode != 0;
+    session->sizemap_updated = 0;
+    return finish(*session, compute(*session));
+}
+
+// ---- Update ----
+
+// The place in a run of a size map that may change; null for another type.
+template <class function> static bool set(orvel_any_fn call, void *data, size_function<function> &place)
+{
+    place = {reinterpret_cast<function>(call), data};
+    return true;
+}
+
+static bool set_updated_sizes(int type, orvel_any_fn call, void *data, size_functions &sizes)
+{
+    switch (type) {
+    case 4: return set(call, data, sizes.input_vertex_size);
+    case 7: return set(call, data, sizes.xyz_size);
+    case 8: return set(call, data, sizes.input_vertex_metric);
+    case 9: return set(call, data, sizes.xyz_metric);
+    default: return false;
+    }
+}
+
+int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
+{
+    if (!session || !map)
+        return status_error;
+    if (!session->options.updatable_meshing_mode) {
+        veldra_session_message_text(session, "Cannot update sizemap - updatable meshing mode required\n");
+        return status_error;
+    }
+    if (!session->run || !session->update_state)
+        return status_error;
+
+    // The map is checked before anything changes: a refused one leaves the mesh as it is.
+    int32_t type = 0;
+    orvel_any_fn call = nullptr;
+    void *data = nullptr;
+    TRY(orvel_sizemap_get_type(map, &type));
+    TRY(orvel_sizemap_get_user_data(map, &data));
+    TRY(orvel_sizemap_get_function(map, &call));
+    veldra_params &params = session->run->params;
+    size_functions sizes = params.sizes;
+    if (session->update_state == 2) { // the first map after an update starts anew
+        sizes.input_vertex_size = {};
+        sizes.input_vertex_metric = {};
+        if (session->input_mesh) {
+            sizes.face_size = {};
+            sizes.face_metric = {};
+        }
+    }
+    if (!set_updated_sizes(type, call, data, sizes)) {
+        veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
+        return status_error;
+    }
+
+    veldra_session_drop_mesh(session);
+    params.sizes = sizes;
+    params.physical_mode = size_mode_local;
+    params.geometric_mode = size_mode_none;
+    session->update_state = 1;
+    session->sizemap_updated = 1;
+    return status_ok;
+}
+
+static int update(veldra_session &session)
+{
+    if (!session.sizemap_updated)
+        veldra_session_message_text(&session, "Warning: No sizemaps have been updated\n");
+    session.update_state = 2;
+    session.sizemap_updated = 0;
+    const int passes = checked_passes(*session.run, pass_loop_update(*session.run), "Unable to update the mesh\n");
+    if (passes != status_ok && passes != status_warning)
+        return passes;
+    TRY(generate_output(session));
+    TRY(add_tessellations(session));
+    report_end(session);
+    return passes;
+}
+
+int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t)
+{
+    if (!session || !session->options.updatable_meshing_mode || !session->run || !session->update_state)
+        return status_error;
+    return finish(*session, update(*session));
+}

@@ -1,0 +1,228 @@
+// From the options of a session to the parameters of its run: defaults filled in, keywords as the passes number them,
+// angles in radians. Lengths stay relative here where the caller gave them so.
+#include "session/session.h"
+
+#include <cmath>
+
+static constexpr double radians = 3.14159265359 / 180;
+static constexpr double no_gradation = 1e30;         // from this ratio on
+static constexpr double longest_share_of_size = 0.8; // a wanted size is exceeded by some edges, the forced one by none
+
+// ---- Sizes ----
+
+static int size_mode(int mode)
+{
+    return mode == option_mode_local ? size_mode_local : mode == option_mode_global ? size_mode_global : size_mode_none;
+}
+
+// A length that the caller left alone keeps its default. One set to the absolute value 0 is 0.
+static void take_length(const length_option &given, double standard, double &absolute, double &relative)
+{
+    const bool is_absolute = given.absolute > 0;
+    absolute = is_absolute ? given.absolute : -1;
+    relative = is_absolute || given.relative == 0 ? standard : std::max(0.0, given.relative);
+}
+
+static void set_max_size(const veldra_options &o, veldra_params &params)
+{
+    params.force_max_size = o.force_max_size;
+    params.max_size_relative = 0.2;
+    const double share = o.force_max_size ? longest_share_of_size : 1;
+    if (o.max_size.absolute > 0) {
+        params.max_size = share * o.max_size.absolute;
+        params.forced_max_size = o.force_max_size ? o.max_size.absolute : 0;
+    } else if (o.max_size.relative > 0) {
+        params.max_size_relative = share * o.max_size.relative;
+        params.forced_max_size_relative = o.force_max_size ? o.max_size.relative : 0;
+    }
+}
+
+static void set_sizes(const veldra_session &session, veldra_params &params)
+{
+    const veldra_options &o = session.options;
+    params.physical_mode = size_mode(o.physical_size_mode);
+    params.geometric_mode = size_mode(o.geometric_size_mode);
+    if (o.metric)
+        params.flags |= params_anisotropic;
+    take_length(o.min_size, o.metric ? 1e-5 : 1e-3, params.min_size, params.min_size_relative);
+    set_max_size(o, params);
+    take_length(o.global_physical_size, 0.01, params.physical_size, params.physical_size_relative);
+    take_length(o.chordal_error, 1, params.chordal_error, params.chordal_error_relative);
+    take_length(o.periodic_tolerance, 1e-5, params.periodic_tolerance, params.periodic_tolerance_relative);
+    if (!(params.periodic_tolerance_relative > 0))
+        params.periodic_tolerance_relative = 1e-5;
+    const double ratio = o.anisotropic_ratio;
+    params.anisotropy = ratio > 1 ? 1 / ratio : std::max(0.0, ratio);
+    params.surface_angle = o.geometric_approximation_angle_on_surface;
+    params.curve_angle = o.geometric_approximation_angle_on_curve;
+    params.force_chordal_error = o.force_chordal_error;
+    params.size_on_ridges = std::max(0.0, o.size_on_ridges);
+    params.sizes = session.used.sizes;
+}
+
+// ---- Gradation and proximity ----
+
+static void set_gradation(double gradation, veldra_params &params)
+{
+    params.gradation = gradation;
+    params.gradation_log = std::log(gradation);
+}
+
+static void set_gradations(const veldra_options &o, veldra_params &params)
+{
+    if (o.gradation >= 1 && o.gradation < no_gradation)
+        set_gradation(o.gradation, params);
+    if (o.volume_gradation >= 1 && o.volume_gradation < no_gradation) {
+        params.volume_gradation = o.volume_gradation;
+        params.volume_gradation_log = std::log(o.volume_gradation);
+        if (params.gradation == 0) // the sizes still have to spread along the surface
+            set_gradation(20, params);
+    }
+    params.gradation_iterations = o.gradation_iterations;
+    params.volume_gradation_algorithm = o.volume_gradation_algorithm;
+    params.use_volume_proximity = o.use_volume_proximity;
+    params.volume_proximity_layers = o.volume_proximity_layers;
+    params.volume_proximity_ratio = o.volume_proximity_ratio;
+    params.volume_proximity_max_cost = o.volume_proximity_max_cost;
+    params.volume_proximity_algorithm = o.volume_proximity_algorithm;
+    params.use_surface_proximity = o.use_surface_proximity;
+    params.surface_proximity_layers = o.surface_proximity_layers;
+    params.surface_proximity_ratio = o.surface_proximity_ratio;
+}
+
+// Quadrangles that follow the boundary of their face need metrics, equal sizes and one graded pass.
+static void set_meshflow(veldra_session &session, veldra_process &run)
+{
+    veldra_options &o = session.options;
+    if (o.optimise_meshflow && o.element_code[0] == 'p') {
+        veldra_session_message_text(&session,
+                                    "Ignoring meshflow optimisation because of non compatible element type\n");
+        o.optimise_meshflow = 0;
+    }
+    run.meshflow = o.optimise_meshflow;
+    if (!run.meshflow)
+        return;
+    veldra_params &params = run.params;
+    o.metric = 1;
+    params.flags |= params_anisotropic;
+    params.surface_angle = params.curve_angle = 40;
+    set_gradation(2, params);
+    params.geometric_mode = size_mode_global;
+    params.physical_mode = size_mode_none;
+    params.gradation_iterations = 1;
+    take_length(o.global_physical_size, 0.01, params.max_size, params.max_size_relative);
+}
+
+// ---- Quadrangles ----
+
+static int set_angle(veldra_session &session, double degrees, double most, const char *refusal, double &angle)
+{
+    if (!(degrees >= 0 && degrees <= most)) {
+        veldra_session_message_text(&session, refusal);
+        return status_error;
+    }
+    angle = degrees * radians;
+    return status_ok;
+}
+
+static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
+{
+    const char *skew = "Unvalid argument for quadrilateral equiangle skew\n";
+    const char *planarity = "Unvalid argument for quadrilateral planarity threshold value \n";
+    const veldra_options &o = session.options;
+    params.avoid_triangles_near_boundary = o.avoid_triangles_near_boundary;
+    TRY(set_angle(session, o.quadrilateral_equiangle_skew, 90, skew, params.quadrilateral_equiangle_skew));
+    TRY(set_angle(session, o.quadrilateral_near_boundary_equiangle_skew, 90, skew,
+                  params.quadrilateral_near_boundary_equiangle_skew));
+    return set_angle(session, o.quadrilateral_planarity_threshold_value, 180, planarity,
+                     params.quadrilateral_planarity_threshold_value);
+}
+
+// ---- The run ----
+
+static void set_callbacks(const veldra_session &session, veldra_process &run)
+{
+    run.context = session.context;
+    run.message = session.message;
+    run.message_data = session.message_data;
+    if (!run.message)
+        orvel_context_get_message_callback(session.context, &run.message, &run.message_data);
+    run.interrupt = session.interrupt;
+    run.interrupt_data = session.interrupt_data;
+    if (!run.interrupt)
+        orvel_context_get_interrupt_callback(session.context, &run.interrupt, &run.interrupt_data);
+    run.start_thread = session.start_thread;
+    run.start_thread_data = session.start_thread_data;
+    run.stop_thread = session.stop_thread;
+    run.stop_thread_data = session.stop_thread_data;
+}
+
+static unsigned run_flags(const veldra_session &session)
+{
+    const veldra_options &o = session.options;
+    const struct {
+        unsigned flag;
+        int on;
+    } flags[] = {
+        {run_correct_surface_intersections, o.correct_surface_intersections},
+        {run_thin_strips, o.optimize_thin_strips},
+        {run_more_thin_strips, o.increase_thin_strips_optimization},
+        {run_valid, o.valid & 1},
+        {run_local_elements, o.element_generation_local},
+        {run_size_computation, o.size_computation & 1},
+        {run_optimise, o.optimisation},
+        {run_patch_independent, o.allow_patch_independent},
+        {run_resilient, o.resilient_mode},
+        {run_second_order, session.second_order_input},
+        {run_structured_layers, o.structured_boundary_layers},
+        {run_rectangle_triangles, o.generate_rectangle_triangles},
+        {run_preserve_manifoldness, o.preserve_manifoldness},
+        {run_ridges_ralm_scope, o.ridges_refinement_ralm_scope},
+        {run_sequential_progress, 1},
+    };
+    unsigned word = static_cast<unsigned>(o.tight_uv_mode) << 9 & run_tight_uv_mask;
+    for (const auto &f : flags)
+        word |= f.on ? f.flag : 0;
+    return word;
+}
+
+static int set_diagnostics(const veldra_session &session, veldra_process &run)
+{
+    const veldra_options &o = session.options;
+    run.verbose = o.verbose;
+    run.debug = o.debug;
+    run.debug_file = session.debug_file;
+    run.progress_start = o.use_kordo ? 6 : 0;
+    run.progress_end = o.correct_surface_intersections ? 80 : 95;
+    run.progress_span = run.progress_end - run.progress_start;
+    return run.debug_directory.append(o.debug_path());
+}
+
+int veldra_process_init(veldra_session *session)
+{
+    if (!session || !session->run)
+        return status_error;
+    const veldra_options &o = session->options;
+    veldra_process &run = *session->run;
+    veldra_params &params = run.params;
+    set_callbacks(*session, run);
+    set_sizes(*session, params);
+    set_gradations(o, params);
+    run.optimisation_level = o.optimisation_level;
+    set_meshflow(*session, run);
+    if ((o.use_volume_proximity || o.use_surface_proximity) && params.gradation == 0)
+        set_gradation(1.3, params);
+    TRY(orvel_cad_get_thread_safety(session->used.cad, &params.thread_safe));
+    params.thread_count = o.max_number_of_threads;
+
+    run.flags = run_flags(*session);
+    TRY(set_diagnostics(*session, run));
+    run.size_computation_ratio = o.size_computation_ratio;
+    run.refined_ridges_angle = o.refined_ridges_angle;
+    if (params.geometric_mode == size_mode_none && !params.anisotropic())
+        run.destructuring = o.destructuring_coefficient;
+    if (o.element_generation_local)
+        run.element_generation = session->used.element_generation;
+    format_text(run.element_code, "%s", o.element_generation_local ? "local" : o.element_code);
+    return set_quadrangle_angles(*session, params);
+}

@@ -1,0 +1,138 @@
+// Compute and update calls: what they refuse, what they keep, and what remains after a failure.
+#include "session_on_model.h"
+#include "support/allocation.h"
+
+TEST(compute, needs_a_model)
+{
+    orvel_context *context = orvel_context_new();
+    orvel_context_set_banner(context, 0);
+    orvel_veldra_session *session = orvel_veldra_session_new(context);
+    EXPECT_EQ(orvel_veldra_compute_mesh(session), -1);
+    EXPECT_EQ(orvel_veldra_compute_mesh(nullptr), -1);
+    orvel_context_delete(context);
+}
+
+TEST(compute, says_why_a_model_cannot_be_meshed)
+{
+    session_on_model on(model_square, {.callbacks = true});
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_EQ(on.said, "A CAD edge is given by a function: it must be given by its points\n");
+    EXPECT_EQ(on.mesh(), nullptr);
+}
+
+TEST(compute, refuses_a_missing_debug_directory)
+{
+    session_on_model on(model_square);
+    on.set("debug_directory", "/nowhere/at/all");
+    on.set("debug", "1");
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "ERROR : wrong debug directory\n");
+}
+
+TEST(compute, starts_anew_every_time)
+{
+    session_on_model on(model_box);
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0);
+    const int fine = on.vertex_count();
+    on.set("global_physical_size", "0.5");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_LT(on.vertex_count(), fine / 10);
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.vertex_count(), fine);
+    on.set("quadrilateral_equiangle_skew", "95");
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_EQ(on.mesh(), nullptr); // no call but the last one counts
+}
+
+TEST(compute, meshes_around_a_face_that_it_cannot_mesh)
+{
+    session_on_model on(model_crossed);
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_GT(on.vertex_count(), 0);
+}
+
+TEST(compute, takes_the_tessellation_of_a_missing_face)
+{
+    session_on_model on(model_crossed);
+    ASSERT_EQ(on.compute(), 1);
+    const int without = on.vertex_count();
+    int32_t faces = 0;
+    orvel_cad_get_face_count(on.model->cad, &faces);
+    const auto tessellate = [](double, double, double, void *, orvel_mesh *mesh, void *) {
+        const double xyz[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+        const int32_t corners[3] = {1, 2, 3};
+        for (int32_t i = 1; i <= 3; i++)
+            orvel_mesh_set_vertex_coordinates(mesh, i, xyz[i - 1]);
+        return orvel_mesh_set_triangle_vertices(mesh, 1, corners);
+    };
+    for (int32_t i = 1; i <= faces; i++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(on.model->cad, i, &face);
+        orvel_cad_face_set_tessellator(face, tessellate, nullptr);
+    }
+    on.set("use_tessellation_on_missing_patch", "yes");
+    ASSERT_EQ(on.compute(), 1);
+    EXPECT_EQ(on.vertex_count(), without + 3);
+    uint32_t count = 9;
+    EXPECT_EQ(orvel_veldra_get_vertex_location_on_face_count(on.session, without + 1, &count), 0);
+    EXPECT_EQ(count, 0u);
+}
+
+// One face stays unmeshed: the 1 that this gives must not hide a failure of what comes later.
+TEST(compute, survives_any_failing_allocation)
+{
+    session_on_model on(model_crossed);
+    on.set("global_physical_size", "0.3r");
+    on.set("max_size", "0.3r");
+    on.set("max_number_of_threads", "1");
+    testing::internal::CaptureStdout(); // every failure is told there
+    every_allocation_fails_in_turn([&] {
+        const int status = on.compute();
+        EXPECT_EQ(on.mesh() != nullptr, status >= 0);
+        return status;
+    });
+    testing::internal::GetCapturedStdout();
+}
+
+// ---- Updates ----
+
+static int size_in_space(const double *xyz, double *size, void *)
+{
+    *size = xyz[0] < 5 ? 0.5 : 2;
+    return 0;
+}
+
+TEST(update, follows_a_size_map)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("global_physical_size", "2");
+    ASSERT_EQ(on.compute(), 0);
+    const int coarse = on.vertex_count();
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(size_in_space), nullptr);
+    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
+    EXPECT_EQ(on.mesh(), nullptr);
+    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    EXPECT_GT(on.vertex_count(), 3 * coarse);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+}
+
+TEST(update, leaves_the_mesh_when_a_map_is_refused)
+{
+    session_on_model on(model_square);
+    const auto size_on_face = [](int32_t, const double *, double *size, void *) { return *size = 1, 0; };
+    const orvel_size_face_fn function = size_on_face;
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 3, reinterpret_cast<orvel_any_fn>(function), nullptr);
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);
+    EXPECT_EQ(on.said, "Cannot update sizemap - updatable meshing mode required\n");
+    on.set("updatable_meshing_mode", "yes");
+    ASSERT_EQ(on.compute(), 0);
+    on.said.clear();
+    EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);
+    EXPECT_EQ(on.said, "Invalid sizemap type for updatable surface meshing\n");
+    EXPECT_GT(on.vertex_count(), 0);
+}

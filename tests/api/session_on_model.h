@@ -1,0 +1,56 @@
+// A session that meshes one of the analytic models, through the exported functions alone.
+#pragma once
+
+#include "orvel_veldra.h"
+#include "support/mesh_check.h"
+
+#include <gtest/gtest.h>
+
+struct session_on_model {
+    orvel_context *context = orvel_context_new();
+    cad_model_ptr model;
+    orvel_veldra_session *session = nullptr;
+    std::string said; // every message
+
+    using maker = cad_model_ptr (*)(orvel_context *, const model_options &);
+    explicit session_on_model(maker make, const model_options &options = {}) : model(make(context, options))
+    {
+        orvel_context_set_banner(context, 0);
+        orvel_context_set_message_callback(context, listen, this);
+        session = orvel_veldra_session_new(context);
+        orvel_veldra_set_cad(session, model->cad);
+    }
+    session_on_model(const session_on_model &) = delete;
+    ~session_on_model()
+    {
+        orvel_veldra_session_delete(session);
+        model.reset();
+        orvel_context_delete(context);
+    }
+
+    void set(const char *option, const char *value)
+    {
+        EXPECT_EQ(orvel_veldra_set_param(session, option, value), 0) << option;
+    }
+    int compute() { return orvel_veldra_compute_mesh(session); }
+    orvel_mesh *mesh()
+    {
+        orvel_mesh *mesh = nullptr;
+        orvel_veldra_get_mesh(session, &mesh);
+        return mesh;
+    }
+    int vertex_count()
+    {
+        int32_t count = 0;
+        return mesh() && orvel_mesh_get_vertex_count(mesh(), &count) == 0 ? count : -1;
+    }
+
+  private:
+    static int listen(orvel_message *message, void *data)
+    {
+        const char *text = nullptr;
+        orvel_message_get_text(message, &text);
+        static_cast<session_on_model *>(data)->said += text;
+        return 0;
+    }
+};
