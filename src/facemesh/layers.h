@@ -4,15 +4,12 @@
 #include "facemesh/mesh2d.h"
 #include "sizing/dcm.h" // mesh2d_layer_spec
 
-// The whole operation; without layer vertices it leaves mesh.layers empty. structured is 1 for a kept structured grid,
+// The whole operation; when no layers grow it leaves mesh.layers empty. structured is 1 for a kept structured grid,
 // whose boundary is the mesh's own even with full quadrangles.
 [[nodiscard]] int mesh2d_layers_build(mesh2d &mesh, int structured);
 
-// The layer points and elements of all rows, of no thickness yet.
+// Makes the layer points and elements of all rows, of no thickness yet.
 [[nodiscard]] int mesh2d_layers_assemble(mesh2d &mesh, const mesh2d_boundary_edges &edges);
-
-// Place of a vertex in the list of layer vertices, from 1; 0 when it is none.
-int mesh2d_layers_vertex_index(const mesh2d_layer_rows &rows, int vertex);
 
 // A layer point of a row: 1 the innermost, layer_count the outermost.
 inline int mesh2d_layers_row_point(const mesh2d_layer_rows &rows, const mesh2d_layer_row &row, int level)

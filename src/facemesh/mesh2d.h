@@ -14,6 +14,9 @@
 #include "orvel_core.h"
 #include "sizing/surface_eval.h"
 
+#include <algorithm>
+#include <cmath>
+
 struct mesh2d_layer_spec; // sizing/dcm.h
 
 // ---- Points ----
@@ -161,47 +164,54 @@ struct mesh2d_quad_list {
 // ---- Structured boundary layers ----
 
 constexpr uint32_t mesh2d_row_frozen = 0x1;    // stopped growing
-constexpr uint32_t mesh2d_row_no_layers = 0x2; // was given none, or lost them
+constexpr uint32_t mesh2d_row_no_layers = 0x2; // lost them
 
-// One angular sector of a layer vertex, with the points of its layers.
+// One angular sector of a layer vertex, with the points of its layers. Counter-clockwise around the vertex it begins at
+// its first edge and ends at the second; at the free end of an edge one of them is missing, and the sector begins or
+// ends at the point straight ahead.
 struct mesh2d_layer_row {
     int vertex = 0;
-    int vertex_index = 0;                          // in the list of layer vertices
-    int edge_reference = 0;                        // the CAD edge whose specification governs the row
-    int edge_before = 0, edge_after = 0;           // boundary edges of the sector; the second 0 in an end row
-    int first_neighbour = 0, second_neighbour = 0; // their far ends, the sector on the left; likewise
-    int neighbour_rows[2] = {0, 0};                // rows that share a bounding edge with it
+    int specification = 0;          // that governs it
+    int edges[2] = {0, 0};          // boundary edges, 0 where it is missing
+    int neighbours[2] = {0, 0};     // their far ends
+    int neighbour_rows[2] = {0, 0}; // rows there that have layers along the same side of the edge
     int layer_count = 0;
-    int first_point = 0; // place of the innermost layer point in mesh2d_layer_rows::points, the outermost comes last
-    int span = 0;        // triangles of the ball in the sector
-    int start = 0;       // place in the ball of the first of them, from 1
-    int first_triangle = 0;
-    int opposite_vertex = 0;      // of the first triangle, on neither bounding edge; 0 when there is none
-    double side_area = 0;         // of an end row: signed area of (first neighbour, vertex, opposite vertex)
+    int first_point = 0;          // place of the innermost layer point in mesh2d_layer_rows::points
+    int first_triangle = 0;       // place of the sector's first triangle in mesh2d_layer_rows::triangles
+    int span = 0;                 // triangles in the sector, counter-clockwise
     double half_angle_cosine = 0; // of half the sector's angle
-    double thickness_ratio = 0;   // distance reached by the outermost point over the thickness asked for
     uint32_t flags = 0;           // mesh2d_row_
 };
 
-struct mesh2d_layer_vertex {
-    int vertex = 0;
-    int first_row = 0, row_count = 0;   // its rows follow one another
-    int first_ball = 0, ball_count = 0; // the triangles around it when the rows were made, in mesh2d_layer_rows::balls
-    int is_end = 0;                     // one boundary edge meets it
-    int apex = 0;                       // of an end: the point straight ahead of the edge
-};
-
 struct mesh2d_layer_rows {
-    buffer<mesh2d_layer_row> rows;        // from 1
-    buffer<mesh2d_layer_vertex> vertices; // from 1
-    buffer<int> points;                   // layer points of all rows
-    buffer<int> balls;                    // triangles around all layer vertices
-    int largest_count = 0;                // of layers in a row
-    int_set triangles;                    // made for the layers
-    pair_map row_pairs;                   // unordered pair of rows -> number of the pair
+    buffer<mesh2d_layer_row> rows; // from 1
+    buffer<int> points;            // layer points of all rows
+    buffer<int> triangles;         // of all sectors
 };
 
 // ---- Sampling grid of the tight parameterisations ----
+
+// The box around some points of space; empty at first.
+struct mesh2d_extent {
+    vec3 low = {INFINITY, INFINITY, INFINITY}, high = {-INFINITY, -INFINITY, -INFINITY};
+
+    void add(const vec3 &p)
+    {
+        for (int k = 0; k < 3; k++) {
+            low[k] = std::min(low[k], p[k]);
+            high[k] = std::max(high[k], p[k]);
+        }
+    }
+    double distance2(const vec3 &p) const // squared
+    {
+        double sum = 0;
+        for (int k = 0; k < 3; k++) {
+            const double d = std::max({low[k] - p[k], p[k] - high[k], 0.0});
+            sum += d * d;
+        }
+        return sum;
+    }
+};
 
 constexpr uint32_t mesh2d_node_failed = 0x1;
 constexpr uint32_t mesh2d_node_evaluated = 0x2;
@@ -213,13 +223,20 @@ struct mesh2d_uv_sampling_node {
     uint32_t flags = 0; // mesh2d_node_
 };
 
-// Nodes are made when a search first visits them.
+// A square of nodes, made when a search first enters it.
+struct mesh2d_uv_sampling_tile {
+    int64_t key = 0;      // of its place in the grid
+    int unvisited = 0;    // nodes left
+    mesh2d_extent extent; // of the others
+};
+
 struct mesh2d_uv_sampling_grid {
     int nx = 0, ny = 0; // intervals along u and v
     double cell_width = 0, cell_height = 0;
-    buffer<mesh2d_uv_sampling_node> nodes; // visited so far, from 1
-    buffer<int64_t> keys;                  // of the nodes
-    buffer<int> slots;                     // open hash of the keys: a node or 0
+    int node_count = 0;                    // in all tiles
+    buffer<mesh2d_uv_sampling_tile> tiles; // from 1
+    buffer<mesh2d_uv_sampling_node> nodes; // tile by tile, those of tile 0 unused
+    buffer<int> slots;                     // open hash of the tiles' keys: a tile or 0
 };
 
 // ---- The mesh ----

@@ -1,0 +1,434 @@
+// Structured boundary layers. From every vertex of an edge with layers a row of points grows into each sector of the
+// face that the boundary leaves there, along its bisector. The outermost points move outwards in small steps, all rows
+// in turn, and a row stops where its next step would meet another one or fold an element; the inner points follow by
+// the progression of the heights.
+#include "facemesh/layers.h"
+
+#include "facemesh/delaunay.h"
+#include "facemesh/metric_length.h"
+#include "facemesh/quality.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr int growth_steps = 20;
+constexpr int placement_iterations = 40;
+constexpr double placement_tolerance = 0.1; // of cosines
+constexpr double distance_tolerance = 0.005;
+constexpr double straight_cosine = -0.9;
+constexpr double balancing_step = 0.13; // in the normalised plane
+constexpr double folded_area = -1e-7;   // likewise, below what rounding makes of a flat triangle
+constexpr double pi = 3.141592653589793;
+
+// ---- Rows ----
+
+// A boundary edge at a vertex, with the place in the ball of the triangle that follows it counter-clockwise.
+struct ball_edge {
+    int edge, neighbour, position;
+};
+
+struct row_builder {
+    mesh2d &mesh;
+    const mesh2d_boundary_edges &edges;
+    bool all_edges; // or only those that were recovered
+    buffer<int> ball{};
+    buffer<ball_edge> around{}; // the vertex at hand
+    int_map apexes{};           // of free ends
+};
+
+static int specification_of(const mesh2d &mesh, int edge_reference)
+{
+    int specification = 0;
+    int_map_get(mesh.layer_spec_of_edge, edge_reference, specification);
+    return specification;
+}
+
+// Whether no row may stand on an edge: one of the second sort, or one without length in space.
+static bool is_barred(const mesh2d &mesh, const mesh2d_boundary_edge &edge)
+{
+    const int reference = mesh.points[edge.vertices[0]].reference;
+    return edge.kind == mesh2d_kind_boundary3 || (reference && reference == mesh.points[edge.vertices[1]].reference);
+}
+
+// The angle at o between the directions to p and q; -1 when one has no length.
+static int mesh2d_layers_angle(const vec3 &p, const vec3 &o, const vec3 &q, double &angle)
+{
+    if (length2(p - o) == 0 || length2(q - o) == 0)
+        return status_error;
+    angle = std::acos(std::clamp(angle_cosine_3d(p, o, q), -1.0, 1.0));
+    return status_ok;
+}
+
+// Adds the row between two boundary edges, either of which may be missing, of the sector that begins at a place in the
+// ball.
+static int add_row(row_builder &b, int vertex, int specification, const ball_edge &from, const ball_edge &to)
+{
+    mesh2d &mesh = b.mesh;
+    mesh2d_layer_rows &layers = *mesh.layers;
+    mesh2d_layer_row row;
+    row.vertex = vertex;
+    row.specification = specification;
+    row.layer_count = mesh.layer_specs[specification].layer_count;
+    row.edges[0] = from.edge, row.edges[1] = to.edge;
+    row.neighbours[0] = from.neighbour, row.neighbours[1] = to.neighbour;
+    row.first_triangle = layers.triangles.count;
+    for (int i = from.position; row.span == 0 || i != to.position; i = (i + 1) % b.ball.count, row.span++)
+        TRY(layers.triangles.append(b.ball[i]));
+
+    double angle = pi;
+    if (from.edge && to.edge) {
+        const mesh2d_point &v = mesh.points[vertex], &p = mesh.points[from.neighbour], &q = mesh.points[to.neighbour];
+        TRY(mesh2d_layers_angle(p.xyz, v.xyz, q.xyz, angle));
+        if (signed_area(v.uv, p.uv, q.uv) < 0)
+            angle = 2 * pi - angle;
+    }
+    row.half_angle_cosine = std::cos(0.5 * angle);
+    mesh.points[vertex].layer = mesh2d_layer_vertex_point;
+    return layers.rows.append(row);
+}
+
+// The two rows at the free end of an edge, on both sides of the point straight ahead.
+static int mesh2d_layers_end_rows(row_builder &b, int vertex, const ball_edge &end)
+{
+    mesh2d &mesh = b.mesh;
+    const vec3 &at = mesh.points[vertex].xyz, ahead = 2 * at - mesh.points[end.neighbour].xyz;
+    ball_edge apex = {0, 0, -1};
+    int ahead_vertex = 0;
+    double best = -2;
+    for (int i = 0; i < b.ball.count; i++) {
+        const mesh2d_triangle &t = mesh.triangles[b.ball[i]];
+        const int a = t.vertices[next_corner(corner_of(t, vertex))];
+        int own_apex = 0;
+        int_map_get(b.apexes, a, own_apex);
+        // Two free ends that face each other can't both close their rows with the other one.
+        if (a == end.neighbour || own_apex == vertex || !in_domain(mesh, t))
+            continue;
+        const double cosine = angle_cosine_3d(mesh.points[a].xyz, at, ahead);
+        if (cosine >= best) {
+            best = cosine;
+            apex.position = i;
+            ahead_vertex = a;
+        }
+    }
+    if (!ahead_vertex)
+        return status_ok;
+    TRY(hash_stored(int_map_set(b.apexes, vertex, ahead_vertex)));
+    const int specification = specification_of(mesh, b.edges[end.edge].reference);
+    TRY(add_row(b, vertex, specification, end, apex));
+    TRY(add_row(b, vertex, specification, apex, end));
+    mesh2d_unpair(mesh, b.ball[apex.position]); // the layers come between its halves
+    return status_ok;
+}
+
+static int add_vertex_rows(row_builder &b, int vertex)
+{
+    mesh2d &mesh = b.mesh;
+    b.around.clear();
+    TRY(mesh2d_vertex_ball(mesh, vertex, b.ball));
+    for (int i = 0; i < b.ball.count; i++) {
+        const mesh2d_triangle &t = mesh.triangles[b.ball[i]];
+        const int neighbour = t.vertices[next_corner(corner_of(t, vertex))];
+        const int edge = mesh2d_find_boundary_edge(b.edges, vertex, neighbour);
+        if (edge && (b.all_edges || (b.edges[edge].flags & mesh2d_edge_recovered)))
+            TRY(b.around.append({edge, neighbour, i}));
+    }
+    if (b.around.empty())
+        return status_error;
+    if (b.around.count == 1)
+        return mesh2d_layers_end_rows(b, vertex, b.around[0]);
+    for (int i = 0; i < b.around.count; i++) {
+        const ball_edge &from = b.around[i], &to = b.around[(i + 1) % b.around.count];
+        const mesh2d_boundary_edge &first = b.edges[from.edge], &second = b.edges[to.edge];
+        if (!in_domain(mesh, mesh.triangles[b.ball[from.position]]) || is_barred(mesh, first) ||
+            is_barred(mesh, second))
+            continue;
+        // The edge with more layers governs.
+        const auto count = [&](int s) { return s ? mesh.layer_specs[s].layer_count : 0; };
+        const int before = specification_of(mesh, first.reference), after = specification_of(mesh, second.reference);
+        if (const int specification = count(after) > count(before) ? after : before)
+            TRY(add_row(b, vertex, specification, from, to));
+    }
+    return status_ok;
+}
+
+static int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges)
+{
+    row_builder b{mesh, edges, &edges == &mesh.fine_edges};
+    const int count = edges.count();
+    int_set vertices;
+    TRY(int_set_resize(vertices, 2 * count, 0));
+    TRY(int_map_resize(b.apexes, 11, 0));
+    TRY(int_map_resize(mesh.layer_spec_of_edge, mesh.layer_spec_count, mesh.layer_spec_count));
+    for (int i = 1; i <= mesh.layer_spec_count; i++)
+        if (mesh.layer_specs[i].layer_count > 0)
+            TRY(hash_stored(int_map_set(mesh.layer_spec_of_edge, mesh.layer_specs[i].edge_id, i)));
+    for (int id = 1; id <= count; id++) {
+        const mesh2d_boundary_edge &edge = edges[id];
+        if ((!b.all_edges && !(edge.flags & mesh2d_edge_recovered)) || is_barred(mesh, edge) ||
+            !specification_of(mesh, edge.reference))
+            continue;
+        for (int v : edge.vertices)
+            TRY(hash_stored(int_set_insert(vertices, v)));
+    }
+    TRY(mesh.layers->rows.append({}));
+    for (int i = 1; i <= vertices.count(); i++)
+        TRY(add_vertex_rows(b, vertices.key(i)));
+    return status_ok;
+}
+
+// ---- Places ----
+
+static int surface_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz)
+{
+    surface_eval_move(mesh.eval, to_real(mesh, uv));
+    return mesh2d_surface_point(mesh.eval, xyz);
+}
+
+static vec2 unit(const vec2 &a)
+{
+    const double l = length(a);
+    return l > 0 ? a / l : a;
+}
+
+// The point at a distance from a vertex along the bisector of two normals.
+static int mesh2d_layers_bisector_point(mesh2d &mesh, double distance, const mesh2d_point &vertex, const vec2 &normal1,
+                                        const vec2 &normal2, vec2 &uv)
+{
+    const vec2 direction = unit(0.5 * (normal1 + normal2));
+    vec3 xyz;
+    TRY(surface_at(mesh, vertex.uv + direction, xyz));
+    const double reached = length(xyz - vertex.xyz);
+    if (reached == 0)
+        return status_error;
+    uv = vertex.uv + distance / reached * direction;
+    return status_ok;
+}
+
+// The point at a distance from both edges of a sector: where the lines beside them cross.
+static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &vertex, const vec2 (&ends)[2],
+                           const vec3 (&ends_xyz)[2], vec2 &uv)
+{
+    // The sector lies to the left of the way from the first end over the vertex to the second.
+    const vec2 along[2] = {vertex.uv - ends[0], ends[1] - vertex.uv};
+    vec2 normals[2], beside[2];
+    for (int i = 0; i < 2; i++)
+        normals[i] = unit({-along[i].y, along[i].x});
+    const double turn = cross(along[0], along[1]);
+    if (turn == 0 || dot(unit(-along[0]), unit(along[1])) < straight_cosine)
+        return mesh2d_layers_bisector_point(mesh, distance, vertex, normals[0], normals[1], uv);
+    for (int i = 0; i < 2; i++) {
+        vec3 xyz;
+        TRY(surface_at(mesh, ends[i] + normals[i], xyz));
+        const double reached = length(xyz - ends_xyz[i]);
+        if (reached == 0)
+            return status_error;
+        beside[i] = ends[i] + distance / reached * normals[i];
+    }
+    uv = beside[0] + cross(beside[1] - beside[0], along[1]) / turn * along[0];
+    return status_ok;
+}
+
+// A place for the outermost point of a row, at a distance from its vertex (from both edges in a corner) and halfway
+// between them.
+static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distance, vec2 &uv, bool &found)
+{
+    const mesh2d_point &vertex = mesh.points[row.vertex];
+    vec2 ends[2];
+    vec3 ends_xyz[2];
+    found = false;
+    for (int i = 0; i < 2; i++)
+        if (const int n = row.neighbours[1 - i]) {
+            ends[i] = mesh.points[n].uv;
+            ends_xyz[i] = mesh.points[n].xyz;
+        } else { // straight ahead of the free end
+            ends[i] = 2 * vertex.uv - mesh.points[row.neighbours[i]].uv;
+            TRY(surface_at(mesh, ends[i], ends_xyz[i]));
+        }
+    TRY(offset_crossing(mesh, distance, vertex, ends, ends_xyz, uv));
+
+    const bool is_straight = std::fabs(row.half_angle_cosine) < placement_tolerance;
+    const vec2 sideways = balancing_step * unit(vertex.uv - ends[0]);
+    for (int iteration = 0;; iteration++) {
+        vec3 xyz;
+        if (!mesh2d_point_in_box(mesh, uv))
+            return status_ok;
+        TRY(surface_at(mesh, uv, xyz));
+        const double reached = length(xyz - vertex.xyz);
+        const double lean =
+            angle_cosine_3d(xyz, vertex.xyz, ends_xyz[0]) - angle_cosine_3d(xyz, vertex.xyz, ends_xyz[1]);
+        const bool is_off = is_straight && std::fabs(reached - distance) > distance_tolerance * distance;
+        const bool is_leaning = std::fabs(lean) > placement_tolerance;
+        found = !is_off && !is_leaning;
+        if (found || iteration == placement_iterations || reached == 0)
+            return status_ok;
+        const vec2 at_distance = is_off ? vertex.uv + distance / reached * (uv - vertex.uv) : uv;
+        const vec2 balanced = is_leaning ? uv + (lean > 0 ? sideways : -sideways) : at_distance;
+        uv = 0.5 * (at_distance + balanced);
+    }
+}
+
+// What can't be evaluated is not found.
+static bool mesh2d_layers_place_points(mesh2d &mesh, const mesh2d_layer_row &row, double distance, vec2 &uv)
+{
+    bool found;
+    return distance > 0 && place_point(mesh, row, distance, uv, found) == status_ok && found;
+}
+
+// ---- Growth ----
+
+struct growth {
+    mesh2d &mesh;
+    buffer<int> ball{}, located{};
+};
+
+// The halves of concave quadrangles around the point at hand, other than those of the layers.
+static int count_concave(const growth &g)
+{
+    int count = 0;
+    for (int t : g.ball) {
+        const mesh2d_triangle &triangle = g.mesh.triangles[t];
+        count += triangle.pair && triangle.mark != mesh2d_mark_layer &&
+                 !mesh2d_pair_convex_uv(g.mesh, t, partner_edge(triangle));
+    }
+    return count;
+}
+
+// Whether the outermost point of a row, which stands at its new place, folds no element of the layers.
+static bool keeps_layers(const growth &g, const mesh2d_layer_row &row, int point)
+{
+    const mesh2d &mesh = g.mesh;
+    for (int t : g.ball)
+        if (const int *v = mesh.triangles[t].vertices;
+            mesh.triangles[t].mark == mesh2d_mark_layer && signed_area(mesh, v[0], v[1], v[2]) < folded_area)
+            return false;
+    for (int i = 0; i < 2; i++) {
+        const mesh2d_layer_row &other = mesh.layers->rows[row.neighbour_rows[i]];
+        if (!row.neighbour_rows[i] || (other.flags & mesh2d_row_no_layers))
+            continue;
+        const int top = mesh2d_layers_row_point(*mesh.layers, other, other.layer_count);
+        if (!(mesh.points[top].flags & mesh2d_point_inserted))
+            continue;
+        if (!(i == 0 ? mesh2d_quad_convex_uv(mesh, row.vertex, other.vertex, top, point)
+                     : mesh2d_quad_convex_uv(mesh, other.vertex, row.vertex, point, top)))
+            return false;
+    }
+    return true;
+}
+
+// Moves the outermost point of a row unless that meets another layer or folds an element.
+static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv, bool &moved)
+{
+    mesh2d &mesh = g.mesh;
+    const int id = mesh2d_layers_row_point(*mesh.layers, row, row.layer_count);
+    mesh2d_point &point = mesh.points[id];
+    moved = false;
+
+    int last, ok;
+    g.located.clear();
+    TRY(mesh2d_locate_point(mesh, uv, point.triangle, g.located, last));
+    if (g.located.empty())
+        TRY(mesh2d_locate_point_robust(mesh, uv, last, g.located));
+    for (int t : g.located)
+        if (mesh.triangles[t].mark != mesh2d_mark_free)
+            return status_ok;
+    TRY(mesh2d_vertex_ball(mesh, id, g.ball));
+    TRY(mesh2d_check_vertex_move_strict(mesh, id, uv, g.ball, ok));
+    if (!ok)
+        return status_ok;
+
+    const mesh2d_point before = point;
+    const int concave = count_concave(g);
+    point.uv = uv;
+    const int status = surface_at(mesh, uv, point.xyz);
+    moved = status == status_ok && count_concave(g) <= concave && keeps_layers(g, row, id);
+    if (moved)
+        point.flags |= mesh2d_point_inserted;
+    else
+        point = before;
+    return status;
+}
+
+// Merges the layer points of a row into its vertex.
+static int remove_layers(mesh2d &mesh, mesh2d_layer_row &row)
+{
+    for (int level = row.layer_count; level > 0; level--) {
+        const int point = mesh2d_layers_row_point(*mesh.layers, row, level);
+        const int onto = level > 1 ? mesh2d_layers_row_point(*mesh.layers, row, level - 1) : row.vertex;
+        int done;
+        TRY(mesh2d_collapse_vertex(mesh, point, onto, nullptr, 1, done));
+        if (!done)
+            return status_error;
+    }
+    row.flags |= mesh2d_row_no_layers;
+    return status_ok;
+}
+
+static int grow_rows(mesh2d &mesh)
+{
+    growth g{mesh};
+    mesh2d_layer_rows &layers = *mesh.layers;
+    bool any = true;
+    for (int step = 1; step <= growth_steps && any; step++) {
+        any = false;
+        for (int r = 1; r < layers.rows.count; r++) {
+            mesh2d_layer_row &row = layers.rows[r];
+            if (row.flags)
+                continue;
+            const double thickness = mesh.layer_specs[row.specification].thickness;
+            vec2 uv;
+            bool moved = false;
+            if (mesh2d_layers_place_points(mesh, row, thickness * step / growth_steps, uv))
+                TRY(move_outermost(g, row, uv, moved));
+            any |= moved;
+            if (!moved && step == 1)
+                TRY(remove_layers(mesh, row));
+            else if (!moved)
+                row.flags |= mesh2d_row_frozen;
+        }
+    }
+    return status_ok;
+}
+
+// Puts the inner points of every row between its vertex and its outermost point.
+static int spread_inner_points(mesh2d &mesh)
+{
+    const mesh2d_layer_rows &layers = *mesh.layers;
+    for (int r = 1; r < layers.rows.count; r++) {
+        const mesh2d_layer_row &row = layers.rows[r];
+        if (row.flags & mesh2d_row_no_layers)
+            continue;
+        const mesh2d_layer_spec &specification = mesh.layer_specs[row.specification];
+        const vec2 foot = mesh.points[row.vertex].uv;
+        const vec2 reach = mesh.points[mesh2d_layers_row_point(layers, row, row.layer_count)].uv - foot;
+        double layer = specification.first_height, height = 0;
+        for (int level = 1; level < row.layer_count; level++, layer *= specification.growth) {
+            mesh2d_point &point = mesh.points[mesh2d_layers_row_point(layers, row, level)];
+            height += layer;
+            point.uv = foot + height / specification.thickness * reach;
+            TRY(surface_at(mesh, point.uv, point.xyz));
+            point.flags |= mesh2d_point_inserted;
+        }
+    }
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        mesh2d_triangle_changed(mesh, t);
+    return status_ok;
+}
+
+int mesh2d_layers_build(mesh2d &mesh, int structured)
+{
+    const bool coarsened = !structured && std::strcmp(mesh.element_generation, "full_quad") == 0;
+    const mesh2d_boundary_edges &edges = coarsened ? mesh.fine_edges : mesh.edges;
+    if (edges.count() == 0)
+        return status_error;
+    mesh.layers = owned<mesh2d_layer_rows>::make();
+    if (!mesh.layers)
+        return status_no_memory;
+    TRY(mesh2d_layers_build_rows(mesh, edges));
+    if (mesh.layers->rows.count <= 1) {
+        mesh.layers.reset();
+        return status_ok;
+    }
+    TRY(mesh2d_layers_assemble(mesh, edges));
+    TRY(grow_rows(mesh));
+    return spread_inner_points(mesh);
+}

@@ -1,0 +1,148 @@
+#include "facemesh/full_quads.h"
+
+#include "face_curves.h"
+
+// The sides of elements that lie on the border of the face, by their result vertices.
+static std::set<std::pair<int, int>> border_of(const patch_mesher &mesher)
+{
+    std::set<std::pair<int, int>> border;
+    for (const result_element &e : face_elements(mesher))
+        for (int i = 0; i < e.count; i++) {
+            const std::pair<int, int> side = std::minmax(e.vertices[i], e.vertices[(i + 1) % e.count]);
+            if (!border.insert(side).second)
+                border.erase(side);
+        }
+    return border;
+}
+
+static std::set<std::pair<int, int>> boundary_of(const patch_mesher &mesher)
+{
+    std::set<std::pair<int, int>> edges;
+    for (int i = 1; i <= mesher.boundary->edge_count; i++)
+        if (const patch_mesher_edge &e = mesher.boundary->edges[i]; e.kind != mesh2d_kind_internal)
+            edges.insert(std::minmax(e.vertices[0] + 4, e.vertices[1] + 4));
+    return edges;
+}
+
+static test_face doubled(test_face face)
+{
+    face.size = [size = face.size](const vec2 &uv) { return 2 * size(uv); };
+    return face;
+}
+
+TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
+{
+    test_face l = square_face(20), holes = l, coarse = l, line = l;
+    l.loops = {l_shape(20)};
+    holes.loops.push_back(ring({0.3, 0.35}, 0.15, 20));
+    holes.loops.push_back(ring({0.72, 0.7}, 0.05, 6));  // its coarse boundary is a triangle
+    coarse.loops.push_back(ring({0.5, 0.5}, 0.16, 10)); // of edges twice as long as the size asks for
+    line.loops.push_back(inner_line({0.25, 0.4}, {0.75, 0.6}, 10));
+    const double drilled = 1 - 10 * 0.0225 * std::sin(2 * M_PI / 20) - 3 * 0.0025 * std::sin(2 * M_PI / 6);
+    const struct {
+        const char *name;
+        test_face face;
+        int euler;
+        double area, tolerance;
+        int quadrangles; // roughly
+    } cases[] = {
+        {"L", l, 1, 0.75, 1e-12, 300},
+        {"holes", holes, -1, drilled, 1e-12, 370},
+        {"coarse hole", coarse, 0, 1 - 5 * 0.0256 * std::sin(2 * M_PI / 10), 1e-12, 350},
+        {"line", line, 1, 1, 1e-12, 400},
+        {"sphere", sphere_face(0.05, 1.5, 0, 1), 1, 1.5 * std::sin(1.0), 2e-3, 505},
+    };
+    for (const auto &c : cases)
+        for (const char *optimise : {"1", "0"}) {
+            SCOPED_TRACE(std::string(c.name) + " " + optimise);
+            test_face face = doubled(c.face);
+            patch_run run;
+            ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+            ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
+            ASSERT_EQ(run.set("optimise", optimise), 0);
+            ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+            const auto boundary = boundary_of(*run.mesher);
+            ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+
+            const mesh_facts facts = measure_result(run.context, *run.mesher);
+            EXPECT_EQ(facts.triangles, 0);
+            EXPECT_EQ(facts.euler(), c.euler);
+            EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
+            EXPECT_NEAR(facts.area, c.area, c.tolerance * c.area);
+            EXPECT_EQ(border_of(*run.mesher), boundary);
+            if (*optimise == '1') {
+                EXPECT_NEAR(facts.quadrangles, c.quadrangles, c.quadrangles / 5);
+                EXPECT_EQ(count_concave(*run.mesher), 0);
+            }
+        }
+}
+
+// Boundary edges of the second sort are never cut. The elements beside them end in one triangle each.
+TEST(full_quads, keep_edges_of_the_second_sort_whole)
+{
+    const struct {
+        const char *name;
+        int sides[4];
+        std::vector<int> whole; // an even number of edges stands between them and the corners
+        int triangles;
+    } cases[] = {{"one", {11, 10, 10, 10}, {5}, 1},
+                 {"two apart", {11, 10, 11, 10}, {5, 26}, 2},
+                 {"two at a corner", {11, 11, 10, 10}, {11, 12}, 2}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        test_face face = square_face(5);
+        face.loops = {rectangle({0, 0}, {1, 1}, c.sides[0], c.sides[1], c.sides[2], c.sides[3]),
+                      ring({0.5, 0.5}, 0.15, 10)};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        int cuts = 0;
+        for (int i = 1; i <= run.mesher->boundary->edge_count; i++) {
+            patch_mesher_edge &e = run.mesher->boundary->edges[i];
+            const bool whole = std::find(c.whole.begin(), c.whole.end(), i) != c.whole.end();
+            cuts += whole;
+            e.second_reference = whole ? 1000 + i : 100 * cuts + e.second_reference;
+            if (whole)
+                e.kind = mesh2d_kind_boundary3;
+        }
+        const auto boundary = boundary_of(*run.mesher);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        const mesh_facts facts = measure_result(run.context, *run.mesher);
+        EXPECT_EQ(facts.triangles, c.triangles);
+        EXPECT_EQ(border_of(*run.mesher), boundary);
+        EXPECT_NEAR(facts.area, 1 - 5 * 0.0225 * std::sin(2 * M_PI / 10), 1e-12);
+    }
+}
+
+TEST(full_quads, refuse_curves_that_cannot_be_coarsened)
+{
+    const struct {
+        const char *name;
+        int hole;              // edges of a round hole
+        std::vector<int> ends; // edges of it that end a curve
+        int status;
+    } cases[] = {
+        {"odd", 7, {7}, -1},
+        {"odd halves", 10, {5, 10}, -1},
+        {"closed curve of four", 4, {4}, -1}, // the coarse hole would have no inside
+        {"halves of two", 4, {2, 4}, -1},
+        {"closed curve of six", 6, {6}, 0},
+        {"halves of four and two", 6, {4, 6}, 0},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        double size = 0.1;
+        const owned<mesh2d> mesh =
+            make_domain({rectangle({0, 0}, {1, 1}, 2, 2, 2, 2), ring({0.5, 0.5}, 0.2, c.hole)}, &size);
+        int curve = 1;
+        for (int i = 1; i <= c.hole; i++) {
+            mesh->edges[8 + i].second_reference = curve;
+            curve += std::find(c.ends.begin(), c.ends.end(), i) != c.ends.end();
+        }
+        const int before = mesh->edges.count();
+        EXPECT_EQ(mesh2d_fullquad_prepare_boundary(*mesh), c.status);
+        EXPECT_EQ(mesh->edges.count(), c.status == 0 ? before / 2 : before);
+        EXPECT_TRUE(c.status != 0 || boundary_mesh(*mesh) == 0);
+    }
+}

@@ -1,0 +1,177 @@
+#include "facemesh/layers.h"
+
+#include "face_curves.h"
+#include "support/allocation.h"
+
+static mesh2d_layer_spec layers_on(int curve, int count, double first_height, double growth)
+{
+    mesh2d_layer_spec spec;
+    spec.edge_id = curve;
+    spec.layer_count = count;
+    spec.first_height = first_height;
+    spec.growth = growth;
+    for (double height = first_height; count-- > 0; height *= growth)
+        spec.thickness += height;
+    return spec;
+}
+
+struct layered_run : patch_run {
+    std::vector<mesh2d_layer_spec> specs{{}};
+
+    // Meshes a face with layers on some of its curves.
+    int compute(const char *elements, test_face &face, const std::vector<mesh2d_layer_spec> &layers)
+    {
+        specs.insert(specs.end(), layers.begin(), layers.end());
+        TRY(set("element_generation", elements));
+        TRY(set("quadrilateral_planarity_threshold_value", "1.2"));
+        TRY(set_face_of_curves(mesher, face));
+        mesher->layer_count = static_cast<int>(layers.size());
+        mesher->layer_specs = specs.data();
+        return patch_mesher_compute(mesher);
+    }
+    int count(int corners, int kind) const
+    {
+        int n = 0;
+        for (const result_element &e : face_elements(*mesher))
+            n += e.count == corners && e.kind == kind;
+        return n;
+    }
+};
+
+constexpr int layer_kind = static_cast<int>(patch_region_layer);
+constexpr const char *all_elements[] = {"triangle", "quad_dominant", "full_quad"};
+
+// Three layers along the lower side of a face: above every vertex in its middle part a point stands at each height.
+TEST(layers, have_the_heights_asked_for)
+{
+    test_face square = square_face(10), sphere = sphere_face(0.1, 1.5, 0, 0.8);
+    for (test_face *face : {&square, &sphere})
+        for (const char *elements : all_elements) {
+            SCOPED_TRACE(std::string(elements) + (face == &square ? " square" : " sphere"));
+            const int n = face == &square ? 10 : 15;
+            test_face sized = *face;
+            const double size = *elements == 'f' ? 0.2 : 0.1;
+            sized.size = [size](const vec2 &) { return size; };
+            if (face == &sphere)
+                sized.loops = {rectangle({0, 0}, {1.5, 0.8}, 16, 8, 12, 8)};
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, sized, {layers_on(1, 3, 0.01, 2)}), 0);
+
+            const int segments = face == &square ? n : 16;
+            const bool triangles = *elements == 't';
+            EXPECT_EQ(run.count(4, layer_kind), triangles ? 0 : 3 * segments);
+            EXPECT_EQ(run.count(3, layer_kind),
+                      (triangles ? 6 * segments : 0) + 2 * 3); // with the ends, where one row stands alone
+            const auto &points = run.mesher->result->vertices;
+            for (int foot = 5 + 3; foot <= 5 + segments - 3; foot++) {
+                std::set<double> heights;
+                for (const result_element &e : face_elements(*run.mesher))
+                    for (int i = 0; i < e.count; i++)
+                        if (const auto &p = points[e.vertices[i]];
+                            e.kind == layer_kind && std::fabs(p.uv.x - points[foot].uv.x) < 1e-3)
+                            heights.insert(std::round(1e6 * length(p.xyz - points[foot].xyz)) * 1e-6);
+                ASSERT_EQ(heights.size(), 4u);
+                auto height = heights.begin();
+                for (double wanted : {0.0, 0.01, 0.03, 0.07})
+                    EXPECT_NEAR(*height++, wanted, 0.005 * wanted);
+            }
+        }
+}
+
+// Whatever the boundary is like, the face stays covered once and no element is turned over.
+TEST(layers, keep_faces_valid)
+{
+    test_face l = square_face(20), hole = l, cracks = l, branches = l, strip = l;
+    l.loops = {l_shape(20)};
+    hole.loops.push_back(ring({0.4, 0.5}, 0.2, 24));
+    cracks.loops.push_back(inner_line({0.1, 0.5}, {0.4, 0.5}, 6)); // their free ends face each other
+    cracks.loops.push_back(inner_line({0.9, 0.5}, {0.6, 0.5}, 6));
+    cracks.loops.push_back(inner_line({0.3, 0.2}, {0.7, 0.25}, 8));
+    strip.loops = {rectangle({0, 0}, {1, 0.1}, 20, 2, 20, 2)};
+    const struct {
+        const char *name;
+        test_face face;
+        std::vector<mesh2d_layer_spec> layers;
+        int euler;
+        double area;
+    } cases[] = {
+        {"L", l, {layers_on(1, 4, 0.005, 1.3), layers_on(3, 4, 0.005, 1.3), layers_on(4, 4, 0.005, 1.3)}, 1, 0.75},
+        {"hole", hole, {layers_on(5, 5, 0.003, 1.4)}, 0, 1 - 12 * 0.04 * std::sin(2 * M_PI / 24)},
+        {"cracks", cracks, {layers_on(5, 3, 0.005, 1.5), layers_on(6, 3, 0.005, 1.5), layers_on(7, 2, 0.01, 1)}, 1, 1},
+        {"strip", strip, {layers_on(1, 4, 0.02, 1.2), layers_on(3, 4, 0.02, 1.2)}, 1, 0.1}, // thicker than half of it
+    };
+    for (const auto &c : cases)
+        for (const char *elements : all_elements) {
+            SCOPED_TRACE(std::string(c.name) + " " + elements);
+            test_face face = c.face;
+            const double size = *elements == 'f' ? 0.1 : 0.05;
+            face.size = [size](const vec2 &) { return size; };
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, c.layers), 0);
+            const mesh_facts facts = measure_result(run.context, *run.mesher);
+            EXPECT_EQ(facts.euler(), c.euler);
+            EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
+            EXPECT_NEAR(facts.area, c.area, 1e-9);
+            EXPECT_EQ(count_concave(*run.mesher), 0);
+            EXPECT_GT(run.count(*elements == 't' ? 3 : 4, layer_kind), 20);
+        }
+}
+
+// Where rows of five and of three layers stand at the ends of an edge, triangles close the difference.
+TEST(layers, change_their_number_at_corners)
+{
+    test_face face = square_face(10);
+    layered_run run;
+    ASSERT_EQ(run.compute("quad_dominant", face, {layers_on(1, 5, 0.003, 1.2), layers_on(2, 3, 0.005, 1.2)}), 0);
+    EXPECT_EQ(run.count(4, layer_kind), 10 * 5 + 10 * 3);
+    EXPECT_EQ(run.count(3, layer_kind), 2 + 5 + 3); // at the corner between them, and at their other ends
+}
+
+TEST(layers, can_be_many)
+{
+    test_face face = square_face(6);
+    layered_run run;
+    ASSERT_EQ(run.compute("quad_dominant", face, {layers_on(1, 300, 1e-4, 1)}), 0);
+    EXPECT_EQ(run.count(4, layer_kind), 6 * 300);
+    EXPECT_EQ(measure_result(run.context, *run.mesher).multiple_edges, 0);
+}
+
+// The elements made before the rows grow: without area, but joined as they must be at a corner of a quarter turn, at
+// one of three quarters and at a free end.
+TEST(layers, are_assembled_by_the_order_of_the_triangles)
+{
+    test_face face = square_face(4);
+    face.loops = {l_shape(4), inner_line({0.2, 0.2}, {0.35, 0.25}, 2)};
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    for (int i = 1; i <= mesh->edges.count(); i++)
+        mesh->edges[i].reference = 1;
+    const mesh2d_layer_spec specs[] = {{}, layers_on(1, 2, 1e-6, 1)};
+    mesh->layer_specs = specs;
+    mesh->layer_spec_count = 1;
+    mesh->base_point_count = mesh->point_count;
+    const int points = mesh->point_count, triangles = mesh->triangle_count;
+    ASSERT_EQ(mesh2d_layers_build(*mesh, 0), 0);
+
+    EXPECT_EQ(check_mesh2d(*mesh), "");
+    const int edges = 16, vertices = 16, ends = 2, sides = edges + 2 * 2;
+    EXPECT_EQ(mesh->point_count - points, 2 * (vertices + 2 * 1 + 2 * ends)); // two layers in every sector
+    EXPECT_EQ(mesh->triangle_count - triangles, 2 * (2 * sides + 2 * ends));
+    for (int t = triangles + 1; t <= mesh->triangle_count; t++)
+        EXPECT_EQ(mesh->triangles[t].mark, mesh2d_mark_layer);
+    EXPECT_NEAR(domain_area(*mesh), 0.75, 1e-12);
+}
+
+TEST(layers, report_exhausted_memory)
+{
+    for (const char *elements : all_elements) {
+        SCOPED_TRACE(elements);
+        every_allocation_fails_in_turn([&] {
+            test_face face = square_face(4);
+            face.loops.push_back(ring({0.5, 0.5}, 0.2, 6));
+            layered_run run;
+            return run.mesher ? run.compute(elements, face, {layers_on(1, 2, 0.02, 1.5), layers_on(5, 2, 0.01, 1)})
+                              : -5;
+        });
+    }
+}
