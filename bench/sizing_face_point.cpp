@@ -1,5 +1,7 @@
 // What a size and a metric cost at a point of a face, beside the bare surface callback.
 #include "sizing/process.h"
+#include "sizing/size_background.h"
+#include "sizing/size_callbacks.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"
 
@@ -43,7 +45,7 @@ struct bench_face {
     orvel_context *context = orvel_context_new();
     orvel_cad *cad = orvel_cad_new(context);
     veldra_process run;
-    const dcm_face *face = nullptr;
+    dcm_face *face = nullptr;
     int step = 0;
 
     bench_face(benchmark::State &state, bool anisotropic)
@@ -80,6 +82,41 @@ struct bench_face {
         run.model = nullptr;
         orvel_cad_delete(cad);
         orvel_context_delete(context);
+    }
+
+    // Gives the face a mesh of n x n cells and a second pass.
+    void mesh(int n)
+    {
+        face->mesh = owned<dcm_face_mesh>::make();
+        dcm_face_mesh &m = *face->mesh;
+        const int first = run.model->point_count(), rows = n + 1;
+        int status = dcm_points_resize(*run.model, first + rows * rows);
+        for (int i = 0; i < rows * rows; i++) {
+            const vec2 uv{1.0 * (i / rows) / n, 1.0 * (i % rows) / n};
+            status |= m.uv.append(uv) | face->points.append(first + i);
+            run.model->sizes[first + i] = size_isotropic_metric(0.1, 1);
+            status |= orvel_cad_face_surface(face->cad, uv.data(), run.model->xyz[first + i].data(), nullptr, nullptr,
+                                             nullptr, nullptr, nullptr);
+        }
+        m.vertex_count = rows * rows;
+        for (int i = 0; i < n * n; i++) {
+            const int a = i / n * rows + i % n + 1;
+            status |= m.elements.append({4, {a, a + rows, a + rows + 1, a + 1}, dcm_region_inside});
+        }
+        vec2 min, max;
+        status |= size_background_mesh_build(*face) | size_background_locator_build(*face->background, min, max);
+        if (status != 0)
+            face = nullptr;
+        run.pass = 2;
+    }
+
+    // The face mesher's record, moved to the next place.
+    mesh2d_surface_eval &move(mesh2d_surface_eval &at)
+    {
+        (void)orvel_cad_face_get_surf(face->cad, &at.surface, &at.surface_data);
+        at.umax = at.vmax = at.du = at.dv = 1;
+        surface_eval_move(at, next());
+        return at;
     }
 
     vec2 next()
@@ -119,3 +156,28 @@ static void metric(benchmark::State &state)
         benchmark::DoNotOptimize(size_face_metric(*b.face, b.next(), nullptr, in_layer, out));
 }
 BENCHMARK(metric)->DenseRange(0, 2);
+
+// What the face mesher pays for a size: arguments are the surface and the pass.
+static void size_callback(benchmark::State &state)
+{
+    bench_face b(state, false);
+    mesh2d_surface_eval at;
+    double size = 0;
+    if (state.range(1) == 2)
+        b.mesh(150);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(size_iso_at_point(b.move(at), &size, b.face));
+}
+BENCHMARK(size_callback)->ArgsProduct({{0, 1, 2}, {1, 2}});
+
+static void metric_callback(benchmark::State &state)
+{
+    bench_face b(state, true);
+    mesh2d_surface_eval at;
+    double metric[10];
+    if (state.range(1) == 2)
+        b.mesh(150);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(size_aniso_at_point(b.move(at), metric, b.face));
+}
+BENCHMARK(metric_callback)->ArgsProduct({{0, 1, 2}, {1, 2}});

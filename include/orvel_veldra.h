@@ -134,7 +134,7 @@ int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh)
 int orvel_veldra_regain_mesh(orvel_veldra_session *session);
 
 /* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz,
-   yz, zz), or all as a size map on the mesh, which stays the session's until the next one. */
+   yz, zz), or all as a size map on the mesh, which is there until the session ends. */
 int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size);
 int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t vertex, double metric[6]);
 int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map);

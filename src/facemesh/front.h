@@ -44,9 +44,10 @@ struct mesh2d_point_grid {
     int nx = 0, ny = 0;
     double cell_width = 0, cell_height = 0;
     vec2 origin;
-    buffer<int> heads;  // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
-    buffer<int> next;   // next item of the same cell; items count from 1
-    buffer<int> values; // vertex of each item
+    buffer<int> heads;            // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
+    buffer<int> next;             // next item of the same cell; items count from 1
+    buffer<int> values;           // vertex of each item
+    buffer<mesh2d_extent> blocks; // of squares of cells: where in space their vertices are, or were
 };
 
 // A query goes through the cells of a box in growing rings around its centre.
@@ -166,8 +167,12 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 
 // ---- Proximity ----
 
-[[nodiscard]] int mesh2d_point_grid_init(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
-                                         int capacity, const mesh2d &owner);
+// The squared distance in space beyond which a place is further than a metric length from one of the given size,
+// whatever its own size.
+double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length);
+
+[[nodiscard]] int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
+                                        int capacity, const mesh2d &owner);
 [[nodiscard]] int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex);
 void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex);
 

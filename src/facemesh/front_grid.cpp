@@ -10,6 +10,8 @@ constexpr int largest_side = 11111; // cells along one direction
 constexpr int items_per_point = 9;  // room at the start
 constexpr int crowd = 6;            // vertices a cell, on the whole
 constexpr uint32_t all_sides = 0xf;
+constexpr int block_bits = 4; // cells along the side of a block
+constexpr int block_side = 1 << block_bits;
 
 // ---- Cells ----
 
@@ -29,8 +31,27 @@ static int cell_j(const mesh2d_point_grid &grid, double v)
     return cell_index(v, grid.origin.y, grid.cell_height, grid.ny);
 }
 
-int mesh2d_point_grid_init(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size, int capacity,
-                           const mesh2d &owner)
+static int block_count(int cells)
+{
+    return (cells + block_side - 1) >> block_bits;
+}
+
+static int block_index(const mesh2d_point_grid &grid, int i, int j)
+{
+    return (i >> block_bits) * block_count(grid.ny) + (j >> block_bits);
+}
+
+// Empty cells and blocks.
+static int make_cells(int nx, int ny, buffer<int> &heads, buffer<mesh2d_extent> &blocks)
+{
+    TRY(heads.resize(nx * ny));
+    TRY(blocks.resize(block_count(nx) * block_count(ny)));
+    blocks.fill({});
+    return status_ok;
+}
+
+int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size, int capacity,
+                          const mesh2d &owner)
 {
     if (!(cell_size > 0))
         return status_error;
@@ -44,7 +65,7 @@ int mesh2d_point_grid_init(mesh2d_point_grid &grid, const vec2 &min, const vec2 
     made.cell_width = (max.x - min.x) / made.nx;
     made.cell_height = (max.y - min.y) / made.ny;
     made.origin = min;
-    TRY(made.heads.resize(made.nx * made.ny));
+    TRY(make_cells(made.nx, made.ny, made.heads, made.blocks));
     TRY(made.next.reserve_exact(std::max(capacity, 2) + 1));
     TRY(made.values.reserve_exact(std::max(capacity, 2) + 1));
     TRY(made.next.append(0)); // item 0 ends a list
@@ -55,17 +76,21 @@ int mesh2d_point_grid_init(mesh2d_point_grid &grid, const vec2 &min, const vec2 
 
 static void link_item(mesh2d_point_grid &grid, const vec2 &uv, int item)
 {
-    int &head = grid.heads[cell_i(grid, uv.x) * grid.ny + cell_j(grid, uv.y)];
+    const int i = cell_i(grid, uv.x), j = cell_j(grid, uv.y);
+    int &head = grid.heads[i * grid.ny + j];
     grid.next[item] = head;
     head = item;
+    grid.blocks[block_index(grid, i, j)].add(grid.owner->points[grid.values[item]].xyz);
 }
 
 // Cells are as wide as a boundary edge. Where the sizes inside are much smaller they fill up, and are cut in four.
 static int divide_cells(mesh2d_point_grid &grid)
 {
     buffer<int> heads;
-    TRY(heads.resize(4 * grid.heads.count));
+    buffer<mesh2d_extent> blocks;
+    TRY(make_cells(2 * grid.nx, 2 * grid.ny, heads, blocks));
     grid.heads = std::move(heads);
+    grid.blocks = std::move(blocks);
     grid.nx *= 2, grid.ny *= 2;
     grid.cell_width *= 0.5, grid.cell_height *= 0.5;
     int count = 1;
@@ -173,7 +198,7 @@ int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context)
         return status_error;
     const int capacity =
         static_cast<int>(std::min<int64_t>(items_per_point * int64_t{mesh.point_count}, INT32_MAX / 2));
-    TRY(mesh2d_point_grid_init(context.point_grid, mesh.box_min, mesh.box_max, total / edges, capacity, mesh));
+    TRY(mesh2d_point_grid_new(context.point_grid, mesh.box_min, mesh.box_max, total / edges, capacity, mesh));
     context.cell_grid.grid = &context.point_grid;
     constexpr int kept_out = mesh2d_point_box | mesh2d_point_removed | mesh2d_point_set_aside;
     for (int p = 1; p <= mesh.point_count; p++) {
@@ -234,12 +259,12 @@ void mesh2d_cell_grid_query_begin(mesh2d_cell_grid &grid, const vec2 &uv, const 
     grid.active_sides = all_sides;
 }
 
-// Beyond this distance in space no vertex is close, whatever its own size.
-static double reach_of(const mesh2d_cell_grid &search, const mesh2d &mesh)
+double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length)
 {
-    const float *h = search.size.metric.sizes;
-    const float size = mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(search.size);
-    return 2.0001 * search.too_close_distance * size; // the sizes are rounded
+    const float *h = size.metric.sizes;
+    const float largest = mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
+    const double reach = 2.0001 * length * largest; // the sizes are rounded
+    return reach * reach;
 }
 
 static int close_vertex_in_cell(const mesh2d_cell_grid &search, mesh2d &mesh, double reach2, int i, int j)
@@ -261,27 +286,43 @@ static int close_vertex_in_cell(const mesh2d_cell_grid &search, mesh2d &mesh, do
     return 0;
 }
 
+// Goes through a row of cells, along v when it is a column of the grid. Blocks that lie too far away cost nothing.
+static int close_vertex_in_row(const mesh2d_cell_grid &search, mesh2d &mesh, double reach2, bool column, int at,
+                               int low, int high)
+{
+    const mesh2d_point_grid &grid = *search.grid;
+    while (low <= high) {
+        const int last = std::min(high, low | (block_side - 1));
+        const int block = column ? block_index(grid, at, low) : block_index(grid, low, at);
+        if (grid.blocks[block].distance2(search.xyz) > reach2)
+            low = last + 1;
+        for (; low <= last; low++)
+            if (const int v = close_vertex_in_cell(search, mesh, reach2, column ? at : low, column ? low : at))
+                return v;
+    }
+    return 0;
+}
+
 int mesh2d_cell_grid_search(mesh2d_cell_grid &search, mesh2d &mesh)
 {
     const int nx = search.grid->nx, ny = search.grid->ny;
-    const double reach = reach_of(search, mesh), reach2 = reach * reach;
+    const double reach2 = mesh2d_reach2(mesh, search.size, search.too_close_distance);
     if (const int v = close_vertex_in_cell(search, mesh, reach2, search.cell_i, search.cell_j))
         return v;
     while (search.active_sides) {
         const int r = ++search.ring;
         // The rows below and above, then the columns between them.
         for (int side = 0; side < 4; side++) {
-            const bool row = side < 2;
-            const int at = (row ? search.cell_j : search.cell_i) + (side % 2 ? r : -r);
-            if (at < 0 || at >= (row ? ny : nx)) {
+            const bool column = side >= 2;
+            const int at = (column ? search.cell_i : search.cell_j) + (side % 2 ? r : -r);
+            if (at < 0 || at >= (column ? nx : ny)) {
                 search.active_sides &= ~(1u << side);
                 continue;
             }
-            const int low = std::max(row ? search.cell_i - r : search.cell_j - r + 1, 0);
-            const int high = std::min(row ? search.cell_i + r : search.cell_j + r - 1, (row ? nx : ny) - 1);
-            for (int along = low; along <= high; along++)
-                if (const int v = close_vertex_in_cell(search, mesh, reach2, row ? along : at, row ? at : along))
-                    return v;
+            const int low = std::max(column ? search.cell_j - r + 1 : search.cell_i - r, 0);
+            const int high = std::min(column ? search.cell_j + r - 1 : search.cell_i + r, (column ? ny : nx) - 1);
+            if (const int v = close_vertex_in_row(search, mesh, reach2, column, at, low, high))
+                return v;
         }
     }
     return 0;

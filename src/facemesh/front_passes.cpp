@@ -169,19 +169,27 @@ int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted,
 {
     inserted = 0;
     double tolerance = first_area_tolerance;
+    // Neighbours of the front one after the other would each see the whole other side: first some far apart, then those
+    // between them.
+    int first_stride = 1;
+    while (first_stride <= context.candidates.count / 2)
+        first_stride *= 2;
     for (int pass = 0; pass < insertion_passes; pass++) {
         retries = 0;
         tolerance = std::max(tolerance, last_area_tolerance);
-        for (mesh2d_front_candidate &candidate : context.candidates)
-            for (int k = 0; k < candidate.point_count; k++) {
-                mesh2d_front_point &point = candidate.points[k];
-                if (is_settled(point) || (point.flags & mesh2d_front_rejected))
-                    continue;
-                TRY(insert_candidate_point(context, candidate, point, tolerance));
-                if (point.flags & mesh2d_front_inserted)
-                    inserted++;
-                else
-                    retries += !(point.flags & mesh2d_front_rejected);
+        for (int stride = first_stride; stride > 0; stride /= 2)
+            for (int i = stride - 1; i < context.candidates.count; i += 2 * stride) {
+                mesh2d_front_candidate &candidate = context.candidates[i];
+                for (int k = 0; k < candidate.point_count; k++) {
+                    mesh2d_front_point &point = candidate.points[k];
+                    if (is_settled(point) || (point.flags & mesh2d_front_rejected))
+                        continue;
+                    TRY(insert_candidate_point(context, candidate, point, tolerance));
+                    if (point.flags & mesh2d_front_inserted)
+                        inserted++;
+                    else
+                        retries += !(point.flags & mesh2d_front_rejected);
+                }
             }
         if (!retries)
             break;

@@ -29,7 +29,7 @@ static bool is_inserted(const mesh2d &mesh, const seam_point &point)
 }
 
 // The two images of a seam vertex.
-struct seam_pair {
+struct mesh2d_seam_pair {
     int a = 0, b = 0;
     double search_distance = 0; // within which an existing vertex is reused
     seam_point points[2];       // from a to b
@@ -56,7 +56,7 @@ static int count_references(const mesh2d &mesh, buffer<uint8_t> &counts)
 }
 
 // The references that exactly two points carry, when the first of these lies within one boundary curve.
-static int find_pairs(const mesh2d &mesh, buffer<seam_pair> &pairs)
+static int mesh2d_periodic_find_pairs(const mesh2d &mesh, buffer<mesh2d_seam_pair> &pairs)
 {
     struct carriers {
         int count, first, second;
@@ -78,7 +78,7 @@ static int find_pairs(const mesh2d &mesh, buffer<seam_pair> &pairs)
     }
     for (int id = 1; id <= numbers.count(); id++)
         if (const carriers &c = references[id]; c.count == 2 && counts[c.first] == 1) {
-            seam_pair pair;
+            mesh2d_seam_pair pair;
             pair.a = c.first;
             pair.b = c.second;
             TRY(pairs.append(pair));
@@ -89,10 +89,10 @@ static int find_pairs(const mesh2d &mesh, buffer<seam_pair> &pairs)
 // ---- Points ----
 
 // Measures the gaps and places the points in those that are small; the others' pairs are dropped.
-static int seed_points(mesh2d &mesh, buffer<seam_pair> &pairs)
+static int mesh2d_periodic_seed_points(mesh2d &mesh, buffer<mesh2d_seam_pair> &pairs)
 {
     int kept = 0;
-    for (seam_pair &pair : pairs) {
+    for (mesh2d_seam_pair &pair : pairs) {
         mesh2d_length_end a, b;
         TRY(mesh2d_vertex_end(mesh, pair.a, false, a));
         TRY(mesh2d_vertex_end(mesh, pair.b, false, b));
@@ -114,11 +114,11 @@ static int seed_points(mesh2d &mesh, buffer<seam_pair> &pairs)
     return status_ok;
 }
 
-static int place_points(mesh2d_frontal_context &context, buffer<seam_pair> &pairs)
+static int mesh2d_periodic_place_points(mesh2d_frontal_context &context, buffer<mesh2d_seam_pair> &pairs)
 {
     mesh2d &mesh = *context.mesh;
     TRY(mesh2d_reserve(mesh, 2 * pairs.count + 1, 0));
-    for (seam_pair &pair : pairs)
+    for (mesh2d_seam_pair &pair : pairs)
         for (seam_point &point : pair.points) {
             mesh2d_cell_grid_query_begin(context.cell_grid, point.uv, point.xyz, point.size, pair.search_distance);
             point.point = mesh2d_cell_grid_search(context.cell_grid, mesh);
@@ -131,7 +131,7 @@ static int place_points(mesh2d_frontal_context &context, buffer<seam_pair> &pair
     return status_ok;
 }
 
-static int insert_points(mesh2d_frontal_context &context, buffer<seam_pair> &pairs)
+static int insert_points(mesh2d_frontal_context &context, buffer<mesh2d_seam_pair> &pairs)
 {
     mesh2d &mesh = *context.mesh;
     mesh2d_insert_workspace &workspace = context.workspace;
@@ -141,7 +141,7 @@ static int insert_points(mesh2d_frontal_context &context, buffer<seam_pair> &pai
     for (int pass = 0; pass < insertion_passes && again; pass++) {
         again = false;
         tolerance = std::max(tolerance, last_area_tolerance);
-        for (seam_pair &pair : pairs)
+        for (mesh2d_seam_pair &pair : pairs)
             for (seam_point &point : pair.points) {
                 if (is_inserted(mesh, point))
                     continue;
@@ -159,7 +159,7 @@ static int insert_points(mesh2d_frontal_context &context, buffer<seam_pair> &pai
         tolerance *= 0.1;
     }
     // What isn't in the triangulation must not attract new points.
-    for (const seam_pair &pair : pairs)
+    for (const mesh2d_seam_pair &pair : pairs)
         for (const seam_point &point : pair.points)
             if (!is_inserted(mesh, point))
                 mesh2d_point_grid_remove(context.point_grid, point.point);
@@ -181,9 +181,9 @@ static int add_edge(mesh2d &mesh, int p, int q)
     return mesh2d_add_boundary_edge(mesh.edges, edge, id);
 }
 
-static int recover_edges(mesh2d &mesh, const buffer<seam_pair> &pairs)
+static int mesh2d_periodic_recover_edges(mesh2d &mesh, const buffer<mesh2d_seam_pair> &pairs)
 {
-    for (const seam_pair &pair : pairs) {
+    for (const mesh2d_seam_pair &pair : pairs) {
         const seam_point &first = pair.points[0], &second = pair.points[1];
         if (!is_inserted(mesh, first))
             continue;
@@ -201,16 +201,16 @@ int mesh2d_periodic_seams(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
     mesh.polylines[0].flags = mesh2d_polyline_refine;
-    buffer<seam_pair> pairs;
-    TRY(find_pairs(mesh, pairs));
+    buffer<mesh2d_seam_pair> pairs;
+    TRY(mesh2d_periodic_find_pairs(mesh, pairs));
     const double threshold = mesh.integration_threshold;
     mesh.integration_threshold = fine_threshold;
-    const int status = seed_points(mesh, pairs);
+    const int status = mesh2d_periodic_seed_points(mesh, pairs);
     mesh.integration_threshold = threshold;
     TRY(status);
-    TRY(place_points(context, pairs));
+    TRY(mesh2d_periodic_place_points(context, pairs));
     TRY(insert_points(context, pairs));
-    TRY(recover_edges(mesh, pairs));
+    TRY(mesh2d_periodic_recover_edges(mesh, pairs));
     if (pairs.count > 0)
         mesh.flags |= mesh2d_seams_treated;
     return status_ok;

@@ -8,8 +8,10 @@
 constexpr int iteration_limit = 20;
 constexpr double length_tolerance = 0.03;
 constexpr double interval = 0.0005;             // of the sampling grid, over the shorter side of the box
-constexpr int largest_node_count = 2001 * 2001; // evaluated on one face
+constexpr int largest_node_count = 2001 * 2001; // on one face
 constexpr int largest_interval_count = 1 << 30;
+constexpr int tile_bits = 4;
+constexpr int tile_side = 1 << tile_bits;
 
 // ---- Sampling grid ----
 
@@ -28,9 +30,9 @@ static int make_sampling_grid(mesh2d &mesh)
         grid->cell_width = extent.x / grid->nx;
         grid->cell_height = extent.y / grid->ny;
     }
-    TRY(grid->nodes.append({})); // node 0 stands for "none"
-    TRY(grid->keys.append(0));
-    TRY(grid->slots.resize(1024));
+    TRY(grid->tiles.resize(1)); // tile 0 stands for "none"
+    TRY(grid->nodes.resize(tile_side * tile_side));
+    TRY(grid->slots.resize(256));
     mesh.sampling_grid = std::move(grid);
     return status_ok;
 }
@@ -39,101 +41,146 @@ static int &slot_of(mesh2d_uv_sampling_grid &grid, int64_t key)
 {
     const uint32_t mask = static_cast<uint32_t>(grid.slots.count) - 1; // a power of two
     uint32_t at = static_cast<uint32_t>(static_cast<uint64_t>(key) * 0x9e3779b97f4a7c15u >> 32) & mask;
-    while (grid.slots[static_cast<int>(at)] && grid.keys[grid.slots[static_cast<int>(at)]] != key)
+    while (grid.slots[static_cast<int>(at)] && grid.tiles[grid.slots[static_cast<int>(at)]].key != key)
         at = (at + 1) & mask;
     return grid.slots[static_cast<int>(at)];
 }
 
-// The node at (i, j), made when it is visited first; 0 when the face has had its share of nodes.
-static int find_node(mesh2d &mesh, int i, int j, int &node)
+// The tile of node (i, j), made when it is entered first; 0 when the face has had its share of nodes.
+static int find_tile(mesh2d_uv_sampling_grid &grid, int i, int j, int &tile)
 {
-    mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
-    const int64_t key = static_cast<int64_t>(i) << 32 | j;
-    node = slot_of(grid, key);
-    if (node || grid.nodes.count > largest_node_count)
+    const int ti = i >> tile_bits, tj = j >> tile_bits;
+    const int64_t key = static_cast<int64_t>(ti) << 32 | tj;
+    tile = slot_of(grid, key);
+    if (tile)
         return status_ok;
-    if (2 * grid.nodes.count >= grid.slots.count) {
+    const auto side = [](int t, int intervals) { return std::min(tile_side, intervals + 1 - t * tile_side); };
+    const int nodes = side(ti, grid.nx) * side(tj, grid.ny);
+    if (grid.node_count + nodes > largest_node_count)
+        return status_ok;
+    if (2 * grid.tiles.count >= grid.slots.count) {
         buffer<int> larger;
         TRY(larger.resize(2 * grid.slots.count));
         grid.slots = std::move(larger);
-        for (int n = 1; n < grid.nodes.count; n++)
-            slot_of(grid, grid.keys[n]) = n;
+        for (int t = 1; t < grid.tiles.count; t++)
+            slot_of(grid, grid.tiles[t].key) = t;
     }
-    TRY(grid.keys.reserve(grid.keys.count + 1));
-    mesh2d_uv_sampling_node made;
-    made.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
-    TRY(grid.nodes.append(made));
-    (void)grid.keys.append(key);
-    node = grid.nodes.count - 1;
-    slot_of(grid, key) = node;
+    TRY(grid.tiles.reserve(grid.tiles.count + 1));
+    TRY(grid.nodes.resize(grid.nodes.count + tile_side * tile_side));
+    (void)grid.tiles.append({key, nodes, {}});
+    tile = grid.tiles.count - 1;
+    grid.node_count += nodes;
+    slot_of(grid, key) = tile;
     return status_ok;
 }
 
-static int evaluate_node(mesh2d &mesh, mesh2d_uv_sampling_node &node)
+// ---- Search ----
+
+// Finds a node's place in space when it is visited first.
+static int mesh2d_uv_sampling_node_eval(mesh2d &mesh, int i, int j, mesh2d_uv_sampling_tile &tile,
+                                        mesh2d_uv_sampling_node &node)
 {
     if (node.flags & mesh2d_node_evaluated)
         return status_ok;
+    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
     node.flags |= mesh2d_node_evaluated;
-    if (mesh2d_metric_at_uv(mesh, mesh.eval, node.uv, nullptr, node.size) != status_ok)
-        node.flags |= mesh2d_node_failed;
+    node.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
+    tile.unvisited--;
+    surface_eval_move(mesh.eval, to_real(mesh, node.uv));
     const int status = mesh2d_surface_point(mesh.eval, node.xyz);
-    if (status != status_ok)
+    if (status != status_ok) {
         node.flags |= mesh2d_node_failed;
-    return status;
+        return status;
+    }
+    tile.extent.add(node.xyz);
+    return status_ok;
 }
 
-// Whether a node lies at unit distance from both ends; the distances are those found.
-static bool is_at_unit_distance(const mesh2d &mesh, const mesh2d_length_end ends[2],
-                                const mesh2d_uv_sampling_node &node, double distances[2])
+struct node_search {
+    mesh2d &mesh;
+    const mesh2d_length_end *ends; // of the edge
+    double reaches2[2];            // squared distances in space from them beyond which no node serves
+    int found = 0;                 // the node at unit distance from both
+    double distances[2] = {0, 0};
+    bool exhausted = false; // there is no room for the nodes still to visit
+};
+
+static bool is_too_far(const node_search &s, const mesh2d_uv_sampling_tile &tile)
 {
+    return tile.extent.distance2(s.ends[0].xyz) > s.reaches2[0] || tile.extent.distance2(s.ends[1].xyz) > s.reaches2[1];
+}
+
+// Whether a node lies at unit distance from both ends; the distances are those found. Its size is asked for only when
+// it is near enough.
+static bool is_at_unit_distance(node_search &s, mesh2d_uv_sampling_node &node)
+{
+    if ((node.flags & mesh2d_node_failed) || length2(node.xyz - s.ends[0].xyz) > s.reaches2[0] ||
+        length2(node.xyz - s.ends[1].xyz) > s.reaches2[1])
+        return false;
+    if (!(node.size.flags & mesh2d_size_valid) &&
+        mesh2d_metric_at_uv(s.mesh, s.mesh.eval, node.uv, nullptr, node.size) != status_ok) {
+        node.flags |= mesh2d_node_failed;
+        return false;
+    }
     for (int k = 0; k < 2; k++)
-        if (mesh2d_length_3d(mesh, ends[k].xyz, ends[k].size, node.xyz, node.size, distances[k]) != status_ok ||
-            !(std::fabs(distances[k] - 1) <= length_tolerance))
+        if (mesh2d_length_3d(s.mesh, s.ends[k].xyz, s.ends[k].size, node.xyz, node.size, s.distances[k]) != status_ok ||
+            !(std::fabs(s.distances[k] - 1) <= length_tolerance))
             return false;
     return true;
 }
 
-// Looks around a place in growing squares of nodes for one at unit distance from both ends; found is 0 without.
-static int search_nodes(mesh2d &mesh, const mesh2d_length_end ends[2], const vec2 &start, int &found,
-                        double distances[2])
+// Tests a row of nodes, along v when it is a column of the grid. Whole tiles that are known to lie too far away cost
+// nothing.
+static int search_row(node_search &s, bool column, int at, int low, int high)
 {
-    found = 0;
-    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
+    mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
+    while (low <= high) {
+        const int last = std::min(high, low | (tile_side - 1));
+        int t;
+        TRY(find_tile(grid, column ? at : low, column ? low : at, t));
+        s.exhausted = t == 0;
+        if (s.exhausted)
+            return status_ok;
+        mesh2d_uv_sampling_tile &tile = grid.tiles[t];
+        if (!tile.unvisited && is_too_far(s, tile))
+            low = last + 1;
+        for (; low <= last; low++) {
+            const int i = column ? at : low, j = column ? low : at;
+            const int n = (t * tile_side + (i & (tile_side - 1))) * tile_side + (j & (tile_side - 1));
+            (void)mesh2d_uv_sampling_node_eval(s.mesh, i, j, tile, grid.nodes[n]); // one that fails is left out
+            if (is_at_unit_distance(s, grid.nodes[n])) {
+                s.found = n;
+                return status_ok;
+            }
+        }
+    }
+    return status_ok;
+}
+
+// Looks around a place in growing squares of nodes for one at unit distance from both ends.
+static int mesh2d_uv_sampling_search(node_search &s, const vec2 &start)
+{
+    const mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
     if (grid.nx == 0 || grid.ny == 0)
         return status_ok;
-    const vec2 d = start - mesh.box_min;
+    const vec2 d = start - s.mesh.box_min;
     const int i0 = static_cast<int>(std::clamp<double>(d.x / grid.cell_width, 0, grid.nx));
     const int j0 = static_cast<int>(std::clamp<double>(d.y / grid.cell_height, 0, grid.ny));
-    bool exhausted = false;
-    const auto test = [&](int i, int j) {
-        int node;
-        TRY(find_node(mesh, i, j, node));
-        exhausted = node == 0;
-        if (exhausted)
-            return status_ok;
-        mesh2d_uv_sampling_node &candidate = mesh.sampling_grid->nodes[node];
-        (void)evaluate_node(mesh, candidate); // one that fails is left out
-        if (!(candidate.flags & mesh2d_node_failed) && is_at_unit_distance(mesh, ends, candidate, distances))
-            found = node;
-        return status_ok;
-    };
-    TRY(test(i0, j0));
+    TRY(search_row(s, false, j0, i0, i0));
     bool inside = true;
-    for (int r = 1; inside && !found && !exhausted; r++) {
+    for (int r = 1; inside; r++) {
         inside = false;
         for (int side = 0; side < 4; side++) { // rows below and above, columns left and right between them
-            const bool row = side < 2;
-            const int at = (row ? j0 : i0) + (side % 2 ? r : -r);
-            if (at < 0 || at > (row ? grid.ny : grid.nx))
+            if (s.found || s.exhausted)
+                return status_ok;
+            const bool column = side >= 2;
+            const int at = (column ? i0 : j0) + (side % 2 ? r : -r);
+            if (at < 0 || at > (column ? grid.nx : grid.ny))
                 continue;
-            const int low = std::max(row ? i0 - r : j0 - r + 1, 0);
-            const int high = std::min(row ? i0 + r : j0 + r - 1, row ? grid.nx : grid.ny);
+            const int low = std::max(column ? j0 - r + 1 : i0 - r, 0);
+            const int high = std::min(column ? j0 + r - 1 : i0 + r, column ? grid.ny : grid.nx);
             inside = inside || low <= high;
-            for (int along = low; along <= high; along++) {
-                TRY(test(row ? along : at, row ? at : along));
-                if (found || exhausted)
-                    return status_ok;
-            }
+            TRY(search_row(s, column, at, low, high));
         }
     }
     return status_ok;
@@ -205,17 +252,18 @@ int mesh2d_frontal_tight_point(mesh2d &mesh, mesh2d_front_candidate &candidate, 
     const int mode = static_cast<int>((mesh.flags & mesh2d_tight_mode_mask) >> mesh2d_tight_mode_shift);
     if (mode == 2 && !converged) {
         TRY(make_sampling_grid(mesh));
-        int found;
-        double distances[2];
-        TRY(search_nodes(mesh, ends, point.uv, found, distances));
-        if (!found)
+        const double length = 1 + length_tolerance;
+        node_search search = {
+            mesh, ends, {mesh2d_reach2(mesh, ends[0].size, length), mesh2d_reach2(mesh, ends[1].size, length)}};
+        TRY(mesh2d_uv_sampling_search(search, point.uv));
+        if (!search.found)
             return status_ok;
-        const mesh2d_uv_sampling_node &node = mesh.sampling_grid->nodes[found];
+        const mesh2d_uv_sampling_node &node = mesh.sampling_grid->nodes[search.found];
         point.uv = node.uv;
         point.xyz = node.xyz;
         point.size = node.size;
-        length_a = distances[0];
-        length_b = distances[1];
+        length_a = search.distances[0];
+        length_b = search.distances[1];
     }
     accepted = 1;
     return status_ok;

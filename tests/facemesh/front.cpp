@@ -68,7 +68,8 @@ TEST(front, makes_regular_triangles)
                              [size](const vec2 &) { return size; },
                              {},
                              {rectangle({0, 0}, {2 * M_PI, 2 * M_PI}, around(4), around(1), around(4), around(1))}};
-    // On the torus the rows have half the circumference at the inside, so they are dense before they drop a vertex.
+    // On the torus the rows have half the circumference at the inside, and keep their vertices until these are 0.6
+    // sizes apart: triangles with two sides of unit length over such edges are 5.4 degrees off on average.
     for (quality_case c : {quality_case{"square", square_face(50), 2, 0.99},
                            {"sphere", sphere_face(0.02, 1.2, -0.5, 0.9), 3, 0.99},
                            {"torus", torus, 6, 0.95}}) {
@@ -162,10 +163,12 @@ TEST(front, crosses_a_stalled_parameter)
     for (vec2 &p : loop.points)
         p.x = p.x < 0 ? -std::pow(-p.x, 0.2) : std::pow(p.x, 0.2);
     face.loops = {loop};
-    owned<mesh2d> mesh;
-    mesh_face(face, mesh, 1u << mesh2d_tight_mode_shift);
-    EXPECT_NEAR(measure_face(*mesh).area, 2, 1e-9);
-    EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.95);
+    for (uint32_t mode : {1, 2}) { // the second also looks for places all over the face
+        owned<mesh2d> mesh;
+        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        EXPECT_NEAR(measure_face(*mesh).area, 2, 1e-9);
+        EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.95);
+    }
 }
 
 TEST(front, is_repeatable)

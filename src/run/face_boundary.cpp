@@ -1,0 +1,299 @@
+// The boundary of one face on its way to the face mesher. The points of the face's edges become the first vertices of a
+// new face mesh; an end of an edge is known by its place in the parameter plane, so that edges that meet there share a
+// vertex, while the two images of a seam point stay apart.
+
+#include "run/surface_mesher.h"
+
+#include "facemesh/patch_mesher.h"
+#include "foundation/text.h"
+#include "run/mesh_dump.h"
+#include "sizing/process.h"
+#include "sizing/size_background.h"
+#include "sizing/size_callbacks.h"
+#include "sizing/size_face.h"
+
+// ---- Preparation ----
+
+// Appends the points that the edge brings to the face. A traced face (edge numbers from 1) also keeps where they come
+// from.
+static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
+{
+    dcm_face_mesh &mesh = *face.mesh;
+    const buffer<dcm_edge_point> &points = edge.discretization.points;
+    buffer<int> &local_vertices = edge.discretization.local_vertices;
+    if (edge_number) {
+        local_vertices.clear();
+        TRY(local_vertices.resize(points.count + 1));
+    }
+    int previous = 0;
+    for (int j = 0; j < points.count; j++) {
+        const bool is_end = j == 0 || j == points.count - 1;
+        const int extremity = is_end ? edge.uv_extremities[j == 0 ? 0 : 1] : 0;
+        const int *known = is_end ? id_map_find(face.uv_extremity_map, extremity) : nullptr;
+        int local = known ? *known + 1 : 0;
+        if (!known) {
+            TRY(face.points.append(edge.points[j]));
+            TRY(mesh.uv.append(points[j].uv));
+            local = ++mesh.vertex_count;
+            mesh.boundary_point_count++;
+            if (is_end)
+                TRY(hash_stored(id_map_set(face.uv_extremity_map, extremity, local - 1)));
+            if (edge_number) {
+                local_vertices[j + 1] = local;
+                TRY(mesh.trace.append({edge_number, j + 1, extremity}));
+            }
+        }
+        if (edge_number && j > 0)
+            TRY(hash_stored(pair_map_set(mesh.segment_edge, {previous, local}, edge_number)));
+        previous = local;
+    }
+    return status_ok;
+}
+
+int surface_mesher_gather_edge_points(dcm_face &face, dcm_edge &edge)
+{
+    return gather(face, edge, 0);
+}
+
+int surface_mesher_gather_edge_points_traced(dcm_face &face, dcm_edge &edge, int edge_number)
+{
+    return gather(face, edge, edge_number);
+}
+
+int surface_mesher_prepare_face(dcm_face &face)
+{
+    if (face.edges.empty())
+        return status_no_memory; // as the import of the model answers for it
+    int count = face.embedded_points.count;
+    for (const dcm_edge &edge : face.edges)
+        count += edge.discretization.points.count;
+    const bool traced = (face.flags & dcm_face_traced) || face.model->run->meshflow;
+
+    face.mesh = owned<dcm_face_mesh>::make();
+    if (!face.mesh)
+        return status_no_memory;
+    dcm_face_mesh &mesh = *face.mesh;
+    face.points.clear();
+    TRY(face.points.reserve(count));
+    TRY(mesh.uv.reserve(count));
+    face.uv_extremity_map = id_map();
+    TRY(id_map_resize(face.uv_extremity_map, 2 * face.edges.count, 2 * face.edges.count));
+    if (traced) {
+        TRY(mesh.trace.reserve(count));
+        TRY(pair_map_resize(mesh.segment_edge, std::max(1, count), count));
+    }
+    for (int k = 0; k < face.edges.count; k++)
+        TRY(gather(face, face.edges[k], traced ? k + 1 : 0));
+    for (const dcm_face_point &embedded : face.embedded_points) {
+        TRY(face.points.append(embedded.point));
+        TRY(mesh.uv.append(embedded.uv));
+        mesh.vertex_count++;
+        mesh.embedded_point_count++;
+    }
+    return status_ok;
+}
+
+// ---- Export ----
+
+// Calls visit(edge, edge number, start, end) for every segment of the boundary, with its local vertices. The points
+// inside an edge follow one another in the order in which they were gathered.
+template <class visitor> static int for_each_segment(const dcm_face &face, visitor &&visit)
+{
+    int next = 1; // the vertex that was gathered next
+    for (int k = 0; k < face.edges.count; k++) {
+        const dcm_edge &edge = face.edges[k];
+        int ends[2];
+        for (int end = 0; end < 2; end++) {
+            const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[end]);
+            if (!known)
+                return status_error;
+            ends[end] = *known + 1;
+        }
+        if (ends[0] == next)
+            next++;
+        const int segments = edge.discretization.points.count - 1;
+        for (int j = 1, start = ends[0]; j <= segments; j++) {
+            const int end = j < segments ? next++ : ends[1];
+            TRY(visit(edge, k + 1, start, end));
+            start = end;
+        }
+        if (ends[1] == next)
+            next++;
+    }
+    return status_ok;
+}
+
+static int segment_count(const dcm_face &face)
+{
+    int count = 0;
+    for (const dcm_edge &edge : face.edges)
+        count += edge.discretization.points.count - 1;
+    return count;
+}
+
+static bool is_full_quad(const dcm_face &face)
+{
+    return std::strcmp(face.element_code, "q1.1") == 0;
+}
+
+// An edge with an odd number of segments can't bound quadrangles only: the face is meshed with some triangles instead.
+static void check_full_quads(dcm_face &face)
+{
+    for (const dcm_edge &edge : face.edges) {
+        if ((edge.flags & dcm_edge_degenerated) || edge.discretization.points.count % 2 == 1)
+            continue;
+        const char *text =
+            "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due to "
+            "incompatible required discretization specification\n";
+        surface_mesher_report(face, 5322, text, 0);
+        veldra_message_format(*face.model->run, text, face.id);
+        format_text(face.element_code, "q1.0");
+        return;
+    }
+}
+
+// The size that the mesher gets for a boundary vertex, and the one wanted there: the quadrangles of a full-quadrangle
+// face are made twice as large, since they are split in the end.
+static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_metric &size)
+{
+    const dcm &model = *face.model;
+    const veldra_params &params = model.run->params;
+    const bool graded = params.gradation != 0 || params.volume_gradation != 0;
+    const int point = face.points[local - 1];
+    const vec2 uv = face.mesh->uv[local - 1];
+    if (params.anisotropic()) {
+        int in_layer = 0;
+        if (graded)
+            wanted = model.sizes[point];
+        else
+            TRY(size_face_metric(face, uv, &model.xyz[point], in_layer, wanted));
+        size = wanted;
+        if (is_full_quad(face))
+            for (float &s : size.sizes)
+                s *= 2;
+        return status_ok;
+    }
+    float s = model.sizes[point].size();
+    if (!graded) {
+        size_place place{face, uv, &model.xyz[point]};
+        TRY(size_place_iso(place, s));
+    }
+    wanted.size() = s;
+    if (is_full_quad(face))
+        s *= 2;
+    size.size() = graded ? s : size_destructure(face, s);
+    return status_ok;
+}
+
+int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
+{
+    dcm &model = *face.model;
+    if (is_full_quad(face))
+        check_full_quads(face);
+    TRY(patch_mesher_set_vertex_count(&mesher, face.points.count));
+    patch_mesher_boundary &boundary = *mesher.boundary;
+    buffer<aniso_metric> &given = face.mesh->given;
+    TRY(given.resize(face.points.count));
+    for (int local = 1; local <= face.points.count; local++) {
+        const int point = face.points[local - 1];
+        boundary.vertices[local] = {face.mesh->uv[local - 1], model.xyz[point], point + 1, 0};
+        TRY(boundary_size(face, local, given[local - 1], boundary.sizes[local]));
+    }
+    if (mesher.flags & patch_resilient)
+        for (int id = 1; id <= face.uv_extremity_map.count(); id++)
+            boundary.vertices[face.uv_extremity_map.value(id) + 1].flags = patch_vertex_movable;
+
+    TRY(patch_mesher_set_edge_count(&mesher, segment_count(face)));
+    int segment = 0;
+    return for_each_segment(face, [&](const dcm_edge &edge, int edge_number, int start, int end) -> int {
+        if (start == end) {
+            veldra_message_format(*model.run, "Wrong CAD specifications for face %ld\n", face.id);
+            return status_error;
+        }
+        patch_mesher_edge &out = boundary.edges[++segment];
+        out.vertices[0] = start;
+        out.vertices[1] = end;
+        out.flags = (edge.flags & dcm_edge_both_sides ? patch_edge_internal : 0) |
+                    (edge.flags & dcm_edge_degenerated ? patch_edge_second : 0);
+        out.reference = edge.id;
+        out.second_reference = edge_number;
+        return status_ok;
+    });
+}
+
+// ---- Export of a part ----
+
+// How the mesher treats a segment of the region to remesh: the region is its second one, the rest of the face its
+// first.
+static uint32_t segment_kind(int flags)
+{
+    constexpr uint32_t inside_second_region = 7;
+    if (!(flags & background_edge_border))
+        return 0;
+    if (!(flags & background_edge_segment))
+        return mesh2d_kind_inside_second;
+    if (flags & background_edge_degenerate)
+        return mesh2d_kind_outside_second6;
+    return flags & background_edge_property ? inside_second_region : mesh2d_kind_outside_second;
+}
+
+int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)
+{
+    TRY(size_background_mesh_boundary(face));
+    const dcm &model = *face.model;
+    const size_background_mesh &background = *face.background;
+    const size_background_boundary &region = background.boundary;
+
+    TRY(patch_mesher_set_vertex_count(&mesher, region.vertices.count));
+    patch_mesher_boundary &boundary = *mesher.boundary;
+    buffer<aniso_metric> &given = face.mesh->given;
+    TRY(given.resize(face.points.count));
+    for (const size_background_vertex &vertex : region.vertices) {
+        patch_mesher_vertex &out = boundary.vertices[vertex.number];
+        if (vertex.current) {
+            const int point = face.points[vertex.current - 1];
+            out.uv = face.mesh->uv[vertex.current - 1];
+            out.xyz = model.xyz[point];
+            boundary.sizes[vertex.number] = given[vertex.current - 1] = model.sizes[point];
+        } else {
+            out.uv = background.mesh->uv[vertex.previous - 1];
+            out.xyz = background.xyz[vertex.previous - 1];
+            boundary.sizes[vertex.number] = background.sizes[vertex.previous - 1];
+        }
+    }
+
+    TRY(patch_mesher_set_edge_count(&mesher, region.edges.count));
+    for (int i = 0; i < region.edges.count; i++) {
+        const size_background_edge &edge = region.edges[i];
+        patch_mesher_edge &out = boundary.edges[i + 1];
+        out.vertices[0] = edge.vertices[0];
+        out.vertices[1] = edge.vertices[1];
+        out.flags = (edge.flags & background_edge_property ? patch_edge_internal : 0) |
+                    (edge.flags & background_edge_degenerate ? patch_edge_second : 0);
+        out.kind = segment_kind(edge.flags);
+        out.reference = edge.edge_id;
+        out.second_reference = edge.face_edge;
+    }
+    return status_ok;
+}
+
+// ---- Dump ----
+
+int surface_mesher_dump_face_boundary(dcm_face &face, const char *prefix)
+{
+    mesh_dump dump;
+    TRY(dump.begin(face.model->run->context, face.points.count, segment_count(face), 0, 0));
+    for (int i = 0; i < face.points.count; i++) {
+        const vec3 flat{face.mesh->uv[i].x, face.mesh->uv[i].y, 0};
+        TRY(orvel_mesh_set_vertex_coordinates(dump.mesh, i + 1, flat.data()));
+    }
+    int segment = 0;
+    const int status = for_each_segment(face, [&](const dcm_edge &edge, int, int start, int end) -> int {
+        const int32_t ends[2] = {start, end};
+        segment++;
+        TRY(orvel_mesh_set_edge_vertices(dump.mesh, segment, ends));
+        return orvel_mesh_set_edge_tag(dump.mesh, segment, edge.id);
+    });
+    TRY(status);
+    return dump.write("%s.uv.%05ld.mesh", prefix, face.id);
+}

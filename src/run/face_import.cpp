@@ -1,0 +1,349 @@
+// Runs the mesher of one face and takes its result into the model: the vertices that the face had keep their numbers,
+// new ones become model points, elements get their region. Whatever can fail is done before the model changes.
+
+#include "run/surface_mesher.h"
+
+#include "facemesh/patch_mesher.h"
+#include "foundation/text.h"
+#include "run/mesh_dump.h"
+#include "sizing/process.h"
+#include "sizing/size_background.h"
+
+constexpr int box_corners = 4; // the first vertices of a result, those of the face follow
+
+// ---- The mesher ----
+
+int face_mesher::make(orvel_context *on)
+{
+    release();
+    context = on;
+    mesher = patch_mesher_new(context);
+    return mesher ? status_ok : status_no_memory;
+}
+
+void face_mesher::release()
+{
+    if (!mesher)
+        return;
+    (void)orvel_context_delete_attached_object(context, mesher); // or the context would delete it again
+    patch_mesher_delete(mesher);
+    mesher = nullptr;
+}
+
+int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher)
+{
+    face.flags &= ~dcm_face_traced;
+    TRY(mesher.make(mesher.context));
+    TRY(surface_mesher_set_face_params(face, *mesher.mesher));
+    TRY(patch_mesher_compute(mesher.mesher));
+    face.flags |= dcm_face_traced;
+    return status_ok;
+}
+
+int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
+{
+    dcm &model = *face.model;
+    const veldra_process &run = *model.run;
+    if ((mesher.flags & patch_tight_suspected) && (run.verbose >= 5 || run.debug))
+        veldra_message_format(*model.run, "Tight UVs suspected on patch with Id %ld\n", face.id);
+    TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
+                                      : surface_mesher_import_face_mesh(face, mesher));
+    (mesher.structured_kept ? model.structured_faces : model.other_faces)++;
+    face.background.reset();
+    return status_ok;
+}
+
+static int mesh_face(dcm_face &face)
+{
+    face_mesher mesher;
+    TRY(mesher.make(face.model->run->context));
+    TRY(surface_mesher_set_face_params(face, *mesher.mesher));
+    int status = patch_mesher_compute(mesher.mesher);
+    if (status != status_ok && (face.flags & dcm_face_partial))
+        status = surface_mesher_compute_whole(face, mesher);
+    TRY(status);
+    return surface_mesher_take_result(face, *mesher.mesher);
+}
+
+int surface_mesher_mesh_face(dcm_face &face)
+{
+    int32_t imposed = 0;
+    TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
+    const int status = imposed ? surface_mesher_mesh_imposed_face(face) : mesh_face(face);
+    face.background.reset();
+    return status;
+}
+
+// ---- A face that is one element ----
+
+int surface_mesher_mesh_imposed_face(dcm_face &face)
+{
+    const int sides = face.edges.count;
+    if ((sides != 3 && sides != 4) || face.uv_extremity_map.count() != sides)
+        return status_error;
+    // The corners in the order of their numbers, then in the order of the loop. Points inside the edges are left out.
+    int corners[4] = {0};
+    for (int i = 0; i < sides; i++)
+        corners[i] = face.uv_extremity_map.value(i + 1) + 1;
+    if (sides == 4) {
+        bool joined[3] = {false, false, false}; // each of the first three to the last one
+        for (const dcm_edge &edge : face.edges) {
+            const int a = hash_find(face.uv_extremity_map, edge.uv_extremities[0]);
+            const int b = hash_find(face.uv_extremity_map, edge.uv_extremities[1]);
+            if (std::max(a, b) == 4 && a != b)
+                joined[std::min(a, b) - 1] = true;
+        }
+        if (joined[0] && joined[1]) {
+            std::swap(corners[1], corners[3]); // 1 4 3 2, then
+            std::swap(corners[2], corners[3]); // 1 4 2 3
+        } else if (joined[1] && joined[2]) {
+            std::swap(corners[2], corners[3]); // 1 2 4 3
+        }
+    }
+    double area = 0;
+    for (int i = 0; i < sides; i++)
+        area += cross(face.mesh->uv[corners[i] - 1], face.mesh->uv[corners[(i + 1) % sides] - 1]);
+    if (!(area > 0))
+        std::reverse(corners, corners + sides);
+
+    dcm_element element;
+    element.kind = sides;
+    std::copy(corners, corners + sides, element.vertices);
+    element.region = dcm_region_inside;
+    TRY(face.mesh->elements.append(element));
+    face.mesh->face_element_count = 1;
+    return status_ok;
+}
+
+// ---- Import ----
+
+// Evaluates the points embedded in the face.
+static int evaluate_embedded_points(const dcm_face &face, buffer<vec3> &places)
+{
+    TRY(places.resize(face.embedded_points.count));
+    for (int i = 0; i < places.count; i++) {
+        vec2 uv = face.embedded_points[i].uv;
+        const auto evaluate = [&] {
+            return orvel_cad_face_surface(face.cad, uv.data(), places[i].data(), nullptr, nullptr, nullptr, nullptr,
+                                          nullptr);
+        };
+        if (evaluate() == status_ok)
+            continue;
+        TRY(orvel_cad_face_check_point_parametric_range(face.cad, uv.data(), 0));
+        TRY(evaluate());
+    }
+    return status_ok;
+}
+
+// Makes room for more vertices and elements, so that adding them cannot fail.
+static int reserve(dcm_face &face, int vertices, int elements)
+{
+    TRY(face.points.reserve(face.points.count + vertices));
+    TRY(face.mesh->uv.reserve(face.mesh->vertex_count + vertices + box_corners));
+    TRY(face.mesh->elements.reserve(elements));
+    return dcm_points_reserve(*face.model, vertices);
+}
+
+// A new vertex of the face, and a new point of the model with the size that the mesher worked with.
+static int add_vertex(dcm_face &face, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
+{
+    dcm &model = *face.model;
+    const int point = model.point_count();
+    TRY(dcm_points_resize(model, point + 1));
+    model.xyz[point] = xyz;
+    if (model.run->params.anisotropic())
+        model.sizes[point] = size;
+    else
+        model.sizes[point].size() = size.size();
+    model.boundary_sizes[point] = model.sizes[point];
+    TRY(face.points.append(point));
+    TRY(face.mesh->uv.append(uv));
+    face.mesh->vertex_count++;
+    return status_ok;
+}
+
+// The vertices that the mesher made, in their order.
+static int add_new_vertices(dcm_face &face, const patch_mesher_result &result)
+{
+    for (int r = face.points.count + box_corners + 1; r <= result.vertex_count; r++) {
+        const aniso_metric &size = result.sizes[r];
+        if (!face.model->run->params.anisotropic() && !(size.size() > 0))
+            (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1);
+        TRY(add_vertex(face, result.vertices[r].uv, result.vertices[r].xyz, size));
+    }
+    return status_ok;
+}
+
+static void move_embedded_points(dcm_face &face, const buffer<vec3> &places)
+{
+    for (int i = 0; i < places.count; i++)
+        face.model->xyz[face.embedded_points[i].point] = places[i];
+}
+
+static int add_box_corners(dcm_face &face, const patch_mesher_result &result)
+{
+    for (int r = 1; r <= box_corners; r++)
+        TRY(face.mesh->uv.append(result.vertices[r].uv));
+    return status_ok;
+}
+
+// An element of the result with local vertices: the corners of the box come after all others.
+static dcm_element local_element(const dcm_face &face, const mesh2d_quad_entry &entry, int region)
+{
+    dcm_element element;
+    element.kind = entry.count;
+    element.region = region;
+    for (int k = 0; k < entry.count; k++) {
+        const int r = entry.vertices[k];
+        element.vertices[k] = r > box_corners ? r - box_corners : face.mesh->vertex_count + r;
+    }
+    return element;
+}
+
+static bool is_flat(const dcm_element &t)
+{
+    return t.kind == 3 &&
+           (t.vertices[0] == t.vertices[1] || t.vertices[1] == t.vertices[2] || t.vertices[2] == t.vertices[0]);
+}
+
+// Boundary vertices that exchanged their places in resilient mode take the new ones, and so do the ends of the edges.
+static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
+{
+    const int_set &exchanged = mesher.exchanged_vertices;
+    if (exchanged.count() == 0)
+        return;
+    face.flags |= dcm_face_boundary_moved;
+    for (int id = 1; id <= exchanged.count(); id++) {
+        const int r = exchanged.key(id);
+        face.mesh->uv[r - box_corners - 1] = mesher.result->vertices[r].uv;
+    }
+    for (dcm_edge &edge : face.edges)
+        for (int end = 0; end < 2; end++) {
+            const int local = *id_map_find(face.uv_extremity_map, edge.uv_extremities[end]) + 1;
+            if (!int_set_find(exchanged, local + box_corners))
+                continue;
+            buffer<dcm_edge_point> &points = edge.discretization.points;
+            (end == 0 ? points[0] : points.back()).uv = face.mesh->uv[local - 1];
+            (end == 0 ? edge.start_moved : edge.end_moved) = 1;
+        }
+}
+
+int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
+{
+    if (!mesher.result)
+        return status_error;
+    const patch_mesher_result &result = *mesher.result;
+    buffer<vec3> embedded;
+    TRY(evaluate_embedded_points(face, embedded));
+    TRY(reserve(face, result.vertex_count - box_corners - face.points.count, result.element_count));
+
+    move_boundary_vertices(face, mesher);
+    TRY(add_new_vertices(face, result));
+    TRY(add_box_corners(face, result));
+    move_embedded_points(face, embedded);
+    buffer<dcm_element> &elements = face.mesh->elements;
+    for (const bool outside : {false, true}) {
+        for (int i = 1; i <= result.element_count; i++) {
+            const mesh2d_quad_entry &entry = result.elements[i];
+            if ((entry.kind == patch_region_outside) != outside)
+                continue;
+            const int region = outside                            ? dcm_region_support
+                               : entry.kind == patch_region_layer ? dcm_region_layer
+                                                                  : dcm_region_inside;
+            const dcm_element element = local_element(face, entry, region);
+            if (!is_flat(element))
+                TRY(elements.append(element));
+        }
+        if (!outside)
+            face.mesh->face_element_count = elements.count;
+    }
+    return status_ok;
+}
+
+// ---- Import of a part ----
+
+int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mesher)
+{
+    if (!mesher.result || !face.background)
+        return status_error;
+    const patch_mesher_result &result = *mesher.result;
+    const size_background_mesh &background = *face.background;
+    const dcm_face_mesh &previous = *background.mesh;
+
+    // The elements outside the remeshed region are kept, and so are their vertices.
+    const auto is_kept = [&](int t) {
+        return previous.elements[t].region != dcm_region_support && !background.boundary.selected[t];
+    };
+    buffer<int> local_of_previous; // 0 when the vertex is not in the new mesh yet
+    TRY(local_of_previous.copy_from(background.boundary.boundary_of_previous));
+    int kept = 0;
+    for (int t = 0; t < previous.elements.count; t++)
+        kept += is_kept(t);
+    buffer<vec3> embedded;
+    TRY(evaluate_embedded_points(face, embedded));
+    const int new_vertices = result.vertex_count - box_corners - face.points.count;
+    TRY(reserve(face, new_vertices + previous.vertex_count, result.element_count + kept));
+
+    // Vertex i of the region's boundary is local vertex i: those of the face come first, then the others.
+    TRY(add_new_vertices(face, result));
+    for (int t = 0; t < previous.elements.count; t++) {
+        if (!is_kept(t))
+            continue;
+        for (int k = 0; k < 3; k++) {
+            const int v = previous.elements[t].vertices[k];
+            if (local_of_previous[v])
+                continue;
+            TRY(add_vertex(face, previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]));
+            local_of_previous[v] = face.mesh->vertex_count;
+        }
+    }
+    TRY(add_box_corners(face, result));
+    move_embedded_points(face, embedded);
+
+    buffer<dcm_element> &elements = face.mesh->elements;
+    const auto add_triangles = [&](uint32_t kind, int region) -> int {
+        for (int i = 1; i <= result.element_count; i++) {
+            const dcm_element element = local_element(face, result.elements[i], region);
+            if (result.elements[i].kind == kind && element.kind == 3 && !is_flat(element))
+                TRY(elements.append(element));
+        }
+        return status_ok;
+    };
+    TRY(add_triangles(patch_region_second, dcm_region_inside));
+    for (int t = 0; t < previous.elements.count; t++) {
+        if (!is_kept(t))
+            continue;
+        dcm_element element{3, {}, dcm_region_inside};
+        for (int k = 0; k < 3; k++)
+            element.vertices[k] = local_of_previous[previous.elements[t].vertices[k]];
+        TRY(elements.append(element));
+    }
+    face.mesh->face_element_count = elements.count;
+    return add_triangles(patch_region_outside, dcm_region_support);
+}
+
+// ---- Dump ----
+
+int surface_mesher_dump_face_mesh(dcm_face &face, const char *prefix)
+{
+    const dcm_face_mesh &mesh = *face.mesh;
+    int triangles = 0;
+    for (int i = 0; i < mesh.face_element_count; i++)
+        triangles += mesh.elements[i].kind == 3;
+    for (const bool in_space : {false, true}) {
+        mesh_dump dump;
+        TRY(dump.begin(face.model->run->context, mesh.vertex_count, 0, triangles, mesh.face_element_count - triangles));
+        for (int i = 0; i < mesh.vertex_count; i++) {
+            const vec3 place = in_space ? face.model->xyz[face.points[i]] : vec3{mesh.uv[i].x, mesh.uv[i].y, 0};
+            TRY(orvel_mesh_set_vertex_coordinates(dump.mesh, i + 1, place.data()));
+        }
+        int counts[2] = {0, 0}; // written: triangles, quadrangles
+        for (int i = 0; i < mesh.face_element_count; i++) {
+            const dcm_element &element = mesh.elements[i];
+            TRY(element.kind == 3 ? orvel_mesh_set_triangle_vertices(dump.mesh, ++counts[0], element.vertices)
+                                  : orvel_mesh_set_quadrangle_vertices(dump.mesh, ++counts[1], element.vertices));
+        }
+        TRY(dump.write(in_space ? "%s.xyz.%05ld.mesh" : "%s.uv.%05ld.mesh", prefix, face.id));
+    }
+    return status_ok;
+}

@@ -1,0 +1,185 @@
+// The loops over the passes of a run and of an update: lines, faces, sizes, then the same again where a gradation
+// changed the sizes.
+
+#include "run/run.h"
+
+#include "foundation/text.h"
+#include "linemesh/line_stage.h"
+#include "run/periodic_mesh.h"
+#include "run/segment_trial.h"
+#include "sizing/line_maps.h"
+#include "sizing/process.h"
+
+// Reports a step that failed.
+static int checked(veldra_process &run, int status, const char *text)
+{
+    if (status != status_ok)
+        veldra_message_format(run, text, run.pass);
+    return status;
+}
+
+void pass_report_progress(veldra_process &run, double percent)
+{
+    const char *format = run.flags & run_update ? "Mesh updating progress : %.2lf%%\n" : "Progress : %.2lf%%\n";
+    char text[257];
+    format_text(text, format, percent);
+    veldra_message_emit_data(run, message_progress, nullptr, 0, &percent, 1, text);
+}
+
+static bool is_graded(const veldra_process &run)
+{
+    return run.params.gradation != 0 || run.params.volume_gradation != 0;
+}
+
+static void set_progress_total(veldra_process &run)
+{
+    const int passes = is_graded(run) ? std::max(0, run.params.gradation_iterations) + 1 : 1;
+    run.progress_total = static_cast<double>(run.model->faces.count) * passes;
+}
+
+static int grade(veldra_process &run)
+{
+    const int status = run.grade_sizes ? run.grade_sizes(*run.model) : status_ok;
+    return checked(run, status, "Failure in gradation of the mesh\n");
+}
+
+static int dump_hyperpatches(veldra_process &run)
+{
+    const bool wanted = (run.flags & run_patch_independent) && (run.model->flags & dcm_hyperpatches) && run.debug;
+    return wanted ? pass_write_hyperpatch_mesh(*run.model, "hyperpatches") : status_ok;
+}
+
+// ---- A run ----
+
+static int make_line_mesher(veldra_process &run)
+{
+    const dcm &model = *run.model;
+    if (!model.cad && !model.dcad)
+        return status_no_memory;
+    owned<line_mesher> made = owned<line_mesher>::make();
+    if (!made)
+        return status_no_memory;
+    line_mesher &lines = *made;
+    lines.cad = model.cad;
+    lines.dcad = model.dcad;
+    lines.context = run.context;
+    lines.message = run.message;
+    lines.message_data = run.message_data;
+    lines.element_code = run.element_code;
+    lines.element_generation = run.element_generation;
+    lines.verbose = run.verbose;
+    lines.debug = run.debug;
+    lines.debug_directory = run.debug_directory.c_str();
+    lines.valid = run.valid();
+    lines.optimise_thin_strips = run.flags & run_thin_strips;
+    lines.optimise_thin_strips_more = run.flags & run_more_thin_strips;
+    lines.resilient = run.flags & run_resilient;
+    lines.evaluate_surface = run.flags & run_second_order;
+    lines.separable = line_mesh_segments_separable;
+    lines.mark_faces = pass_mark_faces_of_flagged_edges;
+    lines.flags = line_mesher_created |
+                  (run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0) |
+                  (run.flags & run_preserve_manifoldness ? line_mesher_manifold : 0);
+    owned<line_mesher>(run.lines).reset();
+    run.lines = made.release();
+    return status_ok;
+}
+
+static int run_pass(dcm &model)
+{
+    veldra_process &run = *model.run;
+    model.flags &= ~dcm_surface_done;
+    TRY(checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
+    TRY(checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
+    model.flags |= dcm_surface_done;
+    TRY(checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n"));
+    pass_clear_flags(model);
+    TRY(pass_compact_points(model));
+    return checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n");
+}
+
+int pass_loop_run(veldra_process &run)
+{
+    if (!run.model)
+        return status_error;
+    dcm &model = *run.model;
+    TRY(make_line_mesher(run));
+    set_progress_total(run);
+    model.forced_max_size = run.params.forced_max_size;
+    if (run.verbose)
+        pass_report_progress(run, run.progress_start);
+
+    for (;;) {
+        model.pass_start = veldra_clock_seconds();
+        TRY(run_pass(model));
+        model.pass_seconds = veldra_clock_seconds() - model.pass_start;
+        if (!is_graded(run) || run.pass > run.params.gradation_iterations)
+            break;
+        TRY(grade(run));
+        run.pass++;
+    }
+    run.pass = std::max(run.pass, 2); // whatever comes later changes these meshes
+
+    TRY(dump_hyperpatches(run));
+    if ((model.flags & dcm_missing_patch) && !is_graded(run)) {
+        run.flags &= ~run_sequential_progress;
+        TRY(checked(run, pass_remesh_missing_patches(model), "Failure in remeshing around missing patch\n"));
+        run.flags |= run_sequential_progress;
+    }
+    return model.flags & dcm_missing_patch ? status_warning : status_ok;
+}
+
+int pass_remesh_missing_patches(dcm &model)
+{
+    pass_clear_flags(model);
+    pass_mark_around_missing_faces(model);
+    pass_mark_faces_of_flagged_edges(model);
+    if (model.flags & dcm_periodic)
+        TRY(periodic_mesh_propagate_remesh_flags(model));
+    model.size_changed.clear();
+    TRY(model.size_changed.resize(model.point_count()));
+
+    model.flags &= ~dcm_surface_done;
+    TRY(dcm_generate_line_mesh(model));
+    TRY(surface_mesher_run(model));
+    model.flags |= dcm_surface_done;
+    TRY(dcm_compute_line_maps(model));
+    TRY(pass_compact_points(model));
+    return pass_renumber_points(model);
+}
+
+// ---- An update ----
+
+int pass_loop_update(veldra_process &run)
+{
+    if (!run.model)
+        return status_error;
+    dcm &model = *run.model;
+    run.flags |= run_update;
+    bool given = false;
+    TRY(pass_update_point_sizes(model, true, given));
+    if (run.verbose)
+        pass_report_progress(run, 0);
+    run.progress_start = 0;
+    run.progress_done = 0;
+    run.progress_span = run.progress_end;
+    set_progress_total(run);
+
+    for (int k = 0; given; k++) {
+        model.pass_start = veldra_clock_seconds();
+        model.flags &= ~dcm_surface_done;
+        TRY(checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
+        TRY(checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
+        TRY(pass_compact_points(model));
+        bool again = false;
+        TRY(pass_update_point_sizes(model, false, again));
+        pass_clear_flags(model);
+        TRY(checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
+        model.pass_seconds = veldra_clock_seconds() - model.pass_start;
+        if (!is_graded(run) || k >= run.params.gradation_iterations)
+            break;
+        TRY(grade(run));
+    }
+    TRY(dump_hyperpatches(run));
+    return model.flags & dcm_missing_patch ? status_warning : status_ok;
+}

@@ -1,0 +1,409 @@
+// The surface stage of a pass: every face that is marked gets a new mesh. With worker threads the costliest faces start
+// first, and the calling thread imports each mesh as it is ready. Faces that depend on others, the members of periodic
+// classes, and those that are one given element are meshed on the calling thread afterwards. A face that cannot be
+// meshed is reported, and the others go on.
+
+#include "run/run.h"
+
+#include "facemesh/patch_mesher.h"
+#include "foundation/int_vector.h"
+#include "foundation/text.h"
+#include "foundation/thread_pool.h"
+#include "run/periodic_mesh.h"
+#include "sizing/line_maps.h"
+#include "sizing/process.h"
+#include "sizing/size_background.h"
+
+// ---- What both parts do ----
+
+static bool is_to_mesh(const dcm_face &face)
+{
+    return (face.flags & (dcm_face_to_mesh | dcm_face_not_meshed)) == dcm_face_to_mesh;
+}
+
+static const int *class_of(const dcm &model, const dcm_face &face)
+{
+    return (model.flags & dcm_periodic) && model.periodicity ? hash_value(model.periodicity->face_class_of, face.id)
+                                                             : nullptr;
+}
+
+static void advance_progress(veldra_process &run)
+{
+    const double before = std::floor(run.progress_span * run.progress_done / run.progress_total);
+    run.progress_done++;
+    const double after = std::floor(run.progress_span * run.progress_done / run.progress_total);
+    if (before != after)
+        pass_report_progress(run, run.progress_start + after);
+}
+
+static int check_interrupt(const veldra_process &run)
+{
+    int32_t stop = 0;
+    return run.interrupt && run.interrupt(&stop, run.interrupt_data) == 0 && stop ? status_error : status_ok;
+}
+
+void surface_mesher_report(dcm_face &face, int code, const char *text, int status)
+{
+    int32_t count = 0;
+    if (orvel_cad_face_get_original_id_count(face.cad, &count) != status_ok)
+        return;
+    for (int i = 1; i <= count; i++) {
+        int32_t id = 0;
+        if (orvel_cad_face_get_original_id(face.cad, i, &id) != status_ok)
+            continue;
+        char line[257];
+        format_text(line, text, id, status);
+        veldra_message_emit_data(*face.model->run, code, &id, 1, nullptr, 0, line);
+    }
+}
+
+// Takes everything out of a face but the points of its boundary and its embedded points.
+static void leave_unmeshed(dcm_face &face)
+{
+    face.flags |= dcm_face_not_meshed;
+    face.model->flags |= dcm_missing_patch;
+    face.background.reset();
+    if (!face.mesh)
+        return;
+    dcm_face_mesh &mesh = *face.mesh;
+    mesh.vertex_count = mesh.boundary_point_count + mesh.embedded_point_count;
+    mesh.uv.count = std::min(mesh.uv.count, mesh.vertex_count);
+    face.points.count = std::min(face.points.count, mesh.vertex_count);
+    mesh.elements.clear();
+    mesh.face_element_count = 0;
+}
+
+static void report_failure(dcm_face &face, int status)
+{
+    surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (error %ld)\n", status);
+    veldra_message_format(*face.model->run, "Cannot generate mesh for patch %ld (id : %ld | error %ld)\n",
+                          face.index + 1, face.id, status);
+    leave_unmeshed(face);
+}
+
+// Writes a dump of a face in debug mode; its name tells the first three passes apart.
+static int dump(dcm_face &face, const char *name, int (*write)(dcm_face &, const char *))
+{
+    const veldra_process &run = *face.model->run;
+    if (!run.debug)
+        return status_ok;
+    text_buffer prefix;
+    TRY(prefix.append_format("%s/%s", run.debug_directory.c_str(), name));
+    if (run.pass <= 3)
+        TRY(prefix.append_format(".%d", run.pass));
+    return write(face, prefix.c_str());
+}
+
+// Gathers the boundary of a face; the mesh that it had stays behind as its size field.
+static int prepare(dcm_face &face)
+{
+    if (face.model->run->pass > 1 && face.mesh)
+        TRY(size_background_mesh_build(face));
+    TRY(surface_mesher_prepare_face(face));
+    return dump(face, "bdr", surface_mesher_dump_face_boundary);
+}
+
+// Gives a face mesh its sizes. In an update the size maps give them, after the stage.
+static int finish(dcm_face &face, int (*compute_maps)(dcm_face &))
+{
+    veldra_process &run = *face.model->run;
+    const int status = run.flags & run_update ? status_ok : compute_maps(face);
+    if (status != status_ok) {
+        veldra_message_format(run, "Failure in computing face maps (%ld)\n", run.pass);
+        return status;
+    }
+    return dump(face, "fmsh", surface_mesher_dump_face_mesh);
+}
+
+static bool is_for_workers(const dcm &model, const dcm_face &face)
+{
+    int32_t imposed = 0;
+    return !class_of(model, face) && orvel_cad_face_geometry_is_imposed(face.cad, &imposed) == status_ok && !imposed;
+}
+
+// ---- Worker threads ----
+
+void surface_mesher_job::release()
+{
+    orvel_context *context = mesher.context;
+    mesher.release();
+    mesher.context = nullptr;
+    orvel_context_delete(context);
+}
+
+int surface_mesher_job_run(void *argument)
+{
+    surface_mesher_job &job = *static_cast<surface_mesher_job *>(argument);
+    job.status = job.cancelled && *job.cancelled ? status_error : patch_mesher_compute(job.mesher.mesher);
+    return job.status;
+}
+
+namespace
+{
+
+// The jobs of a stage and the workers that run them. However the stage ends, the workers end before the jobs do, and
+// without beginning another one.
+struct face_jobs {
+    records<surface_mesher_job> jobs;
+    std::atomic<bool> cancelled = false;
+    owned<thread_pool> pool;
+
+    ~face_jobs() { cancelled = true; }
+};
+
+} // namespace
+
+// What meshing a face costs, from its boundary; surfaces that close or collapse take longer.
+static double cost_of(const dcm_face &face)
+{
+    double cost = face.points.count;
+    for (const dcm_edge &edge : face.edges)
+        if (edge.flags & dcm_edge_degenerated)
+            return 4 * cost;
+    int32_t periodic[2] = {0, 0};
+    double period[2] = {0, 0};
+    (void)orvel_cad_face_get_surface_periodicity(face.cad, &periodic[0], &periodic[1], &period[0], &period[1]);
+    return cost * (period[0] != 0 ? 2 : 1) * (period[1] != 0 ? 2 : 1);
+}
+
+static int prepare_faces(dcm &model, buffer<weighted_id> &list)
+{
+    for (dcm_face &face : model.faces) {
+        if (!is_to_mesh(face) || !is_for_workers(model, face))
+            continue;
+        TRY(check_interrupt(*model.run));
+        TRY(prepare(face));
+        TRY(list.append({face.index, cost_of(face)}));
+    }
+    surface_mesher_sort_jobs(list.count, list.data);
+    return status_ok;
+}
+
+static int configure(dcm_face &face, surface_mesher_job &job)
+{
+    const veldra_process &run = *face.model->run;
+    orvel_context *context = orvel_context_new();
+    if (!context)
+        return status_no_memory;
+    job.face = &face;
+    job.mesher.context = context;
+    TRY(orvel_context_set_message_callback(context, run.message, run.message_data));
+    TRY(orvel_context_set_interrupt_callback(context, run.interrupt, run.interrupt_data));
+    TRY(job.mesher.make(context));
+    return surface_mesher_set_face_params(face, *job.mesher.mesher);
+}
+
+static int collect(surface_mesher_job &job)
+{
+    dcm_face &face = *job.face;
+    int status = job.status;
+    if (status != status_ok && (face.flags & dcm_face_partial))
+        status = surface_mesher_compute_whole(face, job.mesher);
+    if (status == status_ok) {
+        status = surface_mesher_take_result(face, *job.mesher.mesher);
+        if (status == status_no_memory)
+            return status;
+    }
+    job.release();
+    if (status != status_ok) {
+        report_failure(face, status);
+        return status_ok;
+    }
+    return finish(face, dcm_compute_face_maps);
+}
+
+int surface_mesher_run_threaded(dcm &model)
+{
+    veldra_process &run = *model.run;
+    buffer<weighted_id> list;
+    TRY(prepare_faces(model, list));
+    if (list.empty())
+        return status_ok;
+
+    face_jobs work;
+    TRY(work.jobs.make(list.count));
+    work.pool = thread_pool_new(run.params.thread_count, run.start_thread, run.start_thread_data, run.stop_thread,
+                                run.stop_thread_data);
+    if (!work.pool)
+        return status_no_memory;
+    int running = 0;
+    for (int i = 0; i < list.count; i++) {
+        dcm_face &face = model.faces[list[i].id];
+        surface_mesher_job &job = work.jobs[i];
+        job.cancelled = &work.cancelled;
+        const int status = configure(face, job);
+        if (status == status_no_memory)
+            return status;
+        if (status != status_ok) {
+            job.release();
+            report_failure(face, status);
+            continue;
+        }
+        TRY(thread_pool_submit(
+            *work.pool, [](void *argument) { (void)surface_mesher_job_run(argument); }, &job));
+        running++;
+    }
+    for (; running > 0; running--) {
+        surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*work.pool));
+        if (run.verbose)
+            advance_progress(run);
+        TRY(check_interrupt(run));
+        TRY(collect(job));
+    }
+    return status_ok;
+}
+
+// ---- The calling thread ----
+
+// Of the faces meshed in this stage, one that the CAD declares periodic with the given one; the face that was meshed
+// for their class when possible. -1 when there is none.
+static int copy_source(const dcm &model, const dcm_face &face, int class_face, const buffer<char> &meshed)
+{
+    int32_t count = 0;
+    if (orvel_cad_get_face_id_periodicity_count(model.cad, face.id, &count) != status_ok)
+        return -1;
+    int source = -1;
+    for (int i = 1; i <= count; i++) {
+        int32_t id = 0;
+        if (orvel_cad_get_face_id_periodicity(model.cad, face.id, i, &id) != status_ok)
+            continue;
+        const int *index = id_map_find(model.periodicity->face_index_of, id);
+        if (!index || !meshed[*index])
+            continue;
+        if (*index == class_face)
+            return class_face;
+        if (source < 0)
+            source = *index;
+    }
+    return source;
+}
+
+static void report_copy_failure(dcm_face &face)
+{
+    surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (periodic)\n");
+    leave_unmeshed(face);
+}
+
+static int copy_face(dcm_face &face, dcm_face &source, buffer<char> &meshed)
+{
+    dcm &model = *face.model;
+    const int first = face.points.count; // new point
+    const int status = periodic_mesh_copy_face(face, source);
+    face.background.reset();
+    if (status != status_ok) {
+        report_copy_failure(face);
+        return status_ok;
+    }
+    meshed[face.index] = 1;
+    for (int k = first; k < face.points.count; k++) // for an update, which has no maps
+        model.sizes[face.points[k]] = model.sizes[source.points[k]];
+    TRY(finish(face, dcm_compute_copied_face_maps));
+    buffer<aniso_metric> &given = face.mesh->given;
+    TRY(given.resize(face.points.count));
+    for (int k = 0; k < given.count; k++)
+        given[k] = model.sizes[face.points[k]];
+    return status_ok;
+}
+
+// The faces whose partners came later than they did.
+static int copy_late_faces(dcm &model, buffer<int> &late, buffer<char> &meshed)
+{
+    for (bool progress = true; progress;) {
+        progress = false;
+        int kept = 0;
+        for (const int index : late) {
+            const int source = copy_source(model, model.faces[index], -1, meshed);
+            if (source < 0) {
+                late[kept++] = index;
+                continue;
+            }
+            TRY(copy_face(model.faces[index], model.faces[source], meshed));
+            progress = true;
+        }
+        late.count = kept;
+    }
+    for (const int index : late)
+        report_copy_failure(model.faces[index]);
+    return status_ok;
+}
+
+// A face of a class for which another face, or none when that failed, was meshed.
+static int mesh_like_class(dcm_face &face, int class_face, buffer<int> &late, buffer<char> &meshed)
+{
+    dcm &model = *face.model;
+    if (class_face < 0) {
+        veldra_message_format(*model.run, "Periodic patch %ld not meshed\n", face.id);
+        leave_unmeshed(face);
+        return status_ok;
+    }
+    const int source = copy_source(model, face, class_face, meshed);
+    return source < 0 ? late.append(face.index) : copy_face(face, model.faces[source], meshed);
+}
+
+int surface_mesher_run_sequential(dcm &model)
+{
+    veldra_process &run = *model.run;
+    buffer<char> meshed; // faces of periodic classes meshed in this stage
+    buffer<int> late;
+    TRY(meshed.resize(model.faces.count));
+    if (model.periodicity)
+        hash_clear(model.periodicity->class_meshed_face);
+    for (dcm_face &face : model.faces) {
+        if (!is_to_mesh(face) || ((model.flags & dcm_threaded) && is_for_workers(model, face)))
+            continue;
+        if ((run.flags & run_sequential_progress) && run.verbose)
+            advance_progress(run);
+        TRY(check_interrupt(run));
+        TRY(prepare(face));
+
+        const int *face_class = class_of(model, face);
+        int_map *meshed_for = face_class ? &model.periodicity->class_meshed_face : nullptr;
+        int class_face = -1;
+        if (meshed_for && int_map_get(*meshed_for, *face_class, class_face)) {
+            TRY(mesh_like_class(face, class_face, late, meshed));
+            continue;
+        }
+        const int status = surface_mesher_mesh_face(face);
+        if (meshed_for)
+            TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
+        if (status != status_ok) {
+            report_failure(face, status);
+            continue;
+        }
+        meshed[face.index] = 1;
+        TRY(finish(face, dcm_compute_face_maps));
+    }
+    return copy_late_faces(model, late, meshed);
+}
+
+// ---- The stage ----
+
+// A point on several faces keeps the size that the last of them gave, whatever the order in which they were meshed.
+static void keep_boundary_sizes(dcm &model)
+{
+    for (dcm_face &face : model.faces) {
+        if (!face.mesh)
+            continue;
+        const buffer<aniso_metric> &given = face.mesh->given;
+        for (int i = 0; i < given.count; i++)
+            model.boundary_sizes[face.points[i]] = given[i];
+        face.mesh->given.release();
+    }
+}
+
+int surface_mesher_run(dcm &model)
+{
+    veldra_process &run = *model.run;
+    if (run.params.thread_safe && run.params.thread_count >= 2) {
+        model.flags |= dcm_threaded;
+        if (const int status = surface_mesher_run_threaded(model)) {
+            veldra_message_format(run, "Failure in the multithread surface mesh generation\n");
+            return status;
+        }
+    }
+    const int status = surface_mesher_run_sequential(model);
+    if (status != status_ok)
+        veldra_message_format(run, "Failure in the sequential surface mesh generation\n");
+    keep_boundary_sizes(model);
+    return status;
+}
