@@ -136,20 +136,47 @@ static bool is_full_quad(const dcm_face &face)
     return std::strcmp(face.element_code, "q1.1") == 0;
 }
 
-// An edge with an odd number of segments can't bound quadrangles only: the face is meshed with some triangles instead.
-static void check_full_quads(dcm_face &face)
+// Whether quadrangles alone can fill the face. They come from a mesh on a boundary with half as many segments, whose
+// middles return when its elements are cut. So every edge needs an even number of segments, and the halved boundary
+// must still enclose something: no closed edge of fewer than 3 segments, no two edges of 1 segment between the same
+// ends.
+static int allows_full_quads(const dcm_face &face, bool &allowed)
 {
+    pair_hash single; // ends of the edges that become 1 segment
+    TRY(pair_hash_resize(single, face.edges.count, face.edges.count));
+    allowed = false;
     for (const dcm_edge &edge : face.edges) {
-        if ((edge.flags & dcm_edge_degenerated) || edge.discretization.points.count % 2 == 1)
+        const int segments = edge.discretization.points.count - 1;
+        const bool stays_whole = edge.flags & dcm_edge_degenerated;
+        const int halved = stays_whole ? segments : segments / 2;
+        const int *ends = edge.uv_extremities;
+        if ((segments % 2 == 1 && !stays_whole) || (ends[0] == ends[1] && halved < 3))
+            return status_ok;
+        if (halved > 1)
             continue;
-        const char *text =
-            "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due to "
-            "incompatible required discretization specification\n";
-        surface_mesher_report(face, 5322, text, 0);
-        veldra_message_format(*face.model->run, text, face.id);
-        format_text(face.element_code, "q1.0");
-        return;
+        const int known = single.count();
+        const int id = pair_hash_insert_unordered(single, {ends[0], ends[1]});
+        TRY(hash_stored(id));
+        if (id <= known)
+            return status_ok;
     }
+    allowed = true;
+    return status_ok;
+}
+
+// A face that can't be made of quadrangles alone gets some triangles.
+static int check_full_quads(dcm_face &face)
+{
+    bool allowed = false;
+    TRY(allows_full_quads(face, allowed));
+    if (allowed)
+        return status_ok;
+    const char *text = "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due to "
+                       "incompatible required discretization specification\n";
+    surface_mesher_report(face, 5322, text);
+    veldra_message_format(*face.model->run, text, face.id);
+    format_text(face.element_code, "q1.0");
+    return status_ok;
 }
 
 // The size that the mesher gets for a boundary vertex, and the one wanted there: the quadrangles of a full-quadrangle
@@ -189,7 +216,7 @@ int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
 {
     dcm &model = *face.model;
     if (is_full_quad(face))
-        check_full_quads(face);
+        TRY(check_full_quads(face));
     TRY(patch_mesher_set_vertex_count(&mesher, face.points.count));
     patch_mesher_boundary &boundary = *mesher.boundary;
     buffer<aniso_metric> &given = face.mesh->given;

@@ -1,7 +1,7 @@
 // Copies the mesh of a face to one that corresponds to it. The edges of the two faces are paired first, which pairs the
 // points of their boundaries; three directions between such points give the affine map from one face to the other. The
-// elements are copied as they are, and the points inside are mapped and moved onto the surface, each from the
-// parameters of a neighbour, so that they spread from the boundary inwards.
+// elements are copied as they are, and the points inside are mapped and moved onto the surface, from the
+// boundary inwards, so that each has a neighbour whose parameters are known.
 
 #include "run/periodic_mesh.h"
 
@@ -412,7 +412,7 @@ int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, 
             return status_ok;
         }
         vec2 step;
-        if (!smesh_solve_3x2_lsq(&jacobian[0][0], step, -rest))
+        if (!smesh_solve_3x2_lsq(&jacobian[0][0], step, -rest) || !std::isfinite(step.x) || !std::isfinite(step.y))
             return status_error;
         if (std::abs(step.x) < 1e-15 && std::abs(step.y) < 1e-15)
             step += {0.01, 0.01};
@@ -445,6 +445,19 @@ struct surface_place {
     vec3 xyz;
 };
 
+// An affine map between the parameter planes of two faces, fitted to their boundaries. Surfaces that correspond mostly
+// have the same parameters up to such a map, and then it is exact.
+struct parameter_map {
+    vec2 source, target; // means
+    vec2 u, v;           // images of the directions
+
+    vec2 operator()(const vec2 &uv) const
+    {
+        const vec2 d = uv - source;
+        return target + d.x * u + d.y * v;
+    }
+};
+
 // The elements around each vertex, both from 0.
 struct vertex_elements {
     buffer<int> starts;
@@ -469,19 +482,58 @@ static int read_vertex_elements(const buffer<dcm_element> &elements, int vertex_
     return status_ok;
 }
 
-// Moves a point onto the surface of the face, from the parameters of a neighbour.
-static int place_point(const dcm_face &face, const vec3 &image, const vec2 &neighbour, surface_place &place)
+static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &link)
+{
+    parameter_map map;
+    for (int i = 1; i <= link.count(); i++) {
+        map.source += source.uv[link.key(i)] / link.count();
+        map.target += target.uv[link.value(i)] / link.count();
+    }
+    double uu = 0, uv = 0, vv = 0;
+    vec2 u, v;
+    for (int i = 1; i <= link.count(); i++) {
+        const vec2 s = source.uv[link.key(i)] - map.source, t = target.uv[link.value(i)] - map.target;
+        uu += s.x * s.x;
+        uv += s.x * s.y;
+        vv += s.y * s.y;
+        u += s.x * t;
+        v += s.y * t;
+    }
+    const double determinant = uu * vv - uv * uv;
+    map.u = (vv * u - uv * v) / determinant;
+    map.v = (uu * v - uv * u) / determinant;
+    return map;
+}
+
+// Moves a point onto the surface of the face: from its guessed parameters or from those of a neighbour, whichever lie
+// nearer.
+static int place_point(const dcm_face &face, const vec3 &image, const vec2 &guess, const vec2 &neighbour,
+                       surface_place &place)
 {
     const double tolerance = 1e-5 * face.model->size;
+    double distance = INFINITY;
+    place.uv = guess;
+    if (std::isfinite(guess.x) && std::isfinite(guess.y) && evaluate(face.cad, place.uv, place.xyz) == status_ok)
+        distance = length(place.xyz - image);
+    if (distance <= tolerance)
+        return status_ok;
+
+    vec2 start = neighbour;
+    TRY(evaluate(face.cad, start, place.xyz));
+    if (!(distance < length(place.xyz - image)))
+        place.uv = start;
     double jacobian[3][2];
     int evaluations = 0;
-    place.uv = neighbour;
     TRY(evaluate(face.cad, place.uv, place.xyz, jacobian));
     TRY(periodic_mesh_invert_point(place.uv, face.cad, image, jacobian, tolerance, evaluations));
     TRY(evaluate(face.cad, place.uv, place.xyz));
+    // Beyond the face lie further parameters of the same place, after a whole turn or behind a pole.
+    const vec2 beyond = place.uv - face.uv_min, slack = 0.05 * face.uv_extent;
+    const bool inside = beyond.x >= -slack.x && beyond.y >= -slack.y && beyond.x <= face.uv_extent.x + slack.x &&
+                        beyond.y <= face.uv_extent.y + slack.y;
     const bool found =
         evaluations < search_budget || length(place.xyz - image) <= face.model->run->params.periodic_tolerance;
-    return found ? status_ok : status_error;
+    return inside && found ? status_ok : status_error;
 }
 
 // The corners of the enclosing box follow the last vertex.
@@ -518,6 +570,7 @@ int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &li
         placed[v] = 1;
         TRY(front.append(v));
     }
+    const parameter_map guess = fit_parameters(mesh, *source.mesh, link);
     int status = status_error; // of the last point that could not be placed
     int done = 0;
     for (int layer = 1; done < front.count && front.count < count; layer++) {
@@ -532,7 +585,8 @@ int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &li
                     if (placed[corner])
                         continue;
                     const vec3 image = image_of(transform, place_of(source, corner));
-                    if (const int failure = place_point(target, image, places[v].uv, places[corner])) {
+                    if (const int failure =
+                            place_point(target, image, guess(source.mesh->uv[corner]), places[v].uv, places[corner])) {
                         status = failure; // another neighbour may do
                         continue;
                     }

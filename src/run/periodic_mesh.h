@@ -52,11 +52,6 @@ using size_stamp = uint32_t; // the iteration of a gradation in which the size o
 [[nodiscard]] int periodic_mesh_sync_iso_sizes(dcm &model, aniso_metric *sizes, double &change);
 [[nodiscard]] int periodic_mesh_sync_aniso_sizes(dcm &model, aniso_metric *metrics, size_stamp *stamps,
                                                  size_stamp stamp, double &change);
-[[nodiscard]] inline int periodic_mesh_sync_aniso_sizes(dcm &model, aniso_metric *metrics, unsigned char *, int,
-                                                        double &change)
-{
-    return periodic_mesh_sync_aniso_sizes(model, metrics, static_cast<size_stamp *>(nullptr), size_stamp{0}, change);
-}
 
 // Extends the remesh marks of faces and edges to their classes.
 [[nodiscard]] int periodic_mesh_propagate_remesh_flags(dcm &model);

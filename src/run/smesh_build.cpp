@@ -3,7 +3,6 @@
 
 #include "run/smesh_build.h"
 
-#include "foundation/text.h"
 #include "sizing/process.h"
 
 namespace
@@ -423,9 +422,7 @@ static int add_wire(assembly &a, const dcm_wire &wire)
 
 // ---- Elements ----
 
-// The corners of a face-mesh element, some of which may be the same vertex: a quadrangle with two equal corners becomes
-// a triangle. Answers which corners stay, none for an element without area.
-static int proper_corners(const int vertices[4], int kind, int kept[4])
+int smesh_proper_corners(const int vertices[4], int kind, int kept[4])
 {
     const auto repeats = [&](int i, int j) { return vertices[i] == vertices[j]; };
     const auto keep = [&](int i, int j, int k) {
@@ -458,7 +455,7 @@ static int add_element(assembly &a, const dcm_face &face, const dcm_element &loc
         vertices[k] = vertex_of(face.points[corner - 1]);
         supports[k] = local_support(a, face, corner);
     }
-    const int corner_count = proper_corners(vertices, local.kind, kept);
+    const int corner_count = smesh_proper_corners(vertices, local.kind, kept);
     if (corner_count == 0)
         return status_ok;
     TRY(smesh_reserve(mesh, 0, 0, 1));
@@ -565,83 +562,4 @@ int smesh_assemble(dcm &model, smesh &mesh)
         TRY(add_wire(a, wire));
     TRY(add_elements(a));
     return make_tag_system(a);
-}
-
-// ---- A file for the eye ----
-
-static int write_segments(orvel_mesh *out, int &count, const buffer<int> &points, int tag)
-{
-    for (int k = 0; k + 1 < points.count; k++) {
-        const int32_t ends[2] = {vertex_of(points[k]), vertex_of(points[k + 1])};
-        TRY(orvel_mesh_set_edge_vertices(out, ++count, ends));
-        TRY(orvel_mesh_set_edge_tag(out, count, tag));
-    }
-    return status_ok;
-}
-
-// Entities are appended one behind the other.
-static int write_elements(dcm &model, orvel_mesh *out)
-{
-    int triangles = 0, quadrangles = 0;
-    const auto write = [&](const int32_t vertices[4], int corner_count, int tag) {
-        if (corner_count == 3) {
-            TRY(orvel_mesh_set_triangle_vertices(out, ++triangles, vertices));
-            return orvel_mesh_set_triangle_tag(out, triangles, tag);
-        }
-        TRY(orvel_mesh_set_quadrangle_vertices(out, ++quadrangles, vertices));
-        return orvel_mesh_set_quadrangle_tag(out, quadrangles, tag);
-    };
-    for (const dcm_face &face : model.faces)
-        for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
-            const dcm_element &element = face.mesh->elements[i];
-            int vertices[4] = {0}, kept[4];
-            for (int k = 0; k < element.kind; k++)
-                vertices[k] = vertex_of(face.points[element.vertices[k] - 1]);
-            const int corner_count = element.kind == 3 ? 3 : proper_corners(vertices, element.kind, kept);
-            int32_t corners[4] = {0};
-            for (int k = 0; k < corner_count; k++)
-                corners[k] = vertices[element.kind == 3 ? k : kept[k]];
-            if (corner_count > 0)
-                TRY(write(corners, corner_count, face.id));
-        }
-    for (const dcm_polygonal_face &face : model.polygonal_faces) {
-        int32_t corners[4] = {0};
-        for (int k = 0; k < face.side_count; k++)
-            corners[k] = vertex_of(face.points[k]);
-        TRY(write(corners, face.side_count, face.id));
-    }
-    return status_ok;
-}
-
-static int write_model(dcm &model, orvel_mesh *out, const char *name)
-{
-    TRY(orvel_mesh_set_vertex_count(out, model.point_count()));
-    for (int point = 0; point < model.point_count(); point++)
-        TRY(orvel_mesh_set_vertex_coordinates(out, vertex_of(point), model.xyz[point].data()));
-    TRY(write_elements(model, out));
-    int edges = 0;
-    for (const dcm_wire &wire : model.wires)
-        TRY(write_segments(out, edges, wire.points, 0));
-    for (int key = 1; key <= model.curves.keys.count(); key++)
-        for (const int_pair &use : multimap_items_of_id(model.curves, key)) {
-            const dcm_edge &edge = model.faces[use.a].edges[use.b];
-            TRY(write_segments(out, edges, edge.points, edge.id));
-            break;
-        }
-    text_buffer path;
-    TRY(path.append_format("%s.mesh", name));
-    orvel_mesh_write_mesh(out, path.c_str()); // a folder that cannot be written to is no reason to end the run
-    return status_ok;
-}
-
-int pass_write_face_meshes(dcm &model, const char *name)
-{
-    if (!name)
-        return status_error;
-    orvel_mesh *out = orvel_mesh_new_in_memory(model.run->context);
-    if (!out)
-        return status_no_memory;
-    const int status = write_model(model, out, name);
-    orvel_mesh_delete(out);
-    return status;
 }

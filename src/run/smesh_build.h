@@ -9,5 +9,6 @@ struct dcm;
 // periodic ids and kinds, and the tag system.
 [[nodiscard]] int smesh_assemble(dcm &model, smesh &mesh);
 
-// Writes the meshes of all faces, wires and curves into the file NAME.mesh, for the eye.
-[[nodiscard]] int pass_write_face_meshes(dcm &model, const char *name);
+// Which corners of a triangle or quadrangle stay when some of them are the same vertex: 3 or 4, or 0 when no area is
+// left.
+int smesh_proper_corners(const int vertices[4], int kind, int kept[4]);

@@ -66,9 +66,7 @@ static int synchronise_periodic_sizes(dcm &model)
     double change = 0;
     if (!model.run->params.anisotropic())
         return periodic_mesh_sync_iso_sizes(model, model.sizes.data, change);
-    buffer<unsigned char> stamps;
-    TRY(stamps.resize(model.point_count()));
-    return periodic_mesh_sync_aniso_sizes(model, model.sizes.data, stamps.data, 1, change);
+    return periodic_mesh_sync_aniso_sizes(model, model.sizes.data, nullptr, 0, change);
 }
 
 int pass_update_point_sizes(dcm &model, bool first, bool &given)

@@ -106,19 +106,29 @@ void embed(const cad_model &cad, const std::vector<vec2> &on3, const std::vector
     }
 }
 
+// Of two faces with equal surfaces.
+void expect_same_parameters(const dcm_face_mesh &face, const dcm_face_mesh &image)
+{
+    for (int v = face.boundary_point_count; v < face.vertex_count; v++)
+        ASSERT_LT(length(face.uv[v] - image.uv[v]), 1e-3) << v;
+}
+
 struct periodic : testing::Test {
     orvel_context *context = orvel_context_new();
     ~periodic() override { orvel_context_delete(context); }
 
-    void expect_periodic_mesh(const cad_model &cad, const std::vector<face_pair> &pairs, const run_options &options)
+    void expect_periodic_mesh(const cad_model &cad, const std::vector<face_pair> &pairs, const run_options &options,
+                              bool same_parameters = false)
     {
         model_run at(context, cad, options);
         at.run.grade_sizes = refine_corner;
         ASSERT_EQ(at.set_up(), 0);
-        ASSERT_EQ(pass_loop_run(at.run), 0);
+        ASSERT_EQ(pass_loop_run(at.run), 0) << (at.messages.empty() ? "" : at.messages.back().text);
         ASSERT_EQ(periodic_mesh_number_points(*at.run.model), 0);
         for (const face_pair &pair : pairs)
             expect_same_mesh(*at.run.model, pair);
+        if (same_parameters)
+            expect_same_parameters(*at.run.model->faces[0].mesh, *at.run.model->faces[1].mesh);
         orvel_mesh *mesh = at.mesh();
         EXPECT_EQ(check_mesh(mesh, cad, 0.05, 0.01), "");
         orvel_mesh_delete(mesh);
@@ -220,8 +230,8 @@ TEST_F(periodic, opposite_faces_carry_one_mesh)
     for (const model_options &options :
          {model_options{}, model_options{.reversed = true}, model_options{.coorientation = false},
           model_options{.coorientation = false, .reversed = true, .scale = 1e-6}}) {
-        for (const run_options &run :
-             {run_options{.size = 0.05}, run_options{.size = 0.07, .threads = 4}, run_options{.code = "q1.0"}}) {
+        for (const run_options &run : {run_options{.size = 0.05}, run_options{.size = 0.07, .threads = 4},
+                                       run_options{.code = "q1.0"}, run_options{.code = "q1.1"}}) {
             SCOPED_TRACE(testing::Message() << options.coorientation << options.reversed << run.code);
             if (options.scale == 1)
                 expect_periodic_mesh(*model_periodic_box(context, options), box_pairs, run);
@@ -236,7 +246,7 @@ TEST_F(periodic, curved_faces_with_seams_and_poles_are_copied)
                             model_surface::torus})
         for (const bool reversed : {false, true}) {
             SCOPED_TRACE(testing::Message() << kind << reversed);
-            expect_periodic_mesh(*model_twins(context, kind, {.reversed = reversed}), twin_pairs, {.size = 0.02});
+            expect_periodic_mesh(*model_twins(context, kind, {.reversed = reversed}), twin_pairs, {.size = 0.02}, true);
         }
 }
 

@@ -1,6 +1,7 @@
 // The face meshes of a run become one mesh that knows where it lies on the CAD.
 #include "run/smesh_build.h"
 
+#include "run/run.h"
 #include "run/smesh_setup.h"
 #include "sizing/process.h"
 #include "support/allocation.h"

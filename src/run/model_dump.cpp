@@ -1,16 +1,17 @@
-// The face meshes of a model in one file, for the eye, with the groups of faces that are meshed as one patch told apart
-// by their tags.
+// All face meshes, wires and curves of a model in one file, for the eye. Its elements and edges are told apart by tags:
+// by the ids of their faces and curves, or by the groups of faces that are meshed as one patch.
 
 #include "run/run.h"
 
 #include "run/mesh_dump.h"
+#include "run/smesh_build.h"
 #include "sizing/process.h"
 
 namespace
 {
 
 struct dump_element {
-    int count = 0; // 3 or 4, 0 when it is flat
+    int count = 0; // 3 or 4
     int32_t points[4] = {0};
     int tag = 0;
 };
@@ -20,47 +21,37 @@ struct dump_edge {
     int tag = 0;
 };
 
+enum class tags { ids, groups };
+
 } // namespace
 
-// Quadrangles that repeat a vertex are triangles, or nothing.
-static dump_element without_repeated_vertex(const dump_element &q)
+static int face_tag(const dcm_face &face, tags shown, int32_t &tag)
 {
-    if (q.count != 4)
-        return q;
-    const int32_t a = q.points[0], b = q.points[1], c = q.points[2], d = q.points[3];
-    dump_element t = q;
-    t.count = 3;
-    if (a == b)
-        std::copy_n(std::initializer_list<int32_t>{a, c, d}.begin(), 3, t.points);
-    else if (b == c || a == c)
-        t.points[2] = d;
-    else if (!(c == d || b == d || a == d))
-        return q;
-    if (t.points[0] == t.points[1] || t.points[1] == t.points[2] || t.points[2] == t.points[0])
-        t.count = 0;
-    return t;
+    tag = shown == tags::ids ? face.id : 0;
+    const bool in_group = shown == tags::groups && face.flags & dcm_face_hyperpatch;
+    return in_group ? orvel_cad_face_get_tag(face.cad, &tag) : status_ok;
 }
 
-static int collect_elements(const dcm &model, buffer<dump_element> &elements)
+// Quadrangles that repeat a vertex become triangles, or nothing.
+static int collect_elements(const dcm &model, tags shown, buffer<dump_element> &elements)
 {
     for (const dcm_face &face : model.faces) {
-        if (!face.mesh)
-            continue;
         int32_t tag = 0;
-        if (face.flags & dcm_face_hyperpatch)
-            TRY(orvel_cad_face_get_tag(face.cad, &tag));
-        for (int i = 0; i < face.mesh->face_element_count; i++) {
+        TRY(face_tag(face, shown, tag));
+        for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
             const dcm_element &from = face.mesh->elements[i];
-            dump_element element{from.kind, {0}, tag};
+            int points[4] = {0}, kept[4] = {0, 1, 2, 3};
             for (int k = 0; k < from.kind; k++)
-                element.points[k] = face.points[from.vertices[k] - 1] + 1;
-            element = without_repeated_vertex(element);
+                points[k] = face.points[from.vertices[k] - 1] + 1;
+            dump_element element{from.kind == 4 ? smesh_proper_corners(points, 4, kept) : 3, {0}, tag};
+            for (int k = 0; k < element.count; k++)
+                element.points[k] = points[kept[k]];
             if (element.count)
                 TRY(elements.append(element));
         }
     }
     for (const dcm_polygonal_face &face : model.polygonal_faces) {
-        dump_element element{face.side_count, {0}, 0};
+        dump_element element{face.side_count, {0}, shown == tags::ids ? face.id : 0};
         for (int k = 0; k < face.side_count; k++)
             element.points[k] = face.points[k] + 1;
         TRY(elements.append(element));
@@ -75,35 +66,34 @@ static int add_segments(buffer<dump_edge> &edges, const buffer<int> &points, int
     return status_ok;
 }
 
-// The wires, and the borders of the groups.
-static int collect_edges(const dcm &model, buffer<dump_edge> &edges)
+// Of the curves, all or only the borders of the groups.
+static int collect_edges(const dcm &model, tags shown, buffer<dump_edge> &edges)
 {
     for (const dcm_wire &wire : model.wires)
         TRY(add_segments(edges, wire.points, 0));
     for (int id = 1; id <= model.curve_count(); id++) {
-        const dcm_edge *last = nullptr;
-        bool border = false;
+        const dcm_edge *edge = nullptr;
+        bool is_border = false;
         for (const int_pair &use : multimap_items_of_id(model.curves, id)) {
-            last = &dcm_edge_of(model, use);
-            border = border || (last->flags & dcm_edge_hyperpatch_border);
+            edge = &dcm_edge_of(model, use);
+            is_border = is_border || edge->flags & dcm_edge_hyperpatch_border;
         }
-        if (border)
-            TRY(add_segments(edges, last->points, last->id));
+        if (edge && (shown == tags::ids || is_border))
+            TRY(add_segments(edges, edge->points, edge->id));
     }
     return status_ok;
 }
 
-int pass_write_hyperpatch_mesh(dcm &model, const char *name)
+static int fill(const dcm &model, tags shown, mesh_dump &dump)
 {
     buffer<dump_element> elements;
     buffer<dump_edge> edges;
-    TRY(collect_elements(model, elements));
-    TRY(collect_edges(model, edges));
+    TRY(collect_elements(model, shown, elements));
+    TRY(collect_edges(model, shown, edges));
     int triangles = 0;
     for (const dump_element &element : elements)
         triangles += element.count == 3;
 
-    mesh_dump dump;
     TRY(dump.begin(model.run->context, model.point_count(), edges.count, triangles, elements.count - triangles));
     for (int i = 0; i < model.point_count(); i++)
         TRY(orvel_mesh_set_vertex_coordinates(dump.mesh, i + 1, model.xyz[i].data()));
@@ -121,5 +111,22 @@ int pass_write_hyperpatch_mesh(dcm &model, const char *name)
         TRY(orvel_mesh_set_edge_vertices(dump.mesh, i + 1, edges[i].points));
         TRY(orvel_mesh_set_edge_tag(dump.mesh, i + 1, edges[i].tag));
     }
+    return status_ok;
+}
+
+int pass_write_face_meshes(dcm &model, const char *name)
+{
+    if (!name)
+        return status_error;
+    mesh_dump dump;
+    TRY(fill(model, tags::ids, dump));
+    (void)dump.write("%s.mesh", name); // a folder that cannot be written to is no reason to end the run
+    return status_ok;
+}
+
+int pass_write_hyperpatch_mesh(dcm &model, const char *name)
+{
+    mesh_dump dump;
+    TRY(fill(model, tags::groups, dump));
     return dump.write("%s/%s.mesh", model.run->debug_directory.c_str(), name);
 }
