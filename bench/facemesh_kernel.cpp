@@ -1,5 +1,5 @@
 // Delaunay insertions in a plane with a constant size, on one thread: points that arrive near one another, as the front
-// sends them, and in any order through the location grid; and the boundary mesh of a ring.
+// sends them, and in any order through the location grid; the boundary mesh of a ring, and its neighbours found again.
 #include "facemesh/boundary.h"
 #include "facemesh/metric_length.h"
 
@@ -67,31 +67,50 @@ static void metric(benchmark::State &state)
 }
 BENCHMARK(metric)->Arg(10000)->Arg(100000)->Arg(1000000)->Arg(3000000)->Unit(benchmark::kMillisecond);
 
-// A circle of so many edges with a hole of as many, inserted, recovered and classified.
+// A circle of so many edges with a hole of as many, inserted, recovered and classified; null when that fails.
+static owned<mesh2d> ring_mesh(int count)
+{
+    owned<mesh2d> mesh = mesh2d_new(nullptr, 6 * count, 2 * count, 6 * count, plane, nullptr, {-1, -1}, {1, 1}, 0, 0);
+    mesh->size = constant_size;
+    int status = 0;
+    for (int ring = 0; ring < 2; ring++)
+        for (int i = 0; i < count && !status; i++) {
+            const double angle = 2 * M_PI * i / count, radius = ring ? 0.5 : 1;
+            const vec2 uv = {radius * std::cos(angle), radius * std::sin(angle)};
+            mesh2d_boundary_edge edge;
+            int id = 0;
+            status = mesh2d_add_point(*mesh, to_normalised(*mesh, uv), {uv.x, uv.y, 0}, edge.vertices[0]);
+            edge.vertices[1] = i + 1 < count ? edge.vertices[0] + 1 : edge.vertices[0] + 1 - count;
+            edge.kind = mesh2d_kind_boundary;
+            if (!status)
+                status = mesh2d_add_boundary_edge(mesh->edges, edge, id);
+        }
+    if (status || mesh2d_insert_boundary_points(*mesh) || mesh2d_recover_boundary_edges(*mesh, nullptr) ||
+        mesh2d_classify_domain(*mesh))
+        return nullptr;
+    return mesh;
+}
+
 static void boundary(benchmark::State &state)
 {
     const int count = static_cast<int>(state.range(0));
-    for (auto _ : state) {
-        owned<mesh2d> mesh =
-            mesh2d_new(nullptr, 6 * count, 2 * count, 6 * count, plane, nullptr, {-1, -1}, {1, 1}, 0, 0);
-        mesh->size = constant_size;
-        int status = 0;
-        for (int ring = 0; ring < 2; ring++)
-            for (int i = 0; i < count && !status; i++) {
-                const double angle = 2 * M_PI * i / count, radius = ring ? 0.5 : 1;
-                const vec2 uv = {radius * std::cos(angle), radius * std::sin(angle)};
-                mesh2d_boundary_edge edge;
-                int id = 0;
-                status = mesh2d_add_point(*mesh, to_normalised(*mesh, uv), {uv.x, uv.y, 0}, edge.vertices[0]);
-                edge.vertices[1] = i + 1 < count ? edge.vertices[0] + 1 : edge.vertices[0] + 1 - count;
-                edge.kind = mesh2d_kind_boundary;
-                if (!status)
-                    status = mesh2d_add_boundary_edge(mesh->edges, edge, id);
-            }
-        if (status || mesh2d_insert_boundary_points(*mesh) || mesh2d_recover_boundary_edges(*mesh, nullptr) ||
-            mesh2d_classify_domain(*mesh))
+    for (auto _ : state)
+        if (!ring_mesh(count))
             state.SkipWithError("no boundary mesh");
-    }
     state.SetItemsProcessed(state.iterations() * 2 * count);
 }
 BENCHMARK(boundary)->Arg(100)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
+// The corners of the box have a quarter of the outer edges each around them.
+static void neighbours(benchmark::State &state)
+{
+    const int count = static_cast<int>(state.range(0));
+    const owned<mesh2d> mesh = ring_mesh(count);
+    for (auto _ : state) {
+        mesh->flags &= ~mesh2d_neighbours_valid;
+        if (mesh2d_build_neighbours(*mesh))
+            state.SkipWithError("no neighbours");
+    }
+    state.SetItemsProcessed(state.iterations() * 2 * count);
+}
+BENCHMARK(neighbours)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);

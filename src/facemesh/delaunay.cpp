@@ -80,11 +80,7 @@ int mesh2d_in_circle_metric(mesh2d &mesh, const mesh2d_metric2d &metric, const v
     const double radius2 = dot(centre, times(centre)), distance2 = dot(to_place, times(to_place));
     if (!(radius2 > 0) || !(distance2 > 0))
         return status_ok;
-    inside = distance2 < radius2;
-    if (std::fabs(distance2 - radius2) < 1e-14 * radius2) { // a rounding apart is on the circle
-        const double radius = std::sqrt(radius2);
-        inside = (std::sqrt(distance2) - radius) / radius < 0;
-    }
+    inside = distance2 < radius2 && std::sqrt(distance2) < std::sqrt(radius2); // a rounding apart is on the circle
     return status_ok;
 }
 
@@ -136,18 +132,13 @@ static int nearest_registered(const mesh2d &mesh, const vec2 &uv)
     if (mesh.location_cells[cell])
         return mesh.location_cells[cell];
     const int ci = cell / side, cj = cell % side;
-    for (int r = 1; r <= side / 2; r++) {
-        const int i1 = std::min(ci + r, side - 1), j0 = std::max(cj - r, 0), j1 = std::min(cj + r, side - 1);
-        for (int i = std::max(ci - r, 0); i <= i1; i++) {
-            const bool whole = i == ci - r || i == ci + r; // the cells within were empty at the smaller radius
-            for (int j = j0; j <= j1; j++) {
-                if (!whole && j > cj - r && j < cj + r)
-                    j = std::min(cj + r, j1 + 1) - 1; // to the last row of the square
-                else if (mesh.location_cells[i * side + j])
+    for (int r = 1; r <= side / 2; r++)
+        for (int i = std::max(ci - r, 0); i <= std::min(ci + r, side - 1); i++) {
+            const int step = i == ci - r || i == ci + r ? 1 : 2 * r; // the cells within the square were empty before
+            for (int j = cj - r; j <= cj + r; j += step)
+                if (j >= 0 && j < side && mesh.location_cells[i * side + j])
                     return mesh.location_cells[i * side + j];
-            }
         }
-    }
     return 0;
 }
 

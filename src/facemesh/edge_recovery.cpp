@@ -61,7 +61,7 @@ static int random_walk(recovery &r, int a, int b, int t, int edge, int &swapped,
                 crossed = k;
         }
         if (crossed < 0)
-            continue;
+            return status_ok; // nothing is left between here and b
         if (r.walk.probability == 0 || random_coin(r.mesh.seed, r.walk.probability)) {
             TRY(try_swap(r, n, crossed, swapped));
             if (swapped)

@@ -12,6 +12,7 @@ constexpr int crowd = 6;            // vertices a cell, on the whole
 constexpr uint32_t all_sides = 0xf;
 constexpr int block_bits = 4; // cells along the side of a block
 constexpr int block_side = 1 << block_bits;
+constexpr int many_cells = 4 * block_side * block_side; // in the box of a query
 
 // ---- Cells ----
 
@@ -209,6 +210,70 @@ int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context)
     return status_ok;
 }
 
+// The place of a cell in the walk of a query: ring by ring, side by side, and along the side.
+static uint64_t walk_order(const mesh2d_point_grid_query &q, int i, int j)
+{
+    const int di = i - q.centre_i, dj = j - q.centre_j, ring = std::max(std::abs(di), std::abs(dj));
+    const bool column = std::abs(di) == ring;
+    const int side = column ? di > 0 : 2 + (dj > 0), place = ring + (column ? dj : di);
+    return static_cast<uint64_t>(ring) << 32 | static_cast<uint64_t>(side) << 30 | static_cast<uint64_t>(place);
+}
+
+// The metric length from a place to a vertex; infinite when there is none.
+static int length_to(mesh2d &mesh, const vec3 &xyz, const mesh2d_size &size, int vertex, double &distance)
+{
+    if (!(mesh.metrics[vertex].flags & mesh2d_size_valid)) {
+        mesh2d_metric2d metric; // kept with the vertex, and its size as well
+        TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
+    }
+    if (mesh2d_length_3d(mesh, xyz, size, mesh.points[vertex].xyz, mesh.sizes[vertex], distance) != status_ok)
+        distance = INFINITY;
+    return status_ok;
+}
+
+// What the walk through the box of a query finds, for boxes of very many cells, as beside a boundary that is much finer
+// than the sizes inside: blocks without a vertex in reach are left out.
+static int too_close_by_blocks(mesh2d &mesh, const mesh2d_point_grid_query &q, const vec3 &xyz, const mesh2d_size &size,
+                               int &vertex)
+{
+    const mesh2d_point_grid &grid = *q.grid;
+    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance);
+    const bool first_serves = is_triangle_mode(mesh);
+    double nearest = 1e30;
+    uint64_t first = UINT64_MAX;
+    const auto search_cell = [&](int i, int j) {
+        const uint64_t order = walk_order(q, i, j);
+        if (first_serves && order >= first)
+            return status_ok;
+        for (int item = grid.heads[i * grid.ny + j]; item; item = grid.next[item]) {
+            const int v = grid.values[item];
+            if (length2(xyz - mesh.points[v].xyz) > reach2)
+                continue;
+            double distance;
+            TRY(length_to(mesh, xyz, size, v, distance));
+            if (distance > mesh.too_close_distance)
+                continue;
+            if (first_serves || distance < nearest || (distance == nearest && order < first)) {
+                vertex = v;
+                nearest = distance;
+                first = order;
+            }
+            if (first_serves)
+                break;
+        }
+        return status_ok;
+    };
+    for (int i0 = q.min_i; i0 <= q.max_i; i0 = (i0 | (block_side - 1)) + 1)
+        for (int j0 = q.min_j; j0 <= q.max_j; j0 = (j0 | (block_side - 1)) + 1) {
+            if (grid.blocks[block_index(grid, i0, j0)].distance2(xyz) > reach2)
+                continue;
+            for (int i = i0; i <= std::min(q.max_i, i0 | (block_side - 1)); i++)
+                for (int j = j0; j <= std::min(q.max_j, j0 | (block_side - 1)); j++)
+                    TRY(search_cell(i, j));
+        }
+    return status_ok;
+}
+
 int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, const vec3 &xyz,
                              const mesh2d_metric2d &metric, const mesh2d_size &size, int &vertex)
 {
@@ -221,19 +286,17 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
         return std::max(0.5 * cell, square > 0 ? std::sqrt(square) : 0);
     };
     const vec2 half = {extent(metric.m22, grid.cell_width), extent(metric.m11, grid.cell_height)};
-    mesh2d_point_grid_query_begin(context.query, grid, uv, uv - half, uv + half);
+    mesh2d_point_grid_query &query = context.query;
+    mesh2d_point_grid_query_begin(query, grid, uv, uv - half, uv + half);
+    if ((query.max_i - query.min_i + 1) * (query.max_j - query.min_j + 1) > many_cells)
+        return too_close_by_blocks(mesh, query, xyz, size, vertex);
 
     const bool first_serves = is_triangle_mode(mesh);
     double nearest = 1e30;
-    while (const int item = mesh2d_point_grid_query_next(context.query)) {
+    while (const int item = mesh2d_point_grid_query_next(query)) {
         const int v = grid.values[item];
-        if (!(mesh.metrics[v].flags & mesh2d_size_valid)) {
-            mesh2d_metric2d metric_v; // kept with the vertex, and its size as well
-            TRY(mesh2d_vertex_metric2d(mesh, v, metric_v));
-        }
         double distance;
-        if (mesh2d_length_3d(mesh, xyz, size, mesh.points[v].xyz, mesh.sizes[v], distance) != status_ok)
-            continue;
+        TRY(length_to(mesh, xyz, size, v, distance));
         if (distance <= mesh.too_close_distance && distance < nearest) {
             vertex = v;
             nearest = distance;

@@ -204,6 +204,19 @@ static int place_tightly(mesh2d &mesh, mesh2d_front_candidate &candidate, int &a
     return status_ok;
 }
 
+// At a pole the metric is stretched without bounds and throws the guess out of the plane: the other end then serves for
+// both. False when the guess stays outside.
+static bool first_guess(const mesh2d &mesh, const mesh2d_length_end ends[2], vec2 &uv)
+{
+    const mesh2d_metric2d &a = ends[0].metric, &b = ends[1].metric;
+    mesh2d_frontal_apex(ends[0].uv, a, ends[1].uv, b, uv);
+    if (mesh2d_point_in_box(mesh, uv))
+        return true;
+    const mesh2d_metric2d &finer = determinant(a) > determinant(b) ? a : b;
+    mesh2d_frontal_apex(ends[0].uv, finer, ends[1].uv, finer, uv);
+    return mesh2d_point_in_box(mesh, uv);
+}
+
 static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
 {
     const placement_limits &limits = mesh.optimisation_level ? fine_limits : usual_limits;
@@ -219,8 +232,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     }
 
     vec2 uv;
-    mesh2d_frontal_apex(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric, uv);
-    if (!mesh2d_point_in_box(mesh, uv))
+    if (!first_guess(mesh, ends, uv))
         return status_ok;
     for (mesh2d_length_polyline &polyline : mesh.polylines)
         polyline.flags |= mesh2d_polyline_length_2d;

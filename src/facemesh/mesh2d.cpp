@@ -280,7 +280,8 @@ void mesh2d_link_vertices(mesh2d &mesh)
                 mesh.points[v].triangle = t;
 }
 
-// Edges are chained at their lower vertex: edge k of triangle t is entry 3 t + k, and point.link heads the chain.
+// Edges are chained at their higher vertex: edge k of triangle t is entry 3 t + k, and point.link heads the chain. At
+// the lower one the corners of the box would chain the edges to all of a long boundary.
 int mesh2d_build_neighbours(mesh2d &mesh)
 {
     if (mesh.flags & mesh2d_neighbours_valid)
@@ -297,16 +298,15 @@ int mesh2d_build_neighbours(mesh2d &mesh)
         for (int k = 0; k < 3; k++) {
             const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
             const int low = std::min(a, b), high = std::max(a, b);
-            int entry = mesh.points[low].link;
+            int entry = mesh.points[high].link;
             for (; entry; entry = next[entry]) {
                 const mesh2d_triangle &other = mesh.triangles[entry / 3];
-                if (std::max(other.vertices[next_corner(entry % 3)], other.vertices[previous_corner(entry % 3)]) ==
-                    high)
+                if (std::min(other.vertices[next_corner(entry % 3)], other.vertices[previous_corner(entry % 3)]) == low)
                     break;
             }
             if (!entry) {
-                next[3 * t + k] = mesh.points[low].link;
-                mesh.points[low].link = 3 * t + k;
+                next[3 * t + k] = mesh.points[high].link;
+                mesh.points[high].link = 3 * t + k;
                 continue;
             }
             int &back = mesh.triangles[entry / 3].neighbours[entry % 3];

@@ -8,6 +8,7 @@
 
 constexpr float huge_metric = 1e30f; // where the surface has no derivatives: no edge may cross the place
 constexpr double shortest_interval = 1.0 / (1 << 11); // pieces this short are never split, whatever the settings
+constexpr double closed_length = 1e-3; // below this the ends are one place in space, but for the errors of the CAD
 
 // ---- Evaluation ----
 
@@ -194,7 +195,7 @@ static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, doubl
 
     const double threshold = mesh.integration_threshold;
     const bool is_short = (hint0 == hint1 && hint0 != 0) || (length_3d < threshold && length_2d < threshold);
-    const bool closed = t0 == 0 && t1 == 1 && length_3d == 0; // its length shows only once it is split
+    const bool closed = t0 == 0 && t1 == 1 && length_3d < closed_length; // its length shows only once it is split
     if ((is_short && !closed) || !(polyline.flags & mesh2d_polyline_refine) || t1 - t0 < mesh.minimum_step ||
         t1 - t0 <= shortest_interval)
         return append_piece(polyline, end1.uv, length_2d, length_3d);

@@ -302,15 +302,11 @@ static int make_grid(const patch_mesher &mesher, structured_quad_patch &patch)
 {
     const patch_mesher_boundary &boundary = *mesher.boundary;
     patch.context = mesher.context;
-    patch.surface = mesher.surface;
-    patch.surface_data = mesher.surface_data;
     patch.quad_dominant = makes(mesher, "quad_dominant");
     TRY(patch.vertices.resize(boundary.vertex_count + 1));
     TRY(patch.edges.resize(boundary.edge_count + 1));
-    for (int i = 1; i <= boundary.vertex_count; i++) {
+    for (int i = 1; i <= boundary.vertex_count; i++)
         patch.vertices[i].uv = boundary.vertices[i].uv;
-        patch.vertices[i].id = i;
-    }
     for (int i = 1; i <= boundary.edge_count; i++)
         std::copy(boundary.edges[i].vertices, boundary.edges[i].vertices + 2, patch.edges[i].vertices);
 

@@ -109,7 +109,7 @@ static int cut_sides(structured_quad_patch &patch)
             positions[found++] = k;
     int from = positions[3];
     for (int side = 0; side < 4; side++) {
-        buffer<int> &vertices = patch.sides[side].vertices;
+        buffer<int> &vertices = patch.sides[side];
         vertices.clear();
         TRY(vertices.append(patch.loop[from]));
         while (from != positions[side]) {
@@ -134,7 +134,7 @@ int structured_quad_patch_check_loop(structured_quad_patch &patch)
     }
     find_corners(patch);
     TRY(cut_sides(patch));
-    const auto count = [&](int side) { return patch.sides[side].vertices.count; };
+    const auto count = [&](int side) { return patch.sides[side].count; };
     if (count(0) != count(2))
         return status_ok;
     patch.flags = structured_usable;
@@ -152,30 +152,26 @@ static int start_mesh(structured_quad_patch &patch)
     return patch.mesh ? status_ok : status_no_memory;
 }
 
-static int write_vertices(const structured_quad_patch &patch, const buffer<structured_grid_vertex> &vertices)
+static int write_vertices(const structured_quad_patch &patch)
 {
-    TRY(orvel_mesh_set_vertex_count(patch.mesh, vertices.count - 1));
-    for (int i = 1; i < vertices.count; i++) {
-        const double place[3] = {vertices[i].uv.x, vertices[i].uv.y, 0};
+    TRY(orvel_mesh_set_vertex_count(patch.mesh, vertex_count(patch)));
+    for (int i = 1; i < patch.vertices.count; i++) {
+        const double place[3] = {patch.vertices[i].uv.x, patch.vertices[i].uv.y, 0};
         TRY(orvel_mesh_set_vertex_coordinates(patch.mesh, i, place));
     }
     return status_ok;
 }
 
 // Adds a point inside the loop.
-static int add_vertex(buffer<structured_grid_vertex> &vertices, const vec2 &uv)
+static int add_vertex(structured_quad_patch &patch, const vec2 &uv)
 {
-    structured_grid_vertex vertex;
-    vertex.uv = uv;
-    vertex.id = vertices.count;
-    return vertices.append(vertex);
+    return patch.vertices.append({uv});
 }
 
 // Writes a quadrangle, turned when its first triangle runs clockwise.
-static int write_quadrangle(const structured_quad_patch &patch, const buffer<structured_grid_vertex> &vertices,
-                            int quadrangle, int a, int b, int c, int d)
+static int write_quadrangle(const structured_quad_patch &patch, int quadrangle, int a, int b, int c, int d)
 {
-    if (orient2d(vertices[a].uv, vertices[b].uv, vertices[c].uv) < 0)
+    if (orient2d(patch.vertices[a].uv, patch.vertices[b].uv, patch.vertices[c].uv) < 0)
         std::swap(b, d);
     const int corners[4] = {a, b, c, d};
     return orvel_mesh_set_quadrangle_vertices(patch.mesh, quadrangle, corners);
@@ -186,8 +182,8 @@ static int write_quadrangle(const structured_quad_patch &patch, const buffer<str
 // Row 0 is side 3 from its end, the last row side 1; side 0 gives the first vertices of the rows, side 2 the last ones.
 int structured_quad_patch_mesh(structured_quad_patch &patch)
 {
-    const buffer<int> &left = patch.sides[0].vertices, &last = patch.sides[1].vertices;
-    const buffer<int> &right = patch.sides[2].vertices, &first = patch.sides[3].vertices;
+    const buffer<int> &left = patch.sides[0], &last = patch.sides[1];
+    const buffer<int> &right = patch.sides[2], &first = patch.sides[3];
     const int rows = left.count, columns = last.count;
     const auto uv = [&](int vertex) { return patch.vertices[vertex].uv; };
 
@@ -205,11 +201,11 @@ int structured_quad_patch_mesh(structured_quad_patch &patch)
                 vec2 place;
                 vertex = patch.vertices.count;
                 TRY(line_intersection_2d(uv(left[i]), uv(row_end), uv(last[j]), uv(column_start), place));
-                TRY(add_vertex(patch.vertices, place));
+                TRY(add_vertex(patch, place));
             }
         }
     TRY(start_mesh(patch));
-    TRY(write_vertices(patch, patch.vertices));
+    TRY(write_vertices(patch));
 
     const bool turned = orient2d(uv(grid[0]), uv(grid[columns]), uv(grid[columns + 1])) < 0;
     int quadrangle = 0;
@@ -235,9 +231,9 @@ struct trapezoid {
     int steps; // rows that lose points
 
     explicit trapezoid(const structured_quad_patch &patch)
-        : longer(patch.sides[patch.side_order[0]].vertices), right(patch.sides[patch.side_order[1]].vertices),
-          shorter(patch.sides[patch.side_order[2]].vertices), left(patch.sides[patch.side_order[3]].vertices),
-          rows(left.count), steps((longer.count - shorter.count) / 2)
+        : longer(patch.sides[patch.side_order[0]]), right(patch.sides[patch.side_order[1]]),
+          shorter(patch.sides[patch.side_order[2]]), left(patch.sides[patch.side_order[3]]), rows(left.count),
+          steps((longer.count - shorter.count) / 2)
     {
     }
 
@@ -245,27 +241,26 @@ struct trapezoid {
     int last(int row) const { return right[row - 1]; }
 };
 
-// Lengths of a side's pieces from left to right, and their parts of the whole.
+// Lengths of a side's pieces from left to right, as parts of the whole.
 static int measure_side(const structured_quad_patch &patch, const buffer<int> &side, bool backwards,
-                        buffer<double> &lengths, buffer<double> &steps)
+                        buffer<double> &steps)
 {
     const int pieces = side.count - 1;
     double total = 0;
-    TRY(lengths.resize(pieces));
     TRY(steps.resize(pieces));
     for (int i = 0; i < pieces; i++) {
         const int k = backwards ? pieces - 1 - i : i;
-        lengths[i] = length(patch.vertices[side[k + 1]].uv - patch.vertices[side[k]].uv);
-        total += lengths[i];
+        steps[i] = length(patch.vertices[side[k + 1]].uv - patch.vertices[side[k]].uv);
+        total += steps[i];
     }
-    for (int i = 0; i < pieces; i++)
-        steps[i] = lengths[i] / total;
+    for (double &step : steps)
+        step /= total;
     return status_ok;
 }
 
 int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch)
 {
-    const int first = patch.sides[1].vertices.count > patch.sides[3].vertices.count ? 1 : 3;
+    const int first = patch.sides[1].count > patch.sides[3].count ? 1 : 3;
     for (int i = 0; i < 4; i++)
         patch.side_order[i] = (first + i) % 4;
     const trapezoid t(patch);
@@ -276,15 +271,8 @@ int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch)
         return status_ok;
     }
     patch.row_count = (t.rows - t.steps) / 2 + 1;
-
-    patch.boundary_vertex_count = vertex_count(patch);
-    patch.grid_vertex_count = patch.boundary_vertex_count + t.steps * (t.longer.count % 2 == 0 ? 2 : 3);
-    for (int row = 2; row < t.rows; row++)
-        patch.grid_vertex_count += t.longer.count - 2 * std::clamp(row - patch.row_count, 0, t.steps) - 2;
-    TRY(patch.grid_vertices.reserve_exact(patch.grid_vertex_count + 1));
-
-    TRY(measure_side(patch, t.longer, false, patch.long_lengths, patch.long_steps));
-    return measure_side(patch, t.shorter, true, patch.short_lengths, patch.short_steps);
+    TRY(measure_side(patch, t.longer, false, patch.long_steps));
+    return measure_side(patch, t.shorter, true, patch.short_steps);
 }
 
 // Adds the points between the ends of a row, spaced as on the side that the row copies, or evenly.
@@ -301,8 +289,8 @@ static int fill_row(structured_quad_patch &patch, const trapezoid &t, int row, b
     double part = 0;
     for (int j = 1; j < count - 1; j++) {
         part = spacing ? part + (*spacing)[j - 1] : static_cast<double>(j) / (count - 1);
-        points[j] = patch.grid_vertices.count;
-        TRY(add_vertex(patch.grid_vertices, from + along * part));
+        points[j] = patch.vertices.count;
+        TRY(add_vertex(patch, from + along * part));
     }
     return status_ok;
 }
@@ -310,33 +298,32 @@ static int fill_row(structured_quad_patch &patch, const trapezoid &t, int row, b
 // Adds the points of the pattern that takes two points out, half a step above the middle of the row below it.
 static int fill_pattern(structured_quad_patch &patch, const trapezoid &t, int row, const buffer<int> &below)
 {
-    buffer<structured_grid_vertex> &vertices = patch.grid_vertices;
-    const auto uv = [&](int vertex) { return vertices[vertex].uv; };
+    const auto uv = [&](int vertex) { return patch.vertices[vertex].uv; };
     const vec2 right = uv(t.last(row)) - uv(t.last(row - 1)), left = uv(t.first(row)) - uv(t.first(row - 1));
     const vec2 up = 0.5 * (length2(right) < length2(left) ? right : left);
     const int middle = below.count / 2;
     const vec2 before = uv(below[middle - 1]), at = uv(below[middle]);
     if (below.count % 2 == 0) {
-        TRY(add_vertex(vertices, 0.75 * before + 0.25 * at + up));
-        return add_vertex(vertices, 0.25 * before + 0.75 * at + up);
+        TRY(add_vertex(patch, 0.75 * before + 0.25 * at + up));
+        return add_vertex(patch, 0.25 * before + 0.75 * at + up);
     }
     const vec2 after = uv(below[middle + 1]);
-    TRY(add_vertex(vertices, 0.5 * (before + at) + up));
-    TRY(add_vertex(vertices, at + up));
-    return add_vertex(vertices, 0.5 * (at + after) + up);
+    TRY(add_vertex(patch, 0.5 * (before + at) + up));
+    TRY(add_vertex(patch, at + up));
+    return add_vertex(patch, 0.5 * (at + after) + up);
 }
 
 // The next quadrangle; one that is folded along a diagonal ends the grid.
 static int add_quadrangle(structured_quad_patch &patch, int a, int b, int c, int d)
 {
     const auto side = [&](int i, int j, int k) {
-        return orient2d(patch.grid_vertices[i].uv, patch.grid_vertices[j].uv, patch.grid_vertices[k].uv);
+        return orient2d(patch.vertices[i].uv, patch.vertices[j].uv, patch.vertices[k].uv);
     };
     if (side(a, b, c) * side(a, c, d) < 0 || side(a, b, d) * side(b, c, d) < 0)
         return status_error;
     int count = 0;
     TRY(orvel_mesh_get_quadrangle_count(patch.mesh, &count));
-    return write_quadrangle(patch, patch.grid_vertices, count + 1, a, b, c, d);
+    return write_quadrangle(patch, count + 1, a, b, c, d);
 }
 
 // The quadrangles between two rows of the same count.
@@ -371,10 +358,9 @@ int structured_quad_patch_mesh_two(structured_quad_patch &patch)
     const trapezoid t(patch);
     buffer<int> lower, upper;
     TRY(start_mesh(patch));
-    TRY(patch.grid_vertices.copy_from(patch.vertices));
     TRY(lower.copy_from(t.longer));
     for (int row = 2; row <= t.rows; row++) {
-        const int pattern = row > patch.row_count && row <= patch.row_count + t.steps ? patch.grid_vertices.count : 0;
+        const int pattern = row > patch.row_count && row <= patch.row_count + t.steps ? patch.vertices.count : 0;
         if (pattern)
             TRY(fill_pattern(patch, t, row, lower));
         if (row < t.rows) {
@@ -386,7 +372,7 @@ int structured_quad_patch_mesh_two(structured_quad_patch &patch)
         TRY(pattern ? write_pattern_strip(patch, lower, upper, pattern) : write_strip(patch, lower, upper));
         lower.swap(upper);
     }
-    return write_vertices(patch, patch.grid_vertices);
+    return write_vertices(patch);
 }
 
 // ---- A regular polygon ----
@@ -457,9 +443,8 @@ int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &a, in
 // Around the block, pulled from its straight sides towards the boundary.
 static int add_perimeter(structured_quad_patch &patch, const polygon_grid &grid, double t, double f)
 {
-    buffer<structured_grid_vertex> &vertices = patch.vertices;
     const int a = grid.a, b = grid.b;
-    const auto at = [&](int k) { return vertices[patch.loop[k]].uv; };
+    const auto at = [&](int k) { return patch.vertices[patch.loop[k]].uv; };
     const double side = length(at(2) - at(1)), diameter = length(at(a + b + 1) - at(1));
     const double near = t / diameter, far = near + f * side * std::sqrt(a * a + b * b) / diameter;
     const vec2 diagonal1 = at(a + b + 1) - at(1), diagonal2 = at(2 * a + b + 1) - at(a + 1);
@@ -475,7 +460,7 @@ static int add_perimeter(structured_quad_patch &patch, const polygon_grid &grid,
             const double distance = length(out);
             if (q > 0 && distance > 0)
                 p += out * (f * 0.5 * (distance - t) / distance);
-            TRY(add_vertex(vertices, p));
+            TRY(add_vertex(patch, p));
         }
     }
     return status_ok;
@@ -509,7 +494,7 @@ static int add_block_vertex(structured_quad_patch &patch, const polygon_grid &gr
         TRY(line_intersection_2d(row[0], row[1], at(side, 1), at(side, b + 1), straight));
         moved += part * (row[right] - straight);
     }
-    return add_vertex(patch.vertices, moved);
+    return add_vertex(patch, moved);
 }
 
 int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int b, int m, double t, double f)
@@ -524,11 +509,11 @@ int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int
     for (int r = 1; r < m; r++)
         for (int k = 1; k <= grid.n; k++) {
             const vec2 from = patch.vertices[grid.ring(0, k)].uv, to = patch.vertices[grid.ring(m, k)].uv;
-            TRY(add_vertex(patch.vertices, from + (to - from) * (static_cast<double>(r) / m)));
+            TRY(add_vertex(patch, from + (to - from) * (static_cast<double>(r) / m)));
         }
 
     TRY(start_mesh(patch));
-    TRY(write_vertices(patch, patch.vertices));
+    TRY(write_vertices(patch));
     TRY(orvel_mesh_set_edge_count(patch.mesh, patch.edges.count - 1));
     for (int i = 1; i < patch.edges.count; i++)
         TRY(orvel_mesh_set_edge_vertices(patch.mesh, i, patch.edges[i].vertices));
@@ -542,13 +527,13 @@ int structured_quad_patch_write_balanced(structured_quad_patch &patch, int a, in
     TRY(orvel_mesh_set_quadrangle_count(patch.mesh, grid.n * m + a * b));
     for (int j = 1; j <= b; j++)
         for (int i = 1; i <= a; i++)
-            TRY(write_quadrangle(patch, patch.vertices, ++count, grid.block(i, j), grid.block(i + 1, j),
-                                 grid.block(i + 1, j + 1), grid.block(i, j + 1)));
+            TRY(write_quadrangle(patch, ++count, grid.block(i, j), grid.block(i + 1, j), grid.block(i + 1, j + 1),
+                                 grid.block(i, j + 1)));
     for (int r = 1; r <= m; r++)
         for (int k = 1; k <= grid.n; k++) {
             const int next = k % grid.n + 1;
-            TRY(write_quadrangle(patch, patch.vertices, ++count, grid.ring(r - 1, k), grid.ring(r - 1, next),
-                                 grid.ring(r, next), grid.ring(r, k)));
+            TRY(write_quadrangle(patch, ++count, grid.ring(r - 1, k), grid.ring(r - 1, next), grid.ring(r, next),
+                                 grid.ring(r, k)));
         }
     return status_ok;
 }

@@ -1,29 +1,23 @@
 // Structured quadrangle grids, the first attempt at a face whose boundary has four sides with matching counts or is a
-// regular polygon. Vertices, edges and sides' vertices count from 1.
+// regular polygon. Vertices and edges count from 1.
 #pragma once
 
 #include "foundation/memory.h"
 #include "foundation/vec.h"
-#include "orvel_cad.h"
 #include "orvel_core.h"
 
 constexpr uint32_t structured_vertex_corner = 0x1;
 
 struct structured_grid_vertex {
     vec2 uv; // in the face's parameter plane
-    int id = 0;
     int neighbour_count = 0;
-    int neighbours[2] = {0, 0};
-    double cosine = -2; // of the angle there, -2 until computed
-    uint32_t flags = 0; // structured_vertex_
+    int neighbours[2] = {0, 0}; // along the loop
+    double cosine = 0;          // of the angle between them
+    uint32_t flags = 0;         // structured_vertex_
 };
 
 struct structured_grid_edge {
     int vertices[2] = {0, 0};
-};
-
-struct structured_grid_side {
-    buffer<int> vertices; // in loop order with both corners, from 0
 };
 
 constexpr uint32_t structured_usable = 0x1;    // the loop fits one of the grids
@@ -33,25 +27,19 @@ constexpr uint32_t structured_polygon = 0x4;   // a regular polygon: a block wit
 // One attempt at one loop.
 struct structured_quad_patch {
     orvel_context *context = nullptr;
-    orvel_cad_surface_fn surface = nullptr;
-    void *surface_data = nullptr;
     buffer<structured_grid_vertex> vertices; // the boundary's, then those of the grid; entry 0 unused
     buffer<structured_grid_edge> edges;      // entry 0 unused
-    structured_grid_side sides[4];
-    int quad_dominant = 0;      // the face may keep triangles
-    uint32_t flags = 0;         // structured_
-    orvel_mesh *mesh = nullptr; // the grid, once made; the caller's to take or to delete
+    int quad_dominant = 0;                   // the face may keep triangles
+    uint32_t flags = 0;                      // structured_
+    orvel_mesh *mesh = nullptr;              // the grid, once made; the caller's to take or to delete
 
-    buffer<int> loop; // vertices along the loop, entry 0 unused
+    buffer<int> loop;     // vertices along the loop, entry 0 unused
+    buffer<int> sides[4]; // vertices in loop order with both corners, from 0
 
     // The trapezoid grid.
-    buffer<structured_grid_vertex> grid_vertices; // entry 0 unused
-    int grid_vertex_count = 0;
-    int boundary_vertex_count = 0;
-    int row_count = 0;                          // of the long part
-    int side_order[4] = {0, 0, 0, 0};           // long, right, short and left side
-    buffer<double> long_steps, short_steps;     // normalised segment lengths of the long and of the short side
-    buffer<double> long_lengths, short_lengths; // the lengths themselves
+    int side_order[4] = {0, 0, 0, 0};       // long, right, short and left side
+    int row_count = 0;                      // of the long part
+    buffer<double> long_steps, short_steps; // lengths of the segments of those sides, as parts of the whole
 };
 
 // Checks the loop, finds its corners and sides and chooses the grid; not an error when none fits: the usable flag is

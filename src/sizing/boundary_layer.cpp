@@ -101,7 +101,8 @@ static double layer_height(const boundary_layer_curve &curve, double distance)
     return 0;
 }
 
-bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out)
+// The metric at a distance from a segment; false beyond its layers.
+static bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out)
 {
     const boundary_layer_segment &s = set.segments[segment];
     const boundary_layer_curve &curve = set.curves[s.curve];

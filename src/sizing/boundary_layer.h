@@ -40,6 +40,3 @@ struct boundary_layer_set {
 // The metric at a point: found is 1 when it lies inside some layers, 0 when it lies beyond those of the nearest edge;
 // it stays as it was when no edge is near.
 [[nodiscard]] int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out);
-
-// The metric at a distance from a segment; false beyond its layers.
-bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out);

@@ -75,12 +75,7 @@ static int dcm_vertex_sizes_from_callbacks(dcm &model)
                 h = std::min(h, wanted);
         }
         TRY(status);
-        const aniso_metric bound = plain_size(params, size_clamp(params, h));
-        aniso_metric &size = model.vertex_points[point].size;
-        if (params.anisotropic() && !is_unset(params, size))
-            size_combine_metrics(params, size, bound, size);
-        else
-            bound_vertex(model, point, bound);
+        bound_vertex(model, point, plain_size(params, size_clamp(params, h)));
     }
     return status_ok;
 }
@@ -317,12 +312,11 @@ static void smooth_curves(dcm &model)
     const veldra_params &params = model.run->params;
     if (params.gradation == 0 && params.volume_gradation == 0)
         return;
-    const double rate = params.gradation != 0 ? params.gradation_log : params.volume_gradation_log;
     double change = INFINITY;
     for (int round = 0; round < smoothing_rounds && change > smoothed_vertices; round++) {
         change = 0;
         for (dcm_curve_spec &spec : model.curve_specs)
-            change = std::max(change, dcm_smooth_backmap_sizes(model, spec, rate));
+            change = std::max(change, dcm_smooth_backmap_sizes(model, spec, params.gradation_log));
         dcm_backmap_pin_vertex_sizes(model);
     }
 }

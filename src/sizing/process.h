@@ -83,7 +83,7 @@ struct veldra_params {
 
     // Derived from the angles by size_resolve_params.
     double surface_chord_factor = 0, surface_one_minus_cos = 0;
-    double curve_chord_factor = 0, curve_one_minus_cos = 0;
+    double curve_chord_factor = 0;
     double fallback_curvature = 0; // where a surface or curve gives none
 
     owned<boundary_layer_set> boundary_layers; // built once in the set-up

@@ -106,16 +106,16 @@ int pass_mark_ridge_edges(dcm &model)
     for (int curve = 1; curve <= model.curve_count(); curve++) {
         const dcm_edge *edges[3];
         int count = 0;
-        bool ridge = false;
+        bool settled = false; // known to be a ridge, or a pole, which is none
         for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
             const dcm_edge &edge = dcm_edge_of(model, use);
             if (count < 3)
                 edges[count++] = &edge;
-            ridge = ridge || (edge.flags & dcm_edge_ridge);
+            settled = settled || (edge.flags & (dcm_edge_ridge | dcm_edge_degenerated));
         }
-        if (ridge)
-            continue;
-        TRY(is_ridge(edges, count, *model.run, ridge));
+        bool ridge = false;
+        if (!settled)
+            TRY(is_ridge(edges, count, *model.run, ridge));
         if (ridge)
             for (const int_pair &use : multimap_items_of_id(model.curves, curve))
                 dcm_edge_of(model, use).flags |= dcm_edge_ridge;

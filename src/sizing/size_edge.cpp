@@ -110,10 +110,10 @@ static int curve_radius(const curve_place &at, double &radius)
         TRY(orvel_cad_wire_curve(at.wire->cad, at.t, xyz.data(), first.data(), second.data()));
         curvature = curve_curvature(first, second);
     } else if (!at.degenerated()) {
-        surface_derivatives s;
-        bool regular = false;
+        surface_curvatures surface;
         vec2 uv, d, dd;
-        TRY(cad_eval_face_derivatives(*at.edge->face, at.uv, s, regular));
+        TRY(cad_eval_face_curvatures(*at.edge->face, at.uv, surface));
+        const surface_derivatives &s = surface.at;
         TRY(orvel_cad_edge_curve(at.edge->cad, at.t, uv.data(), d.data(), dd.data()));
         curvature = curve_curvature(d.x * s.su + d.y * s.sv, d.x * d.x * s.suu + 2 * d.x * d.y * s.suv +
                                                                  d.y * d.y * s.svv + dd.x * s.su + dd.y * s.sv);

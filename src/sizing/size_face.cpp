@@ -141,7 +141,7 @@ static int place_geometric_metric(size_place &place, aniso_metric &out)
 
 // ---- Physical sizes ----
 
-int size_place_physical_iso(size_place &place, float &size)
+static int size_place_physical_iso(size_place &place, float &size)
 {
     const veldra_params &params = params_of(place.face);
     if (params.physical_mode == size_mode_none)

@@ -27,7 +27,6 @@ struct size_place {
 // one leaves the first.
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
-// The three sizes above at such a place.
+// The geometric size and the metric at such a place, as above.
 [[nodiscard]] int size_place_geometric_iso(size_place &place, float &size);
-[[nodiscard]] int size_place_physical_iso(size_place &place, float &size);
 [[nodiscard]] int size_place_metric(size_place &place, int &in_layer, aniso_metric &out);

@@ -43,7 +43,6 @@ int size_resolve_params(veldra_process &run)
     constexpr double degree = std::numbers::pi / 180;
     p.curve_chord_factor = 2 * std::sin(p.curve_angle * degree);
     p.surface_chord_factor = 2 * std::sin(p.surface_angle * degree);
-    p.curve_one_minus_cos = 1 - std::cos(p.curve_angle * degree);
     p.surface_one_minus_cos = 1 - std::cos(p.surface_angle * degree);
     // What is nearly flat gets a size of about ten times the model: the bounds then decide.
     double factor = std::min(p.surface_chord_factor, p.curve_chord_factor);
@@ -105,7 +104,7 @@ int size_user_metric(const veldra_params &params, const double tensor[6], float 
     given = false;
     for (int i = 0; i < 6; i++) {
         values[i] = static_cast<float>(tensor[i]);
-        given = given || tensor[i] != 0;
+        given = given || values[i] != 0;
     }
     if (!given)
         return status_ok;

@@ -62,7 +62,6 @@ struct loop_test {
             for (int i = 0; i < n; i++) {
                 structured_grid_vertex vertex;
                 vertex.uv = loop[static_cast<size_t>(i)];
-                vertex.id = first + i;
                 TRY(patch.vertices.append(vertex));
                 TRY(patch.edges.append({{first + i, first + (i + 1) % n}}));
             }

@@ -58,35 +58,30 @@ TEST(line_maps, the_smaller_size_around_a_curve)
 // One corner of a unit square wants 1, the others 4, and sizes grow by 0.5 a unit of length.
 TEST(line_maps, sizes_grow_along_curves)
 {
-    for (const bool volume : {false, true}) {
-        sizing_run r(
-            [](orvel_context *context, const model_options &options) { return model_tiles(context, 1, options); });
-        veldra_params &params = r.params();
-        params.geometric_mode = size_mode_none;
-        params.physical_mode = size_mode_local;
-        params.max_size = 4;
-        (volume ? params.volume_gradation : params.gradation) = std::exp(0.5);
-        (volume ? params.volume_gradation_log : params.gradation_log) = 0.5;
-        params.sizes.point_size = {[](int32_t id, double *size, void *data) {
-                                       *size = id == *static_cast<int *>(data) ? 1 : -1;
-                                       return 0;
-                                   },
-                                   nullptr};
-        int corner = 0;
-        params.sizes.point_size.data = &corner;
-        ASSERT_EQ(r.import(), 0);
-        dcm &model = r.model();
-        corner = model.vertex_points[0].id;
-        model.xyz.fill({});
-        ASSERT_EQ(dcm_compute_line_backmaps(model), 0);
-        ASSERT_EQ(cut_all(model, 4), 0);
-        r.run.pass = 2;
-        ASSERT_EQ(dcm_compute_line_maps(model), 0);
-        const vec3 at = model.xyz[0];
-        for (int i = 0; i < model.point_count(); i++) {
-            const vec3 way = model.xyz[i] - at;
-            EXPECT_NEAR(model.sizes[i].size(), 1 + 0.5 * (std::abs(way.x) + std::abs(way.y)), 1e-5);
-        }
+    sizing_run r([](orvel_context *context, const model_options &options) { return model_tiles(context, 1, options); });
+    veldra_params &params = r.params();
+    params.geometric_mode = size_mode_none;
+    params.physical_mode = size_mode_local;
+    params.max_size = 4;
+    params.gradation = std::exp(0.5);
+    params.gradation_log = 0.5;
+    int corner = 0;
+    params.sizes.point_size = {[](int32_t id, double *size, void *data) {
+                                   *size = id == *static_cast<int *>(data) ? 1 : -1;
+                                   return 0;
+                               },
+                               &corner};
+    ASSERT_EQ(r.import(), 0);
+    dcm &model = r.model();
+    corner = model.vertex_points[0].id;
+    ASSERT_EQ(dcm_compute_line_backmaps(model), 0);
+    ASSERT_EQ(cut_all(model, 4), 0);
+    r.run.pass = 2;
+    ASSERT_EQ(dcm_compute_line_maps(model), 0);
+    const vec3 at = model.xyz[0];
+    for (int i = 0; i < model.point_count(); i++) {
+        const vec3 way = model.xyz[i] - at;
+        EXPECT_NEAR(model.sizes[i].size(), 1 + 0.5 * (std::abs(way.x) + std::abs(way.y)), 1e-5);
     }
 }
 

@@ -318,16 +318,21 @@ TEST(edge_size, circles_and_wires)
 
 TEST(edge_size, ridges)
 {
-    // The box folds at all of its curves; a square is free at all of them; of the drilled box, the seam alone is
-    // smooth.
+    // The box folds at all of its curves; a square is free at all of them; a seam is smooth, and a pole is no curve.
     const struct {
         cad_model_ptr (*make)(orvel_context *, const model_options &);
         double angle;
         bool restricted;
         int ridges;
-    } cases[] = {{model_box, 45, false, 12},           {model_box, 91, false, 0}, {model_square, 45, false, 4},
-                 {model_square, 45, true, 0},          {model_box, 45, true, 0},  {model_sphere_patch, 45, false, 4},
-                 {model_capped_cylinder, 45, false, 2}};
+    } cases[] = {{model_box, 45, false, 12},
+                 {model_box, 91, false, 0},
+                 {model_square, 45, false, 4},
+                 {model_square, 45, true, 0},
+                 {model_box, 45, true, 0},
+                 {model_sphere_patch, 45, false, 4},
+                 {model_capped_cylinder, 45, false, 2},
+                 {model_sphere, 45, false, 0},
+                 {model_cone, 45, false, 1}};
     for (const auto &c : cases) {
         sizing_run r(c.make);
         r.run.refined_ridges_angle = c.angle;
