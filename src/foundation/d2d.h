@@ -150,29 +150,3 @@ int d2d_report_small_triangles(const d2d &d);
 // Takes a vertex out of the triangulation, and the constrained edges that end there out of the table. `removed` is
 // written, as true, only when that succeeds. The last vertex gives its number back.
 [[nodiscard]] int d2d_b_remove_vertex(d2d &d, int v, bool &removed);
-
-// Second names, of those who edit a triangulation point by point.
-[[nodiscard]] inline owned<d2d> d2d_b_new(int n, int m, int triangle_capacity)
-{
-    return d2d_new(n, m, triangle_capacity, nullptr, nullptr);
-}
-
-[[nodiscard]] inline int d2d_b_set_box(d2d &d, const vec2 &low, const vec2 &high)
-{
-    return d2d_set_box(d, low, high);
-}
-
-[[nodiscard]] inline int d2d_b_insert_vertices(d2d &d)
-{
-    return d2d_insert_vertices(d);
-}
-
-[[nodiscard]] inline int d2d_b_recover_edges(d2d &d)
-{
-    return d2d_recover_edges(d);
-}
-
-inline int d2d_b_report_bad_triangles(const d2d &d)
-{
-    return d2d_report_small_triangles(d);
-}

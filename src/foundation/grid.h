@@ -24,7 +24,6 @@ template <class point> struct bucket_grid {
     double value = 0;      // kept for the owner, a tolerance for example
 
     int item(int id) const { return entries[id].item; }
-    int entry_count() const { return entries.count > 0 ? entries.count - 1 : 0; }
 
     // The next entry of a cell after `id`, its first when that is 0; 0 at the end.
     int next_in_cell(int cell, int id) const { return id ? entries[id].next : heads[cell]; }
@@ -93,7 +92,8 @@ struct grid2d_segment_iter {
 };
 
 // The walk gives the cell of the start first and that of the end last. It steps by less than a cell, so a cell that the
-// segment only clips near a corner may be missed.
+// segment only clips near a corner may be missed. Along the long side of elongated cells it ends early: after three
+// steps in one cell.
 void grid2d_segment_iter_begin(grid2d_segment_iter &it, const grid2d &grid, const vec2 &start, const vec2 &end);
 int grid2d_segment_iter_next(grid2d_segment_iter &it); // 1 with a new current cell, 0 at the end
 

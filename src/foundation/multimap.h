@@ -260,21 +260,6 @@ inline int int_pair_multimap_get_nth(const int_pair_multimap &map, int key_id, i
     return multimap_get_nth(map, key_id, n, found);
 }
 
-inline int periodic_mesh_pair_remove(int_pair_multimap &map, int key, int_pair item)
-{
-    return multimap_remove(map, key, item);
-}
-
-inline int periodic_mesh_class_member(const multimap &map, int key_id, int n, const int *&found)
-{
-    return multimap_get_nth(map, key_id, n, found);
-}
-
-[[nodiscard]] inline int int_triple_multimap_resize(int_triple_multimap &map, int key_capacity, int entry_capacity)
-{
-    return multimap_resize(map, key_capacity, entry_capacity);
-}
-
 [[nodiscard]] inline int int_triple_multimap_insert(int_triple_multimap &map, int key, int_triple item)
 {
     return multimap_insert(map, key, item);

@@ -70,7 +70,7 @@ static bool next_cell(const uint32_t *first, const uint32_t *last, uint32_t *cel
 // ---- Sub-grids ----
 
 // Appends a sub-grid over a box with at most `target` cells, near cubes, where the box has an extent.
-static int add_subgrid(nested_grid &grid, const vec3 &low, const vec3 &high, int target)
+static int nested_grid_add_subgrid(nested_grid &grid, const vec3 &low, const vec3 &high, int target)
 {
     const vec3 extent = high - low;
     const double least = 0.001 * std::max({extent.x, extent.y, extent.z});
@@ -125,7 +125,8 @@ owned<nested_grid> nested_grid_new(const vec3 &low, const vec3 &high, int n, con
     n = std::clamp(n, 0, INT32_MAX - 1);
     if (grid->records.reserve(n / nested_grid_split_threshold + 1) != status_ok ||
         grid->records.resize(1) != status_ok || grid->links.reserve(n + 1) != status_ok ||
-        grid->links.resize(1) != status_ok || add_subgrid(*grid, low, high, nested_grid_root_cells) != status_ok)
+        grid->links.resize(1) != status_ok ||
+        nested_grid_add_subgrid(*grid, low, high, nested_grid_root_cells) != status_ok)
         return nullptr;
     return grid;
 }
@@ -140,7 +141,7 @@ static cell_range item_range(const nested_grid &grid, const nested_grid_subgrid 
 }
 
 // Replaces a crowded cell by a child grid when that separates its items. Without memory the cell stays as it is.
-static void split_cell(nested_grid &grid, int parent_index, const uint32_t *cell)
+static void nested_grid_split_cell(nested_grid &grid, int parent_index, const uint32_t *cell)
 {
     nested_grid_subgrid &parent = grid.subgrids[parent_index];
     if (parent.split_countdown > 0) {
@@ -153,7 +154,7 @@ static void split_cell(nested_grid &grid, int parent_index, const uint32_t *cell
         high[axis] = low[axis] + 1 / parent.inverse_size[axis];
     }
     const int place = head_place(parent, cell);
-    if (add_subgrid(grid, low, high, nested_grid_child_cells) != status_ok)
+    if (nested_grid_add_subgrid(grid, low, high, nested_grid_child_cells) != status_ok)
         return;
 
     const int record = static_cast<int>(grid.heads[place]);
@@ -226,7 +227,7 @@ static int insert(nested_grid &grid, int index, int item, const vec3 &low, const
         record.first = grid.links.count++;
         record.count++;
         if (depth < nested_grid_max_depth && record.count > nested_grid_split_threshold)
-            split_cell(grid, index, cell);
+            nested_grid_split_cell(grid, index, cell);
     } while (next_cell(range.first, range.last, cell));
     return status_ok;
 }

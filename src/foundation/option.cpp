@@ -126,7 +126,7 @@ int option_print(std::span<const option_word>, double value, char *out)
 
 int option_print(std::span<const option_word> words, const length_option &value, char *out)
 {
-    if (value.absolute > 0)
+    if (value.absolute > 0 || (value.absolute == 0 && value.relative < 0)) // 0 that was set, and not left
         return option_print(words, value.absolute, out);
     format_text(out, option_text_size, "%er", value.relative);
     return status_ok;

@@ -23,9 +23,9 @@ TEST(multimap, visits_the_items_of_a_key_chain_by_chain)
     EXPECT_EQ(items(9), std::vector<int>());
     EXPECT_EQ(multimap_count(*map, 1), 3);
     const int *found = nullptr;
-    EXPECT_EQ(periodic_mesh_class_member(*map, 1, 3, found), 1);
+    EXPECT_EQ(multimap_get_nth(*map, 1, 3, found), 1);
     EXPECT_EQ(*found, 5);
-    EXPECT_EQ(periodic_mesh_class_member(*map, 1, 4, found), 0);
+    EXPECT_EQ(multimap_get_nth(*map, 1, 4, found), 0);
 
     EXPECT_EQ(multimap_remove(*map, 7, 4), 2);
     EXPECT_EQ(map->count(), 4); // no other entry moved
@@ -53,7 +53,7 @@ TEST(multimap, pairs_as_keys_have_no_order)
     ASSERT_TRUE(pairs);
     EXPECT_EQ(int_pair_multimap_insert(*pairs, 1, {1, 2}), 1);
     EXPECT_EQ(int_pair_multimap_insert(*pairs, 1, {2, 1}), 2);
-    EXPECT_EQ(periodic_mesh_pair_remove(*pairs, 1, {2, 1}), 2);
+    EXPECT_EQ(multimap_remove(*pairs, 1, {2, 1}), 2);
     EXPECT_EQ(int_pair_multimap_find(*pairs, 1, {2, 1}), 0);
     EXPECT_EQ(int_pair_multimap_find(*pairs, 1, {1, 2}), 1);
 }
