@@ -6,14 +6,16 @@
        orvel_veldra_session *session = orvel_veldra_session_new(context);
        orvel_veldra_set_cad(session, cad);
        orvel_veldra_set_param(session, "global_physical_size", "0.1");
-       if (orvel_veldra_compute_mesh(session) >= 0)
-           orvel_veldra_get_mesh(session, &mesh);
+       if (orvel_veldra_compute_mesh(session) >= 0 && orvel_veldra_get_mesh(session, &mesh) == 0)
+           orvel_mesh_write_mesh(mesh, "part.mesh");
        orvel_veldra_session_delete(session);
 
+   Without any option the elements are triangles of one size, a hundredth of the diagonal of the model.
+
    Functions answer a status: 0 success; 1 (compute and update only) done with warnings; -1 a bad argument, a missing
-   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. Results come
-   back through the last arguments. Everything counts from 1. A session is for one thread at a time; several sessions
-   may work at once. */
+   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. What went wrong
+   with a model is told by messages. Results come back through the last arguments. Everything counts from 1. A session
+   is for one thread at a time; several sessions may work at once. */
 #ifndef ORVEL_VELDRA_H
 #define ORVEL_VELDRA_H
 
@@ -56,7 +58,8 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
 /* ---- Options ---- */
 
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
-   with an r at the end: "0.01r". -1 for a value that is not one of the option's; it then stays as it was. */
+   with an r at the end: "0.01r". -1 for an unknown name, and for a value that is not one of the option's, which then
+   stays as it was. The README lists all options. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
@@ -74,8 +77,8 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 
 /* ---- Callbacks ---- */
 
-/* What the mesher has to say, and whether it shall stop. A null function brings the context's own callback back. They
-   may be called from worker threads. */
+/* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1. Both may be called from
+   worker threads. A null function brings the context's own callback back. */
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
 int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
 
@@ -95,12 +98,14 @@ int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
 int orvel_veldra_data_set_cad(orvel_veldra_session *session, orvel_cad *cad);    /* the same as orvel_veldra_set_cad */
 int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad); /* and as orvel_veldra_set_dcad */
 
-/* Sizes wanted on the model: one map of each type; a later one takes the place of an earlier one. They count in the
-   size modes "local" (options physical_size_mode and geometric_size_mode). */
+/* Sizes wanted on the model: one map of each type (see orvel_sizemap_new); a later one takes the place of an earlier
+   one. They count only with an option: geometric sizes with geometric_size_mode at "local", the others with
+   physical_size_mode at "local", metrics also need metric at "anisotropic". */
 int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
 
-/* Sizes by function, without a map: on faces at (id, uv), on edges at (id, t), on CAD points by id. Null for none. */
+/* The same by function, without a map: on faces at (id, uv), on edges at (id, t), at CAD points by id; null for none.
+ */
 int orvel_veldra_set_sizemap_iso_cad_face(orvel_veldra_session *session, orvel_size_face_fn function, void *user_data);
 int orvel_veldra_set_sizemap_iso_cad_edge(orvel_veldra_session *session, orvel_size_edge_fn function, void *user_data);
 int orvel_veldra_set_sizemap_iso_cad_point(orvel_veldra_session *session, orvel_size_point_fn function,
@@ -117,34 +122,37 @@ int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel
 
 /* ---- Meshing ---- */
 
-/* Meshes the model. 1 when some face could not be meshed or another warning was sent: the mesh is there all the same.
- */
+/* Meshes the model. 1 when some face could not be meshed: messages name it, and the mesh has the other faces. A call
+   deletes the mesh of the one before. */
 int orvel_veldra_compute_mesh(orvel_veldra_session *session);
 
-/* With the option updatable_meshing_mode: changes the sizes (a map of type 4, 7, 8 or 9), then remeshes where they
-   changed. The last argument is not used. */
+/* With the option updatable_meshing_mode, after a compute call: the first takes new sizes (a map of type 4, 7, 8 or 9)
+   and deletes the mesh, the second makes the new one, which changes only where the sizes did. `reserved` counts
+   for nothing. */
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
 
 /* ---- The mesh ---- */
 
-/* Lends the mesh, which stays the session's; null and -1 when there is none. orvel_veldra_regain_mesh gives it back. */
+/* Lends the mesh until the next compute call, change of sizes or end of the session; null and -1 when there is none. It
+   is the session's: do not delete it. orvel_veldra_regain_mesh gives it back; -1 when it is not lent. */
 int orvel_veldra_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh);
 int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh); /* the same */
 int orvel_veldra_regain_mesh(orvel_veldra_session *session);
 
 /* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz,
-   yz, zz), or all as a size map on the mesh, which is there until the session ends. */
+   yz, zz), or all as a size map on the mesh, which is the session's and there until it ends. 0 where none is known. */
 int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size);
 int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t vertex, double metric[6]);
 int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map);
 
 /* ---- Where the mesh lies on the CAD ----
 
-   Entities are named by their uids. A vertex may lie on several: ask for their count, then for each from 1. `exact` is
-   1 when the vertex lies exactly at the place given, 2 when it was moved away from it and the place is not known.
-   Entities that the caller gave as meshes answer through the `discrete` queries with the numbers of the points (edges
-   and wires) or of the triangle (faces) around the vertex in the caller's mesh. */
+   Vertices, edges and elements go by their numbers in the mesh, CAD entities by their uids. A vertex may lie on several
+   entities: ask for their count, then for each from 1. `exact` is 1 when the vertex lies exactly at the place given, 0
+   when only near it, and 2 when it was moved away and the place is not known. Entities that the caller gave as meshes
+   answer through the `discrete` queries alone, with the numbers of the points (edges and wires) or of the triangle
+   (faces) around the vertex in the caller's mesh. */
 
 int orvel_veldra_get_vertex_location_on_edge_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
 int orvel_veldra_get_vertex_location_on_edge(orvel_veldra_session *session, int32_t vertex, int32_t index,
@@ -171,8 +179,9 @@ int orvel_veldra_get_vertex_location_on_vertex_count(orvel_veldra_session *sessi
 int orvel_veldra_get_vertex_location_on_vertex(orvel_veldra_session *session, int32_t vertex, int32_t index,
                                                uint32_t *uid, uint32_t *exact);
 
-/* The face under an element and the uv of the element's corners on it. `found` is 0 when the element was changed after
-   its place was noted. The extended forms add the face object and the tag of its group of faces (0 for none). */
+/* The face under an element and the uv of the element's corners on it. `found` is 0, and nothing else is written, when
+   the place is not known: the element was changed in the end, or has none. The extended forms add the face object and
+   the tag of the group of faces that was meshed as one (0 for none). */
 int orvel_veldra_get_triangle_location_on_face(orvel_veldra_session *session, int32_t triangle, uint32_t *found,
                                                uint32_t *uid, double uv0[2], double uv1[2], double uv2[2]);
 int orvel_veldra_get_triangle_location_on_face_extended(orvel_veldra_session *session, int32_t triangle, uint32_t *uid,
@@ -186,14 +195,16 @@ int orvel_veldra_get_quadrilateral_location_on_face_extended(orvel_veldra_sessio
                                                              uint32_t *found, double uv0[2], double uv1[2],
                                                              double uv2[2], double uv3[2]);
 
-/* The CAD edges under an edge of the mesh, with the parameters of its two ends: the caller's edge, and the edge that
-   was meshed in its place. `inside_patch` tells an edge inside a group of faces that was meshed as one. */
+/* The CAD edges under an edge of the mesh, one for each face at the curve, with the parameters of the two ends: the
+   caller's edge, and the edge that was meshed in its place. `inside_patch` tells an edge inside a group of faces that
+   was meshed as one. */
 int orvel_veldra_get_edge_location_on_edge_count(orvel_veldra_session *session, int32_t edge, uint32_t *count);
 int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *session, int32_t edge, int32_t index,
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
                                                     uint32_t *inside_patch, uint32_t *found, double *t0, double *t1);
 
-/* Elements and edges that still cross others: their numbers in the mesh. */
+/* Triangles and edges that still cross others: their numbers in the mesh; 0 for a quadrangle, or an edge that the mesh
+   does not list. */
 int orvel_veldra_get_intersecting_face_count(orvel_veldra_session *session, uint32_t *count);
 int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t index, uint32_t *triangle);
 int orvel_veldra_get_intersecting_edge_count(orvel_veldra_session *session, uint32_t *count);

@@ -244,6 +244,8 @@ int orvel_cad_edge_set_range(orvel_cad_edge *edge, double tmin, double tmax)
         return core_bad;
     edge->is.range[0] = tmin;
     edge->is.range[1] = tmax;
+    if (edge->node.owner && !edge->shape) // it is sampled over its range
+        cad_border_changed(edge->face);
     return core_ok;
 }
 

@@ -60,7 +60,9 @@ static bool fits(int32_t type, object_kind support)
         1 << 1 | 1 << 2 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 10 | 1 << 11 | 1 << 12 | 1 << 15 | 1 << 18;
     constexpr uint32_t mesh_types = 1 << size_at_vertices | 1 << metric_at_vertices;
     constexpr uint32_t both = 1 << 7 | 1 << 9 | 1 << 13 | 1 << 14 | 1 << 16 | 1 << 17;
-    const uint32_t types = both | (support == object_cad ? cad_types : support == object_mesh ? mesh_types : 0);
+    const uint32_t types = support == object_cad    ? both | cad_types
+                           : support == object_mesh ? both | mesh_types
+                                                    : 0; // neither a CAD nor a mesh
     return type >= 1 && type <= 18 && (types >> type & 1);
 }
 

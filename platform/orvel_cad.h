@@ -1,8 +1,8 @@
 /* The CAD side of the core library: faces, their edges and points, free wires, vertices, and what corresponds to what.
 
    A face is a surface S(u, v) with a point and derivatives by callback; its edges are curves in its parameter plane.
-   Edges of several faces that lie on one curve carry the same id, and edge ends that are one point in space carry the
-   same point id: that is all the topology a CAD needs.
+   Edges of several faces that lie on one curve carry the same id, edge ends that are one point in space the same point
+   id, and ends that are one corner of a face's parameter plane the same uv id: that is all the topology a CAD needs.
 
    Handles    The same entity always gives the same pointer. A null handle gives -1, or null from functions that return
               a handle; the delete functions accept null.
@@ -15,6 +15,8 @@
    Defaults   Everything never set is 0 or absent, unless said otherwise.
    Life       A CAD owns all that is made on it or attached to it. Clones and copies are the caller's until attached.
               What an entity was made from, its source, stays valid as long as the entity, even after it was deleted.
+              User data of callbacks stays the caller's, and must outlive the CAD and all that was made from it; only
+              that of a surface can be given away (orvel_cad_face_set_delete_function).
    Threads    Any number of threads may read and evaluate the same objects while none changes them. Entities of one CAD
               are made, changed and deleted by one thread at a time; different CADs are independent. */
 #ifndef ORVEL_CAD_H
@@ -301,7 +303,7 @@ int orvel_cad_edge_get_support_vertices(orvel_cad_edge *edge, int32_t *count,
 /* The face that the edge was made on or attached to; null when there is none. */
 int orvel_cad_edge_get_face(orvel_cad_edge *edge, orvel_cad_face **face);
 
-/* 1 when the uv curve and the 3D curve agree parameter by parameter. */
+/* 1 when the uv curve and the 3D curve agree parameter by parameter, which spares the preprocessing a projection. */
 int orvel_cad_edge_set_wdef(orvel_cad_edge *edge, int32_t flag);
 int orvel_cad_edge_get_wdef(orvel_cad_edge *edge, int32_t *flag);
 
@@ -368,7 +370,7 @@ int orvel_cad_edge_set_extremities(orvel_cad_edge *edge, int32_t first, int32_t 
 int orvel_cad_edge_get_extremities(orvel_cad_edge *edge, int32_t *first, int32_t *last);
 
 /* The ids of the ends as corners of the parameter plane: a closed edge around a cylinder has two of them for one
-   point. */
+   point. 0 only with the preprocessing. */
 int orvel_cad_edge_set_uv_extremities(orvel_cad_edge *edge, int32_t first, int32_t last);
 int orvel_cad_edge_get_uv_extremities(orvel_cad_edge *edge, int32_t *first, int32_t *last);
 
@@ -516,8 +518,8 @@ int orvel_cad_polygonal_face_get_edges_required_properties(orvel_cad_polygonal_f
 
 /* ---- Periodicities ---- */
 
-/* Declares that the second group of faces (edges) is the image of the first one. A null function stands for a
-   translation that the preprocessing finds by itself; it also finds the edges and points that correspond. */
+/* Declares that the second group of faces (edges) is the image of the first one, for the preprocessing: it finds the
+   edges and points that correspond, and with a null function a translation too. */
 int orvel_cad_add_face_multiple_periodicity_with_transformation_function(orvel_cad *cad,
         const int32_t *ids1, int32_t count1, const int32_t *ids2, int32_t count2,
         orvel_cad_transformation_fn fn, void *data);
@@ -539,7 +541,8 @@ void *orvel_cad_calloc_generic_buffer(orvel_cad *cad);
 /* Frees a generic buffer of a CAD or a mesh. */
 void orvel_cad_free_generic_buffer(void *buffer);
 
-/* Two faces, edges or points that must be meshed alike, by id; known from both sides. The orientation of an edge
+/* Two faces, edges or points that must be meshed alike, by id; known from both sides. This is what the mesher reads, so
+   without the preprocessing a pair of faces comes with all its pairs of edges and points. The orientation of an edge
    pair is 1 when both run the same way, -1 when not, 0 when it follows from the points. */
 int orvel_cad_add_face_periodicity(orvel_cad *cad, int32_t face1, int32_t face2);
 int orvel_cad_add_edge_periodicity(orvel_cad *cad, int32_t face1, int32_t edge1,

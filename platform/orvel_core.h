@@ -208,8 +208,8 @@ int orvel_mesh_get_quadrangle_periodic_id(orvel_mesh *mesh, int32_t quadrangle, 
 int orvel_mesh_set_tag_system(orvel_mesh *mesh, orvel_tag_system *tag_system);
 int orvel_mesh_get_tag_system(orvel_mesh *mesh, orvel_tag_system **tag_system);
 
-/* Each description says that the volume numbered `subdomain` lies on one side of an element: +1 where the element's
-   normal points to, -1 behind it. Set the count first. */
+/* Each description says that the volume numbered `subdomain` lies on one side of an element, given by its type (as
+   above) and number: +1 where its normal points to, -1 behind it. Set the count first. */
 int orvel_mesh_set_subdomain_count(orvel_mesh *mesh, int32_t count);
 int orvel_mesh_get_subdomain_count(orvel_mesh *mesh, int32_t *count);
 int orvel_mesh_set_subdomain_description(orvel_mesh *mesh, int32_t index, int32_t subdomain, int32_t element_type,
@@ -322,7 +322,8 @@ typedef int (*orvel_size_layer_fn)(int32_t id, int32_t *layer_count, double *tan
                                    double *growth_ratio, void *user_data);
 
 /* A size map on a CAD or a mesh. The mesher calls the function, from several threads at once when the support is a mesh
-   or a CAD declared thread-safe. Types, the support each needs, and the form of the function:
+   or a CAD declared thread-safe. Types, the support each needs, and the form of the function (in type 10 a closed edge
+   counts its closing point once):
       1  CAD          size at a CAD point                                     orvel_size_point_fn
       2  CAD          size on an edge or wire at t                            orvel_size_edge_fn
       3  CAD          size on a face at uv                                    orvel_size_face_fn

@@ -38,16 +38,22 @@ struct mesh2d_front_candidate {
 
 // ---- Point grid ----
 
+// What is known of the vertices in a square of cells, also of those that have left it.
+struct mesh2d_point_block {
+    mesh2d_extent extent; // in space
+    double size = 0;      // the largest one
+};
+
 // The vertices that proximity tests see, in the cells of a grid over the normalised plane.
 struct mesh2d_point_grid {
     const mesh2d *owner = nullptr; // gives the places of vertices that are removed
     int nx = 0, ny = 0;
     double cell_width = 0, cell_height = 0;
     vec2 origin;
-    buffer<int> heads;            // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
-    buffer<int> next;             // next item of the same cell; items count from 1
-    buffer<int> values;           // vertex of each item
-    buffer<mesh2d_extent> blocks; // of squares of cells: where in space their vertices are, or were
+    buffer<int> heads;  // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
+    buffer<int> next;   // next item of the same cell; items count from 1
+    buffer<int> values; // vertex of each item
+    buffer<mesh2d_point_block> blocks;
 };
 
 // A query goes through the cells of a box in growing rings around its centre.

@@ -6,9 +6,10 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr int largest_side = 11111; // cells along one direction
-constexpr int items_per_point = 9;  // room at the start
-constexpr int crowd = 6;            // vertices a cell, on the whole
+constexpr int largest_side = 11111;  // cells along one direction
+constexpr int first_cells = 1 << 20; // at most, before any is divided
+constexpr int items_per_point = 9;   // room at the start
+constexpr int crowd = 6;             // vertices a cell, on the whole
 constexpr uint32_t all_sides = 0xf;
 constexpr int block_bits = 4; // cells along the side of a block
 constexpr int block_side = 1 << block_bits;
@@ -43,7 +44,7 @@ static int block_index(const mesh2d_point_grid &grid, int i, int j)
 }
 
 // Empty cells and blocks.
-static int make_cells(int nx, int ny, buffer<int> &heads, buffer<mesh2d_extent> &blocks)
+static int make_cells(int nx, int ny, buffer<int> &heads, buffer<mesh2d_point_block> &blocks)
 {
     TRY(heads.resize(nx * ny));
     TRY(blocks.resize(block_count(nx) * block_count(ny)));
@@ -61,6 +62,9 @@ int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &
     };
     mesh2d_point_grid made;
     made.owner = &owner;
+    // A boundary that is far finer than the sizes inside asks for more cells than there will be vertices.
+    const double wanted = static_cast<double>(cells(max.x - min.x)) * cells(max.y - min.y);
+    cell_size *= std::sqrt(std::max(1.0, wanted / first_cells));
     made.nx = cells(max.x - min.x);
     made.ny = cells(max.y - min.y);
     made.cell_width = (max.x - min.x) / made.nx;
@@ -75,20 +79,31 @@ int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &
     return status_ok;
 }
 
+static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
+{
+    const float *h = size.metric.sizes;
+    return mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
+}
+
 static void link_item(mesh2d_point_grid &grid, const vec2 &uv, int item)
 {
     const int i = cell_i(grid, uv.x), j = cell_j(grid, uv.y);
     int &head = grid.heads[i * grid.ny + j];
     grid.next[item] = head;
     head = item;
-    grid.blocks[block_index(grid, i, j)].add(grid.owner->points[grid.values[item]].xyz);
+    const mesh2d &mesh = *grid.owner;
+    const int vertex = grid.values[item];
+    mesh2d_point_block &block = grid.blocks[block_index(grid, i, j)];
+    block.extent.add(mesh.points[vertex].xyz);
+    const bool known = mesh.sizes[vertex].flags & mesh2d_size_valid;
+    block.size = std::max(block.size, known ? largest_size(mesh, mesh.sizes[vertex]) : INFINITY);
 }
 
 // Cells are as wide as a boundary edge. Where the sizes inside are much smaller they fill up, and are cut in four.
 static int divide_cells(mesh2d_point_grid &grid)
 {
     buffer<int> heads;
-    buffer<mesh2d_extent> blocks;
+    buffer<mesh2d_point_block> blocks;
     TRY(make_cells(2 * grid.nx, 2 * grid.ny, heads, blocks));
     grid.heads = std::move(heads);
     grid.blocks = std::move(blocks);
@@ -128,6 +143,13 @@ void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex)
         grid.values[*link] = 0;
         *link = grid.next[*link];
     }
+}
+
+// Whether every vertex of a block is further than a metric length from a place whose largest size is given.
+static bool out_of_reach(const mesh2d_point_block &block, const vec3 &xyz, double size, double length)
+{
+    const double least = (1 / size + 1 / block.size) / 2.0001; // metric length by length; the sizes are rounded
+    return block.extent.distance2(xyz) * least * least > length * length;
 }
 
 // ---- Box query ----
@@ -237,7 +259,7 @@ static int too_close_by_blocks(mesh2d &mesh, const mesh2d_point_grid_query &q, c
                                int &vertex)
 {
     const mesh2d_point_grid &grid = *q.grid;
-    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance);
+    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance), largest = largest_size(mesh, size);
     const bool first_serves = is_triangle_mode(mesh);
     double nearest = 1e30;
     uint64_t first = UINT64_MAX;
@@ -265,7 +287,7 @@ static int too_close_by_blocks(mesh2d &mesh, const mesh2d_point_grid_query &q, c
     };
     for (int i0 = q.min_i; i0 <= q.max_i; i0 = (i0 | (block_side - 1)) + 1)
         for (int j0 = q.min_j; j0 <= q.max_j; j0 = (j0 | (block_side - 1)) + 1) {
-            if (grid.blocks[block_index(grid, i0, j0)].distance2(xyz) > reach2)
+            if (out_of_reach(grid.blocks[block_index(grid, i0, j0)], xyz, largest, mesh.too_close_distance))
                 continue;
             for (int i = i0; i <= std::min(q.max_i, i0 | (block_side - 1)); i++)
                 for (int j = j0; j <= std::min(q.max_j, j0 | (block_side - 1)); j++)
@@ -324,9 +346,7 @@ void mesh2d_cell_grid_query_begin(mesh2d_cell_grid &grid, const vec2 &uv, const 
 
 double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length)
 {
-    const float *h = size.metric.sizes;
-    const float largest = mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
-    const double reach = 2.0001 * length * largest; // the sizes are rounded
+    const double reach = 2.0001 * length * largest_size(mesh, size); // the sizes are rounded
     return reach * reach;
 }
 
@@ -357,7 +377,7 @@ static int close_vertex_in_row(const mesh2d_cell_grid &search, mesh2d &mesh, dou
     while (low <= high) {
         const int last = std::min(high, low | (block_side - 1));
         const int block = column ? block_index(grid, at, low) : block_index(grid, low, at);
-        if (grid.blocks[block].distance2(search.xyz) > reach2)
+        if (out_of_reach(grid.blocks[block], search.xyz, largest_size(mesh, search.size), search.too_close_distance))
             low = last + 1;
         for (; low <= last; low++)
             if (const int v = close_vertex_in_cell(search, mesh, reach2, column ? at : low, column ? low : at))

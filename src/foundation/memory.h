@@ -198,6 +198,4 @@ template <class T> struct records {
         swap(made);
         return status_ok;
     }
-
-    void release() { records().swap(*this); }
 };

@@ -48,7 +48,8 @@ bool read_real(const char *text, double &value, const char **rest)
     return true;
 }
 
-namespace {
+namespace
+{
 
 struct writer {
     char *out;
@@ -69,7 +70,7 @@ struct writer {
 };
 
 struct text_field {
-    bool left = false, zero = false, plus = false, space = false, alternate = false;
+    bool left = false, zero = false, plus = false, space = false;
     int width = 0;
     int precision = -1;
 };
@@ -96,15 +97,22 @@ void put_padded(writer &w, const text_field &f, const char *text, int count, boo
     w.put(text, count);
 }
 
-void put_integer(writer &w, const text_field &f, long long value, int base, bool is_unsigned)
+void put_integer(writer &w, text_field f, long long value)
 {
-    char digits[72];
-    char *begin = digits;
-    if (!is_unsigned && value >= 0 && (f.plus || f.space))
-        *begin++ = f.plus ? '+' : ' ';
-    const auto end = is_unsigned ? std::to_chars(begin, digits + sizeof digits, static_cast<unsigned long long>(value), base)
-                                 : std::to_chars(begin, digits + sizeof digits, value, base);
-    put_padded(w, f, digits, static_cast<int>(end.ptr - digits), true);
+    constexpr int most_zeros = 100;
+    char digits[20], text[most_zeros + sizeof digits + 1];
+    const auto magnitude =
+        value < 0 ? 0 - static_cast<unsigned long long>(value) : static_cast<unsigned long long>(value);
+    const int count = static_cast<int>(std::to_chars(digits, digits + sizeof digits, magnitude).ptr - digits);
+    char *end = text;
+    if (value < 0 || f.plus || f.space)
+        *end++ = value < 0 ? '-' : f.plus ? '+' : ' ';
+    for (int i = count; i < std::min(f.precision, most_zeros); i++)
+        *end++ = '0';
+    end = std::copy_n(digits, count, end);
+    if (f.precision >= 0)
+        f.zero = false;
+    put_padded(w, f, text, static_cast<int>(end - text), true);
 }
 
 void put_real(writer &w, text_field f, double value, char letter)
@@ -153,7 +161,6 @@ int format_arguments(char *out, size_t size, const char *format, const text_argu
             case '0': f.zero = true; break;
             case '+': f.plus = true; break;
             case ' ': f.space = true; break;
-            case '#': f.alternate = true; break;
             default: flags = false; continue;
             }
             p++;
@@ -194,7 +201,7 @@ int format_arguments(char *out, size_t size, const char *format, const text_argu
         } else if (*p == 'f' || *p == 'e' || *p == 'g') {
             put_real(w, f, static_cast<double>(a->i), *p);
         } else {
-            put_integer(w, f, a->i, *p == 'x' ? 16 : 10, *p == 'u' || *p == 'x');
+            put_integer(w, f, a->i);
         }
     }
     if (size > 0)

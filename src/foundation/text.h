@@ -28,9 +28,9 @@ struct text_argument {
     text_argument(const char *value) : kind(text), t(value ? value : "") {}
 };
 
-// Writes `format` with its arguments into `out`, at most `size` bytes with the closing zero, and returns the length that
-// the whole text has. It knows %d %i %u %x %c %s %f %e %g and %%, with flags, width, precision (also `*`) and the length
-// letters l, ll and z, which have no effect: an argument carries its own type.
+// Writes `format` with its arguments into `out`, at most `size` bytes with the closing zero, and returns the length
+// that the whole text has. It knows %d %i %u %c %s %f %e %g and %%, with flags, width, precision (also `*`) and length
+// letters, which have no effect: an argument carries its own type.
 int format_arguments(char *out, size_t size, const char *format, const text_argument *arguments, int count);
 
 template <class... values> int format_text(char *out, size_t size, const char *format, const values &...v)
@@ -50,7 +50,6 @@ struct text_buffer {
 
     const char *c_str() const { return bytes.count ? bytes.data : ""; }
     int length() const { return bytes.count ? bytes.count - 1 : 0; }
-    std::string_view view() const { return {c_str(), static_cast<size_t>(length())}; }
     void clear() { bytes.clear(); }
 
     [[nodiscard]] int append(std::string_view text);

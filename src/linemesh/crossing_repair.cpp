@@ -47,29 +47,7 @@ int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&crea
     return line_mesh_grid3d_add_segment(*created);
 }
 
-int line_mesh_split_segment_in_half(line_mesh_face &face, int index, int &changes)
-{
-    line_mesh_segment &segment = *face.segments[index];
-    if (segment.edge->flags & line_edge_degenerated)
-        return status_ok;
-    if (segment.pair)
-        return line_mesh_split_pair(face, segment.pair, changes);
-    if (is_protected_seam_end(segment)) {
-        freeze(face, segment);
-        return status_ok;
-    }
-    if (line_segment_is_imposed(segment))
-        return status_ok;
-    line_mesh_segment *created = nullptr;
-    TRY(line_mesh_halve_segment(segment, created));
-    if (created) {
-        face.split_points++;
-        changes++;
-    }
-    return status_ok;
-}
-
-int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
+static int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
 {
     const line_mesh_pair whole = face.pairs[pair];
     line_mesh_segment &first = *whole.first, &second = *whole.second;
@@ -98,6 +76,28 @@ int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
     TRY(line_mesh_halve_segment(second, created));
     face.split_points++;
     changes++;
+    return status_ok;
+}
+
+int line_mesh_split_segment_in_half(line_mesh_face &face, int index, int &changes)
+{
+    line_mesh_segment &segment = *face.segments[index];
+    if (segment.edge->flags & line_edge_degenerated)
+        return status_ok;
+    if (segment.pair)
+        return line_mesh_split_pair(face, segment.pair, changes);
+    if (is_protected_seam_end(segment)) {
+        freeze(face, segment);
+        return status_ok;
+    }
+    if (line_segment_is_imposed(segment))
+        return status_ok;
+    line_mesh_segment *created = nullptr;
+    TRY(line_mesh_halve_segment(segment, created));
+    if (created) {
+        face.split_points++;
+        changes++;
+    }
     return status_ok;
 }
 

@@ -15,7 +15,6 @@
 [[nodiscard]] int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&created);
 
 [[nodiscard]] int line_mesh_split_segment_in_half(line_mesh_face &face, int segment, int &changes);
-[[nodiscard]] int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes);
 [[nodiscard]] int line_mesh_coarsen_at_segment(line_mesh_face &face, int segment, int &changes);
 [[nodiscard]] int line_mesh_remove_edge_vertex(line_mesh_edge &edge, int vertex, int &changes);
 

@@ -64,8 +64,9 @@ static line_crossing test_chords(const chord &a, const chord &b, const line_cros
     return line_crossing::chords;
 }
 
-line_crossing line_mesh_test_segment_crossing(line_mesh_face &face, int i, int j,
-                                              const line_crossing_tolerance &tolerance, int &named, bool &ambiguous)
+static line_crossing line_mesh_test_segment_crossing(line_mesh_face &face, int i, int j,
+                                                     const line_crossing_tolerance &tolerance, int &named,
+                                                     bool &ambiguous)
 {
     named = -1;
     const chord a = segment_chord(face, i), b = segment_chord(face, j);
@@ -110,8 +111,8 @@ static bool line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int e
     return true;
 }
 
-line_crossing line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q, const line_crossing_tolerance &tolerance,
-                                           bool &ambiguous)
+static line_crossing line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q,
+                                                  const line_crossing_tolerance &tolerance, bool &ambiguous)
 {
     const chord a = pair_chord(face, p), b = pair_chord(face, q);
     const auto belongs_to_b = [&b](const line_mesh_segment *segment) {
@@ -130,7 +131,8 @@ line_crossing line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q, c
 
 // ---- Doubtful findings ----
 
-int line_mesh_test_segment_pair(line_mesh_face &face, const int a[2], const int b[2], bool &separable)
+// Whether the face mesher can mesh two chords as a boundary. Each one is given by its start and end line vertex.
+static int line_mesh_test_segment_pair(line_mesh_face &face, const int a[2], const int b[2], bool &separable)
 {
     line_mesher &mesher = *face.mesher;
     separable = false;
@@ -220,7 +222,7 @@ struct face_sweep {
         line_segment_pair_uv_box(face.pairs[p], low, high);
         grid2d_box_iter it;
         grid2d_box_iter_begin(it, *face.grid, low, high);
-        while (grid2d_box_iter_next(it)) {
+        while (is_pair(p) && grid2d_box_iter_next(it)) {
             const int q = -it.item();
             if (q <= 0 || q == p || !is_pair(q))
                 continue;
@@ -253,7 +255,8 @@ struct face_sweep {
     }
 };
 
-int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
+// Sweeps one face until nothing changes; `found` becomes true when a crossing was met.
+static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
 {
     if (!face.grid)
         TRY(line_mesh_face_build_grid(face));

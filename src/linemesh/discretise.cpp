@@ -119,7 +119,8 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
         if (!rest)
             return status_ok;
         for (line_mesh_segment *twin = rest->first_twin; twin; twin = twin->next_twin)
-            line_segment_vertex(*twin, twin->orientation == rest->orientation ? 0 : 1).xyz = vertex.xyz;
+            if (twin->edge->id == edge.id) // a corresponding curve has the point somewhere else
+                line_segment_vertex(*twin, twin->orientation == rest->orientation ? 0 : 1).xyz = vertex.xyz;
         segment = rest;
         previous = abscissa;
     }
@@ -328,9 +329,25 @@ static int dump_stage(line_mesher &mesher, const char *stage)
     return line_mesh_dump(mesher, prefix.c_str());
 }
 
+// Takes crossings out of the boundaries, and leaves full-quadrangle faces with even edges. A repair on a neighbour may
+// make an edge odd, and the point that makes it even again may bring it across another one: both take turns then.
+static int repair_boundaries(line_mesher &mesher)
+{
+    constexpr int most_rounds = 5;
+    const bool even_counts = line_mesh_full_quads_everywhere(mesher) || line_mesh_full_quads_per_face(mesher);
+    if (even_counts)
+        TRY(line_mesh_even_segment_counts(mesher));
+    for (int round = 0, points = -1; round < most_rounds && points != mesher.vertices.count; round++) {
+        TRY(line_mesh_fix_crossings(mesher));
+        points = mesher.vertices.count;
+        if (even_counts)
+            TRY(line_mesh_even_segment_counts(mesher));
+    }
+    return status_ok;
+}
+
 int line_mesh_generate(line_mesher &mesher)
 {
-    const bool even_counts = line_mesh_full_quads_everywhere(mesher) || line_mesh_full_quads_per_face(mesher);
     if (mesher.pass == 1)
         line_mesh_equalise_abscissae(mesher);
     TRY(line_mesh_discretise_edges(mesher));
@@ -340,11 +357,7 @@ int line_mesh_generate(line_mesher &mesher)
         TRY(line_mesh_optimise_thin_strips(mesher));
     TRY(dump_stage(mesher, "opt"));
     TRY(line_mesh_refine_near_face_points(mesher));
-    if (even_counts)
-        TRY(line_mesh_even_segment_counts(mesher));
-    TRY(line_mesh_fix_crossings(mesher));
-    if (even_counts)
-        TRY(line_mesh_even_segment_counts(mesher));
+    TRY(repair_boundaries(mesher));
     TRY(dump_stage(mesher, "test"));
     line_mesh_print_statistics(mesher);
 

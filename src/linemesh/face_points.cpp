@@ -57,7 +57,7 @@ static int refine_edge(line_mesh_edge &edge, const vec2 &point)
     return status_ok;
 }
 
-int line_mesh_refine_near_point(line_mesh_face &face, const vec2 &point)
+static int line_mesh_refine_near_point(line_mesh_face &face, const vec2 &point)
 {
     for (line_mesh_edge &edge : face.edges) {
         bool ordinary = false;

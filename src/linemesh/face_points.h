@@ -5,6 +5,3 @@
 
 // Splits boundary segments until embedded points and free ends of interior edges lie inside the polyline.
 [[nodiscard]] int line_mesh_refine_near_face_points(line_mesher &mesher);
-
-// The same for one point of one face.
-[[nodiscard]] int line_mesh_refine_near_point(line_mesh_face &face, const vec2 &point);

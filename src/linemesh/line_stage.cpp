@@ -131,22 +131,120 @@ static int add_stretch(line_mesh_edge &edge, double to, float h0, float h1)
     return edge.backmap_counts.append(before + count);
 }
 
-// Sums up how many segments the size field wants along a curve.
-static int set_backmap(const dcm &model, const dcm_curve_spec &spec, line_mesh_edge &edge)
+namespace
 {
-    edge.backmap_abscissae.clear();
-    edge.backmap_counts.clear();
-    float previous = 0;
+
+// The sizes wanted along a curve, which change linearly between their places.
+struct curve_profile {
+    buffer<double> abscissae;
+    buffer<float> sizes;
+
+    int add(double abscissa, float size)
+    {
+        TRY(abscissae.append(abscissa));
+        return sizes.append(size);
+    }
+};
+
+} // namespace
+
+static int read_profile(const dcm &model, const dcm_curve_spec &spec, curve_profile &profile)
+{
     for (int k = 0; k < spec.backmap_abscissae.count; k++) {
         float size = 0;
         TRY(size_along(model, spec, k, size));
-        if (k == 0) {
-            TRY(edge.backmap_abscissae.append(0));
-            TRY(edge.backmap_counts.append(0));
-        } else {
-            TRY(add_stretch(edge, spec.backmap_abscissae[k], previous, size));
+        TRY(profile.add(spec.backmap_abscissae[k], size));
+    }
+    return status_ok;
+}
+
+// Lowers a profile to that of a corresponding curve, which may run the other way and be a little longer.
+static int lower_profile(curve_profile &profile, const curve_profile &other, bool reversed)
+{
+    const double length = profile.abscissae.back();
+    const double share = other.abscissae.back() > 0 ? length / other.abscissae.back() : 0;
+    const int n = profile.abscissae.count, m = other.abscissae.count;
+    curve_profile lower;
+    int i = 0, j = 0; // next places of both
+    const auto place = [&](int k) {
+        return reversed ? length - other.abscissae[m - 1 - k] * share : other.abscissae[k] * share;
+    };
+    const auto size = [&](int k) { return other.sizes[reversed ? m - 1 - k : k]; };
+    const auto between = [](double x, double x0, double x1, float h0, float h1) {
+        return x1 > x0 ? h0 + (h1 - h0) * static_cast<float>((x - x0) / (x1 - x0)) : h1;
+    };
+    while (i < n || j < m) {
+        const double x = i == n ? place(j) : j == m ? profile.abscissae[i] : std::min(profile.abscissae[i], place(j));
+        const int a = std::clamp(i, 1, n - 1), b = std::clamp(j, 1, m - 1);
+        const float own =
+            between(x, profile.abscissae[a - 1], profile.abscissae[a], profile.sizes[a - 1], profile.sizes[a]);
+        TRY(lower.add(x, std::min(own, between(x, place(b - 1), place(b), size(b - 1), size(b)))));
+        const double passed = x + 1e-9 * length;
+        while (i < n && !(profile.abscissae[i] > passed))
+            i++;
+        while (j < m && !(place(j) > passed))
+            j++;
+    }
+    lower.abscissae.back() = length;
+    profile.abscissae.swap(lower.abscissae);
+    profile.sizes.swap(lower.sizes);
+    return status_ok;
+}
+
+// Sums up how many segments a profile wants from the start of its curve on.
+static int set_backmap(const curve_profile &profile, line_mesh_edge &edge)
+{
+    edge.backmap_abscissae.clear();
+    edge.backmap_counts.clear();
+    if (profile.sizes.empty())
+        return status_ok;
+    TRY(edge.backmap_abscissae.append(0));
+    TRY(edge.backmap_counts.append(0));
+    for (int k = 1; k < profile.sizes.count; k++)
+        TRY(add_stretch(edge, profile.abscissae[k], profile.sizes[k - 1], profile.sizes[k]));
+    return status_ok;
+}
+
+static int set_backmap(const dcm &model, const dcm_curve_spec &spec, line_mesh_edge &edge)
+{
+    curve_profile profile;
+    TRY(read_profile(model, spec, profile));
+    return set_backmap(profile, edge);
+}
+
+// Corresponding curves get the same points: wherever one of them wants smaller segments, all have them. One edge of the
+// class keeps a backmap, that of the smallest sizes.
+static int join_periodic_backmaps(dcm &model)
+{
+    if (!(model.flags & dcm_periodic))
+        return status_ok;
+    const periodic_mesh_classes &classes = *model.periodicity;
+    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
+        line_mesh_edge *leader = nullptr;
+        curve_profile profile;
+        for (const int curve : multimap_items_of_id(classes.edge_classes, c)) {
+            for (const int_pair &use : multimap_items(model.curves, curve)) {
+                constexpr unsigned wanted = dcm_edge_reference | dcm_edge_remesh;
+                const dcm_edge &edge = dcm_edge_of(model, use);
+                line_mesh_edge &line = model.run->lines->faces[use.a].edges[use.b];
+                if ((edge.flags & (wanted | dcm_edge_degenerated)) != wanted || line.backmap_counts.count < 2 ||
+                    (line.first->flags & line_segment_fixed))
+                    continue;
+                curve_profile own;
+                TRY(read_profile(model, model.curve_specs[edge.curve_index], own));
+                if (leader) {
+                    TRY(lower_profile(profile, own, line.first->orientation != leader->first->orientation));
+                    line.backmap_abscissae.clear();
+                    line.backmap_counts.clear();
+                } else {
+                    leader = &line;
+                    profile.abscissae.swap(own.abscissae);
+                    profile.sizes.swap(own.sizes);
+                }
+            }
         }
-        previous = size;
+        if (leader)
+            TRY(set_backmap(profile, *leader));
     }
     return status_ok;
 }
@@ -172,7 +270,7 @@ static int dcm_set_backmaps(dcm &model)
         if (wire.flags & dcm_wire_remesh)
             TRY(set_backmap(model, model.curve_specs[wire.curve_index], mesher.wires[i]));
     }
-    return status_ok;
+    return join_periodic_backmaps(model);
 }
 
 // ---- The stage ----

@@ -101,6 +101,7 @@ static void split_at(line_mesh_segment &segment, bool forward, int vertex, line_
     edge.flags |= line_edge_rediscretise;
 
     if (line_mesh_face *face = edge.face) {
+        face->flags |= line_face_rebuilt; // also when only a neighbour wanted the point: it may cross itself now
         mesher.vertices[vertex].face_point = ++face->point_counter;
         rest.index = face->segments.count;
         face->segments.data[face->segments.count++] = &rest;

@@ -10,7 +10,7 @@ void line_mesh_send_counter(line_mesher &mesher, const char *key, long value)
     line_mesh_send(mesher, 0, text);
 }
 
-void line_mesh_send_ratio(line_mesher &mesher, const char *key, double value)
+static void line_mesh_send_ratio(line_mesher &mesher, const char *key, double value)
 {
     char text[257];
     format_text(text, "VALID.dcm.%d.%s = %e\n", mesher.pass, key, value);

@@ -8,7 +8,6 @@ void line_mesh_print_statistics(line_mesher &mesher);
 
 // Sends a validation line.
 void line_mesh_send_counter(line_mesher &mesher, const char *key, long value);
-void line_mesh_send_ratio(line_mesher &mesher, const char *key, double value);
 
 // Writes every face and wire as mesh files whose names begin with the prefix.
 [[nodiscard]] int line_mesh_dump(line_mesher &mesher, const char *prefix);

@@ -14,6 +14,12 @@ constexpr double tolerance_share = 1e-9; // of the face's diagonal
 
 // ---- Where a line meets a curve ----
 
+struct line_crossing_point {
+    double uv_abscissa = 0, abscissa = 0;
+    vec2 uv;
+    vec3 xyz;
+};
+
 static line_crossing_point end_point(const line_mesh_segment &segment, int end)
 {
     const line_mesh_vertex &vertex = line_segment_vertex(segment, end);
@@ -38,8 +44,9 @@ template <class function> static bool visit_pieces(const line_mesh_segment &segm
     return false;
 }
 
-bool line_segment_line_crossing(const line_mesh_segment &segment, const vec2 &p1, const vec2 &p2, double tolerance,
-                                line_crossing_point &at)
+// Where the line from p1 to p2 crosses the curve of a segment.
+static bool line_segment_line_crossing(const line_mesh_segment &segment, const vec2 &p1, const vec2 &p2,
+                                       double tolerance, line_crossing_point &at)
 {
     bool found = false;
     visit_pieces(segment, [&](const line_crossing_point &from, const line_crossing_point &to) {
@@ -342,7 +349,7 @@ template <class function> static int visit_vertices(line_mesh_face &face, const 
     return status_ok;
 }
 
-int line_mesh_face_thin_strips(line_mesh_face &face)
+static int line_mesh_face_thin_strips(line_mesh_face &face)
 {
     if (face.segments.empty())
         return status_ok;
@@ -353,7 +360,7 @@ int line_mesh_face_thin_strips(line_mesh_face &face)
     });
 }
 
-int line_mesh_face_thin_strips_strong(line_mesh_face &face)
+static int line_mesh_face_thin_strips_strong(line_mesh_face &face)
 {
     pair_hash made;
     const int size = std::max(5, face.point_counter / 5);

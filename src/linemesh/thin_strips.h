@@ -7,18 +7,6 @@
 // Once per pass. Afterwards every curve has exactly one edge marked line_edge_import.
 [[nodiscard]] int line_mesh_optimise_thin_strips(line_mesher &mesher);
 
-[[nodiscard]] int line_mesh_face_thin_strips(line_mesh_face &face);
-[[nodiscard]] int line_mesh_face_thin_strips_strong(line_mesh_face &face);
-
-// Where the line from p1 to p2 crosses the curve of a segment.
-struct line_crossing_point {
-    double uv_abscissa = 0, abscissa = 0;
-    vec2 uv;
-    vec3 xyz;
-};
-bool line_segment_line_crossing(const line_mesh_segment &segment, const vec2 &p1, const vec2 &p2, double tolerance,
-                                line_crossing_point &at);
-
 [[nodiscard]] int line_mesh_face_build_grid(line_mesh_face &face);
 [[nodiscard]] int line_mesh_face_build_pairs(line_mesh_face &face); // the grid must be there
 

@@ -6,6 +6,7 @@
 #include "facemesh/patch_mesher.h"
 #include "foundation/text.h"
 #include "run/mesh_dump.h"
+#include "run/smesh_build.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 
@@ -40,6 +41,22 @@ int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher)
     return status_ok;
 }
 
+// Whether some element has its corners apart in space. On a surface that closes in itself, as a sphere does, none may
+// have when the sizes are larger than the surface.
+static bool has_elements(const dcm_face &face)
+{
+    const dcm_face_mesh &mesh = *face.mesh;
+    for (int i = 0; i < mesh.face_element_count; i++) {
+        const dcm_element &element = mesh.elements[i];
+        int points[4] = {0}, kept[4];
+        for (int k = 0; k < element.kind; k++)
+            points[k] = face.points[element.vertices[k] - 1];
+        if (smesh_proper_corners(points, element.kind, kept))
+            return true;
+    }
+    return false;
+}
+
 int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
 {
     dcm &model = *face.model;
@@ -48,6 +65,11 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
         veldra_message_format(*model.run, "Tight UVs suspected on patch with Id %ld\n", face.id);
     TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
                                       : surface_mesher_import_face_mesh(face, mesher));
+    if (!has_elements(face)) {
+        veldra_message_format(*model.run, "Nothing remains of the face with Id %ld: its sizes are too large\n",
+                              face.id);
+        return status_error;
+    }
     (mesher.structured_kept ? model.structured_faces : model.other_faces)++;
     face.background.reset();
     return status_ok;

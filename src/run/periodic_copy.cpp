@@ -282,7 +282,7 @@ static bool fits(const dcm &model, const buffer<point_pair> &pairs, const period
 int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &link,
                                     periodic_transform &transform)
 {
-    constexpr double flat = 0.1; // a third direction nearer to the plane of the others is replaced by its normal
+    constexpr double flat = 0.1; // a third direction nearer to the plane of the others is replaced by their normal
     const double tiny = 1e-8 * target.model->size;
     if (link.count() == 0)
         return status_error;
@@ -302,16 +302,17 @@ int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const in
     if (!(length(cross(u, second.source)) > tiny && length(cross(v, second.target)) > tiny))
         return report(target, status_error, "ERROR : internal periodic meshing error\n");
     const vec3 w = unit(second.source), z = unit(second.target);
-    const point_pair &third = largest(pairs, [&](const vec3 &d) { return std::abs(dot(cross(u, w), d)); });
-    vec3 d = cross(u, w), e = cross(v, z);
-    if (std::abs(dot(d, third.source)) > flat * length(third.source)) {
-        d = third.source;
-        e = third.target;
-        if (!(length(e) > tiny))
+    vec3 d = unit(cross(u, w)), e = unit(cross(v, z));
+    const point_pair &third = largest(pairs, [&](const vec3 &p) { return std::abs(dot(d, p)); });
+    const double height = dot(d, third.source), image_height = dot(e, third.target);
+    if (std::abs(height) > flat * length(third.source)) {
+        if (!(length(third.target) > tiny))
             return report(target, status_error, "ERROR : periodicity null vector...");
+        d = unit(third.source);
+        e = unit(third.target);
+    } else if (std::abs(height) > target.model->run->params.periodic_tolerance && height * image_height < 0) {
+        e = -e; // a mirrored face
     }
-    d = unit(d);
-    e = unit(e);
 
     const double rows[9] = {u.x, w.x, d.x, u.y, w.y, d.y, u.z, w.z, d.z};
     for (int j = 0; j < 3; j++) {

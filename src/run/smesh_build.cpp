@@ -179,6 +179,26 @@ static int add_vertices(assembly &a)
     return status_ok;
 }
 
+// Room for the elements, all supports and the lists that name them, so that these long arrays need not move as they
+// grow.
+static int reserve_records(const dcm &model, smesh &mesh)
+{
+    int64_t on_faces = 0, on_edges = 0, elements = model.polygonal_faces.count;
+    for (const dcm_face &face : model.faces) {
+        on_faces += face.points.count;
+        elements += face.mesh ? face.mesh->face_element_count : 0;
+        for (const dcm_edge &edge : face.edges)
+            on_edges += edge.points.count;
+    }
+    const int64_t lists = on_faces + elements + 3 * on_edges; // lists of several entries leave a shorter one behind
+    if (lists > INT32_MAX)
+        return status_no_memory;
+    TRY(mesh.lists.reserve(static_cast<int>(lists)));
+    TRY(smesh_reserve(mesh, 0, 0, static_cast<int>(elements)));
+    return smesh_reserve_supports(mesh, static_cast<int>(on_faces + on_edges), static_cast<int>(on_edges),
+                                  static_cast<int>(elements));
+}
+
 static int add_face_supports(assembly &a)
 {
     smesh &mesh = a.mesh;
@@ -188,7 +208,6 @@ static int add_face_supports(assembly &a)
         if (!is_meshed(face) || !face.mesh)
             continue;
         const dcm_face_mesh &local = *face.mesh;
-        TRY(smesh_reserve_supports(mesh, local.vertex_count, 0, 0));
         for (int k = 0; k < local.vertex_count; k++) {
             const int vertex = vertex_of(face.points[k]);
             TRY(smesh_vertex_add_face_support(mesh, vertex, face.cad, local.uv[k]));
@@ -486,12 +505,6 @@ static int add_elements(assembly &a)
 {
     smesh &mesh = a.mesh;
     buffer<int> class_base; // per periodic face class: elements before its first face, + 1
-    int count = a.model.polygonal_faces.count;
-    for (const dcm_face &face : a.model.faces)
-        if (is_meshed(face) && face.mesh)
-            count += face.mesh->face_element_count;
-    TRY(smesh_reserve(mesh, 0, 0, count));
-    TRY(smesh_reserve_supports(mesh, 0, 0, count));
     for (const dcm_face &face : a.model.faces) {
         if (!is_meshed(face) || !face.mesh)
             continue;
@@ -556,6 +569,7 @@ int smesh_assemble(dcm &model, smesh &mesh)
     const int tags = 13 * model.faces.count + 11;
     TRY(int_set_resize(a.tags, tags, tags));
     TRY(add_vertices(a));
+    TRY(reserve_records(model, mesh));
     TRY(add_face_supports(a));
     TRY(add_curves(a));
     for (const dcm_wire &wire : model.wires)

@@ -176,8 +176,9 @@ static int tag_of_changed_element(const smesh &mesh, const smesh_element &elemen
 // The tag to write for an element. One that lies on no face, or on none of the original geometry, keeps its own.
 static int output_tag(const smesh &mesh, const smesh_element &element, buffer<tag_vote> &votes, int &tag)
 {
-    tag = mesh.option_flags & smesh_option_clear_tags ? 0 : element.tag;
-    if (!mesh.face_tag || element.supports.count == 0 || !mesh.support(element, 0).face)
+    const bool cleared = mesh.option_flags & smesh_option_clear_tags;
+    tag = cleared ? 0 : element.tag;
+    if (cleared || !mesh.face_tag || element.supports.count == 0 || !mesh.support(element, 0).face)
         return status_ok;
     if (element.supports.count == element.setup_support_count)
         return tag_of_kept_element(mesh, element, tag);
@@ -310,13 +311,10 @@ int smesh_report_invalid_jacobians(smesh &mesh)
     if (mesh.output.triangle_ids.empty())
         return status_error;
     for (const int element : elements) {
-        if (element == 0)
-            continue;
         if (const int triangle = mesh.output.triangle_ids[element])
             smesh_message(mesh, triangle_jacobian_message, "Triangle with id %ld has an invalid jacobian\n", triangle);
-        else
-            smesh_message(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n",
-                          mesh.output.quadrangle_ids[element]);
+        else if (const int quadrangle = mesh.output.quadrangle_ids[element])
+            smesh_message(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n", quadrangle);
     }
     return status_ok;
 }
@@ -340,9 +338,8 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
 {
     TRY(number_vertices(mesh));
     for (int id = 1; id <= mesh.off_geometry.count(); id++)
-        if (const int vertex = mesh.off_geometry.key(id))
-            smesh_message(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n",
-                          mesh.output.vertex_ids[vertex]);
+        if (const int vertex = mesh.output.vertex_ids[mesh.off_geometry.key(id)])
+            smesh_message(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n", vertex);
     mesh.off_geometry = {};
     if (mesh.option_flags & smesh_option_patch_independent)
         tag_hyperpatch_borders(mesh);

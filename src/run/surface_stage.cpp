@@ -29,6 +29,8 @@ static const int *class_of(const dcm &model, const dcm_face &face)
 
 static void advance_progress(veldra_process &run)
 {
+    if (run.progress_done >= run.progress_total)
+        return; // the faces around a missing one are meshed twice
     const double before = std::floor(run.progress_span * run.progress_done / run.progress_total);
     run.progress_done++;
     const double after = std::floor(run.progress_span * run.progress_done / run.progress_total);

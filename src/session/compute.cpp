@@ -130,8 +130,9 @@ static int open_debug_output(veldra_session &session)
         TRY(path.append_format("%s/input_discrete_cad.mesh", session.options.debug_path()));
         TRY(orvel_mesh_write_mesh(session.input_mesh, path.c_str()));
     }
+    TRY(veldra_session_dump_options(&session));
     session.options.verbose = 10;
-    return veldra_session_dump_options(&session);
+    return status_ok;
 }
 
 // Meshing groups of faces as one needs their tags, and a CAD.
@@ -147,6 +148,33 @@ static void reconcile_patches(veldra_session &session)
         veldra_session_message_text(&session,
                                     "Patch independent meshing is not available - generate patch dependent mesh\n");
     o.allow_patch_independent = 0;
+}
+
+// Nobody shall take a mesh for what it is not: options that ask for steps that are still to come say so.
+static void report_missing_steps(veldra_session &session)
+{
+    const veldra_options &o = session.options;
+    const struct {
+        const char *name;
+        bool on;
+    } options[] = {
+        {"element_order", o.element_order == 2},
+        {"gradation", o.gradation >= 1},
+        {"volume_gradation", o.volume_gradation >= 1},
+        {"use_volume_proximity", o.use_volume_proximity != 0},
+        {"use_surface_proximity", o.use_surface_proximity != 0},
+        {"remove_tiny_edges", o.remove_tiny_edges != 0},
+        {"optimise_tiny_edges", o.optimise_tiny_edges != 0},
+        {"force_bad_surface_element_removal", o.force_bad_surface_element_removal != 0},
+        {"split_overconstrained_surface_elements", o.split_overconstrained_surface_elements != 0},
+        {"split_overconstrained_surface_edges", o.split_overconstrained_surface_edges != 0},
+    };
+    for (const auto &option : options)
+        if (option.on) {
+            char text[128];
+            format_text(text, "The option %s is not available yet\n", option.name);
+            veldra_session_message_text(&session, text);
+        }
 }
 
 static void reconcile_sizes(veldra_options &o)
@@ -167,6 +195,7 @@ static int compute(veldra_session &session)
     if (!session.used.cad && !session.input_mesh)
         return status_error;
     reconcile_patches(session);
+    report_missing_steps(session);
     if (o.use_kordo)
         TRY(veldra_session_run_kordo(&session));
     if (!session.used.cad)

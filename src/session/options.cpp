@@ -102,7 +102,8 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Sizes"),
     {"physical_size_mode", "physic_size", as::keyword, &o::physical_size_mode, readable,
-     "Sizes given by the program: none, one for the whole model, or the size maps.", size_modes},
+     "Sizes given by the program: none, one for the whole model, or the size maps. Without any size mode it is global.",
+     size_modes},
     {"geometric_size_mode", "geometric_size", as::keyword, &o::geometric_size_mode, readable,
      "Sizes that follow the curvature: none, one rule for the whole model, or the size maps.", size_modes},
     {"global_physical_size", "", as::length, &o::global_physical_size, readable,

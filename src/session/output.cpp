@@ -3,6 +3,7 @@
 
 #include "postprocess/original_geometry.h"
 #include "run/periodic_mesh.h"
+#include "run/run.h"
 #include "run/smesh_build.h"
 #include "run/smesh_export.h"
 #include "run/smesh_setup.h"
@@ -91,7 +92,7 @@ static void set_callbacks(veldra_session &session, smesh &mesh)
     if (!mesh.interrupt)
         orvel_context_get_interrupt_callback(session.context, &mesh.interrupt, &mesh.interrupt_data);
     mesh.message_base = mesh.data_message_base = message_base;
-    if (session.face_locator_data) { // released after an update
+    if (session.face_locator_data) { // else the preprocessing gave none, or it is released
         mesh.face_tag = session.face_locator;
         mesh.face_tag_data = session.face_locator_data;
     }
@@ -272,10 +273,7 @@ int smesh_generate_output(veldra_session *session)
 {
     if (!session || !session->run || !session->run->model)
         return status_error;
-    // The results of an earlier call end here.
-    session->surface.reset();
-    orvel_mesh_delete(std::exchange(session->output_mesh, nullptr));
-    session->output_vertex_count = session->output_triangle_count = 0;
+    veldra_session_drop_mesh(session); // of an earlier call
     // A caller's function may answer 1 for its failure; here that would mean a mesh with warnings.
     const int status = generate(*session);
     return status == status_warning ? status_error : status;

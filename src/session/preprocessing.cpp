@@ -94,10 +94,7 @@ static int hand_over(veldra_session &session, kordo_process &process)
     if (session.options.geometric_size_mode == option_mode_none)
         TRY(kordo_set_param(&process, "use_legacy_curvature_approximation", "1"));
 
-    process.cad = nullptr;
-    process.dcad = nullptr;
-    process.hybrid_cad = 0;
-    process.input_mesh = nullptr;
+    kordo_process_drop_input(process);
     if (session.options.hyperpatch_processing) {
         process.input_mesh = session.input_mesh;
         process.hyperpatch_parent = session.parent;
@@ -153,9 +150,12 @@ int veldra_session_run_kordo(veldra_session *session)
     TRY(hand_over(*session, *session->kordo));
     orvel_cad *cad = nullptr;
     const int status = preprocess(*session->kordo, cad);
-    if (session->options.valid)
+    if (session->options.valid) {
         TRY(print_counters(status));
-    TRY(status);
+        session->force_warning = status == status_warning;
+    }
+    if (status != status_ok && status != status_warning)
+        return status;
     int32_t faces = 0, wires = 0;
     TRY(orvel_cad_get_face_count(cad, &faces));
     TRY(orvel_cad_get_wire_count(cad, &wires));

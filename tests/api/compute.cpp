@@ -20,6 +20,14 @@ TEST(compute, says_why_a_model_cannot_be_meshed)
     EXPECT_EQ(on.mesh(), nullptr);
 }
 
+TEST(compute, admits_what_it_cannot_do_yet)
+{
+    session_on_model on(model_square);
+    on.set("element_order", "quadratic");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "The option element_order is not available yet\n");
+}
+
 TEST(compute, refuses_a_missing_debug_directory)
 {
     session_on_model on(model_square);
@@ -52,6 +60,50 @@ TEST(compute, meshes_around_a_face_that_it_cannot_mesh)
     session_on_model on(model_crossed);
     EXPECT_EQ(on.compute(), 1);
     EXPECT_GT(on.vertex_count(), 0);
+}
+
+// A sphere has no corners that would hold a coarse mesh: elements as large as its diameter still make a body.
+TEST(compute, meshes_a_sphere_coarsely_or_says_that_it_vanishes)
+{
+    session_on_model on(model_sphere);
+    for (const char *size : {"1", "1.3", "1.7", "2"}) {
+        on.set("max_size", size);
+        on.set("global_physical_size", size);
+        ASSERT_EQ(on.compute(), 0) << size;
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.65, 1e-3), "") << size;
+    }
+    on.set("max_size", "5");
+    on.set("global_physical_size", "5");
+    on.said.clear();
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_EQ(on.said.find("Nothing remains of the face with Id 1: its sizes are too large\n"), 0u) << on.said;
+}
+
+TEST(compute, meshes_with_the_default_options)
+{
+    for (const auto make : {model_box, model_capped_cylinder}) {
+        session_on_model on(make);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.001, 1e-3), "");
+        EXPECT_GT(lengths_within(on.mesh(), 0.005 * on.model->diagonal, 0.015 * on.model->diagonal), 0.99);
+    }
+}
+
+// The sanitizers tell what is freed twice or not at all.
+TEST(compute, leaves_its_results_to_the_session)
+{
+    session_on_model on(model_box);
+    on.set("global_physical_size", "0.5");
+    orvel_sizemap *maps[2] = {};
+    for (orvel_sizemap *&map : maps) {
+        ASSERT_EQ(on.compute(), 0);
+        ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &map), 0);
+    }
+    double size = 0;
+    EXPECT_EQ(orvel_sizemap_iso_mesh_vertex_get_size(maps[0], 1, &size), 0); // though its mesh is gone
+    EXPECT_GT(size, 0);
+    orvel_context_delete(std::exchange(on.context, nullptr));
+    on.session = nullptr; // it went with its context
 }
 
 TEST(compute, takes_the_tessellation_of_a_missing_face)

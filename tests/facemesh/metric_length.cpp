@@ -82,6 +82,9 @@ TEST(metric_length, a_closed_segment_is_split_and_a_bad_size_refused)
     const mesh2d_length_end start = end_at(*mesh, {0, 0}), end = end_at(*mesh, {2 * M_PI, 0});
     ASSERT_EQ(mesh2d_integrate_length(*mesh, start, end, mesh->polylines[0]), 0);
     EXPECT_GT(mesh->polylines[0].samples.back().length_3d, 11.9); // twice the diameter at least
+    mesh->polylines[0].flags = mesh2d_polyline_refine;            // though the ends are one place but for rounding
+    ASSERT_EQ(mesh2d_integrate_length(*mesh, start, end, mesh->polylines[0]), 0);
+    EXPECT_GT(mesh->polylines[0].samples.back().length_3d, 11.9);
     mesh2d_length_end bad = end;
     for (float h : {0.0f, -1.0f, NAN}) {
         bad.size.metric.size() = h;

@@ -141,9 +141,12 @@ TEST_F(preprocessing, frees_only_the_cad_that_it_built)
     EXPECT_EQ(faces, 6);
 
     process = kordo_process_new(context); // goes with its context
-    process->cad = orvel_cad_new(context);
-    process->dcad = orvel_dcad_new(process->cad);
-    process->owns_cad = 1;
+    for (int run = 0; run < 2; run++) {
+        kordo_process_drop_input(*process);
+        process->cad = orvel_cad_new(context);
+        process->dcad = orvel_dcad_new(process->cad);
+        process->owns_cad = 1;
+    }
 }
 
 TEST(preprocessing_life, survives_any_failing_allocation)

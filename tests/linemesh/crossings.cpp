@@ -82,7 +82,7 @@ TEST(crossings, faces_that_are_not_to_be_repaired_are_passed_over)
         int pass;
         unsigned set, cleared;
         int segments; // of the outer arc afterwards
-    } cases[] = {{1, line_face_unmeshed, 0, 1}, {1, 0, line_face_valid, 1}, {2, 0, 0, 1}, {2, line_face_rebuilt, 0, 2}};
+    } cases[] = {{1, line_face_unmeshed, 0, 1}, {1, 0, line_face_valid, 1}, {2, 0, line_face_rebuilt, 1}, {2, 0, 0, 2}};
     for (const auto &c : cases) {
         line_fixture f(quarter_ring<90>);
         f.build();
@@ -139,6 +139,31 @@ TEST(crossings, full_quadrangle_faces_keep_even_edges)
     EXPECT_EQ(count_crossings(f.mesher), 0);
     EXPECT_GT(segment_count(f.edge(2)), 2);
     for (const line_mesh_edge &edge : f.mesher.faces[0].edges)
+        EXPECT_EQ(segment_count(edge) % 2, 0);
+}
+
+// A wavy strip repairs the curve that it shares with a full-quadrangle face, whose edges must stay even.
+TEST(crossings, a_point_that_makes_a_count_even_makes_no_crossing)
+{
+    line_fixture f([](orvel_context *context) {
+        const auto wave = [](double t) { return vec2{t, 0.2 * std::sin(2 * pi * t)}; };
+        const vec2 up{0, 0.05}, below{0.5, -3};
+        const flat_curve shared{1, {1, 2}, 100, wave};
+        auto model = flat_model(context, {shared,
+                                          flat_line(2, 2, 3, {1, 0}, {1, 0.05}),
+                                          {3, {4, 3}, 100, [=](double t) { return wave(t) + up; }},
+                                          flat_line(4, 4, 1, up, {0, 0})});
+        add_flat_face(*model, {shared, flat_line(5, 2, 5, {1, 0}, below), flat_line(6, 5, 1, below, {0, 0})});
+        return model;
+    });
+    f.mesher.element_code = "local";
+    f.build();
+    f.mesher.faces[1].flags |= line_face_full_quads;
+    set_backmaps(f.mesher, [](const line_mesh_edge &edge, double) { return edge.length() / edge.id; });
+    ASSERT_EQ(line_mesh_generate(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(count_crossings(f.mesher), 0);
+    for (const line_mesh_edge &edge : f.mesher.faces[1].edges)
         EXPECT_EQ(segment_count(edge) % 2, 0);
 }
 

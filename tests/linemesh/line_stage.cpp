@@ -85,46 +85,88 @@ TEST(line_stage, runs_on_every_model)
 }
 
 // The curves of a box along each axis, and which of them run against the first one.
-TEST(line_stage, corresponding_curves_are_cut_alike)
-{
-    const int classes[3][4] = {{1, 5, -3, -7}, {2, 6, -4, -8}, {9, 10, 11, 12}};
-    for (const bool coorientation : {true, false}) {
-        stage_fixture f(model_box, {.coorientation = coorientation, .reversed = coorientation});
-        f.import();
-        dcm &model = *f.run.model;
-        model.flags |= dcm_periodic;
-        model.periodicity = owned<periodic_mesh_classes>::make();
-        ASSERT_EQ(multimap_init(model.periodicity->edge_classes, 3, 3, 20, 4), 0);
-        ASSERT_EQ(pair_map_resize(model.periodicity->edge_pair_orientation, 10, 10), 0);
+constexpr int box_classes[3][4] = {{1, 5, -3, -7}, {2, 6, -4, -8}, {9, 10, 11, 12}};
+
+// A box whose parallel curves all correspond to each other.
+struct periodic_box : stage_fixture {
+    explicit periodic_box(const model_options &options) : stage_fixture(model_box, options)
+    {
+        import();
+        dcm &box = *run.model;
+        box.flags |= dcm_periodic;
+        box.periodicity = owned<periodic_mesh_classes>::make();
+        EXPECT_EQ(multimap_init(box.periodicity->edge_classes, 3, 3, 20, 4), 0);
+        EXPECT_EQ(pair_map_resize(box.periodicity->edge_pair_orientation, 10, 10), 0);
         for (int axis = 0; axis < 3; axis++) {
-            for (const int curve : classes[axis]) {
-                const int first = classes[axis][0], id = std::abs(curve);
-                ASSERT_GT(multimap_insert(model.periodicity->edge_classes, axis + 1, id), 0);
-                ASSERT_GT(pair_map_set(model.periodicity->edge_pair_orientation, {first, id}, curve > 0 ? 1 : -1), 0);
+            for (const int curve : box_classes[axis]) {
+                const int first = box_classes[axis][0], id = std::abs(curve);
+                EXPECT_GT(multimap_insert(box.periodicity->edge_classes, axis + 1, id), 0);
+                EXPECT_GT(pair_map_set(box.periodicity->edge_pair_orientation, {first, id}, curve > 0 ? 1 : -1), 0);
             }
         }
+    }
+
+    // Where the points of a curve lie along its axis.
+    std::vector<double> places(int id, int axis)
+    {
+        std::vector<double> found{line_segment_vertex(*edge(id).first, 0).xyz[axis]};
+        for (const line_mesh_segment *s = edge(id).first; s; s = s->next)
+            found.push_back(line_segment_vertex(*s, 1).xyz[axis]);
+        for (double &place : found)
+            place = std::round(1e9 * place) / 1e9;
+        std::sort(found.begin(), found.end());
+        return found;
+    }
+
+    void expect_cut_alike()
+    {
+        for (int axis = 0; axis < 3; axis++)
+            for (const int curve : box_classes[axis])
+                EXPECT_EQ(places(std::abs(curve), axis), places(box_classes[axis][0], axis)) << curve;
+    }
+};
+
+TEST(line_stage, corresponding_curves_are_cut_alike)
+{
+    for (const bool coorientation : {true, false}) {
+        periodic_box f({.coorientation = coorientation, .reversed = coorientation});
         ASSERT_EQ(line_mesh_build(f.mesher), 0);
-        ASSERT_EQ(dcm_set_periodicities(model), 0);
+        ASSERT_EQ(dcm_set_periodicities(*f.run.model), 0);
         f.expect_consistent();
         EXPECT_EQ(f.mesher.groups.count, 3);
         f.discretise([](const line_mesh_edge &, double share) { return 0.1 + 0.1 * share; });
-        for (int axis = 0; axis < 3; axis++) {
-            const auto places = [&](int id) {
-                std::vector<double> found{line_segment_vertex(*f.edge(id).first, 0).xyz[axis]};
-                for (const line_mesh_segment *s = f.edge(id).first; s; s = s->next)
-                    found.push_back(line_segment_vertex(*s, 1).xyz[axis]);
-                for (double &place : found)
-                    place = std::round(1e9 * place);
-                std::sort(found.begin(), found.end());
-                return found;
-            };
-            for (const int curve : classes[axis])
-                EXPECT_EQ(places(std::abs(curve)), places(classes[axis][0])) << curve;
-        }
+        f.expect_cut_alike();
         ASSERT_EQ(line_mesh_recompute(f.mesher), 0);
         f.expect_consistent();
         EXPECT_EQ(f.mesher.groups.count, 3);
     }
+}
+
+TEST(line_stage, points_imposed_on_a_curve_correspond_on_the_others)
+{
+    periodic_box f({.reversed = true});
+    orvel_dcad *dcad = orvel_dcad_new(f.model->cad);
+    orvel_dcad_edge_discretization *given = nullptr;
+    const dcm_edge &imposed = dcm_edge_of(*f.run.model, *multimap_items(f.run.model->curves, 1).begin());
+    ASSERT_EQ(orvel_dcad_get_edge_discretization(dcad, imposed.cad, &given), 0);
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(given, 1), 0);
+    const vec2 uv = 0.7 * imposed.support_uv[0] + 0.3 * imposed.support_uv[imposed.support_count - 1];
+    const vec3 xyz = 0.7 * imposed.support_xyz[0] + 0.3 * imposed.support_xyz[imposed.support_count - 1];
+    const double t = 0.7 * imposed.support_t[0] + 0.3 * imposed.support_t[imposed.support_count - 1];
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_coordinates(given, 1, t, uv.data(), xyz.data()), 0);
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_property(given, 2), 0);
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_property(given, 4), 0);
+    f.mesher.dcad = dcad;
+    f.generate();
+    f.expect_cut_alike();
+    for (const int curve : box_classes[0]) {
+        const line_mesh_edge &edge = f.edge(std::abs(curve));
+        ASSERT_EQ(segment_count(edge), 2);
+        const vec3 &place = line_segment_vertex(*edge.first, 1).xyz;
+        for (const int axis : {1, 2}) // it stays on its curve
+            EXPECT_EQ(place[axis], edge.support_xyz[0][axis]) << curve;
+    }
+    orvel_dcad_delete(dcad);
 }
 
 // Only the curve that changes is cut again, and only its faces are meshed again.

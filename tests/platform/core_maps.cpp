@@ -159,6 +159,7 @@ TEST_F(maps_test, every_type_has_its_support)
     }
     EXPECT_EQ(orvel_sizemap_new(mesh, 4, nullptr, nullptr), nullptr);
     EXPECT_EQ(orvel_sizemap_new(nullptr, 4, any_function, nullptr), nullptr);
+    EXPECT_EQ(orvel_sizemap_new(context, 7, any_function, nullptr), nullptr);
 }
 
 TEST_F(maps_test, sizes_at_vertices_come_from_memory_or_a_function)

@@ -290,6 +290,38 @@ TEST_F(periodic, faces_correspond_through_a_third_one)
                          {.size = 0.04, .gradation = 1.2, .gradation_iterations = 2});
 }
 
+// Points of a plane, and one over it, that the boundary of a face may have; turned, or mirrored too.
+TEST_F(periodic, the_map_between_faces_keeps_their_shape)
+{
+    for (const double height : {0.0, 0.1, 2.0})
+        for (const double side : {1, -1}) {
+            SCOPED_TRACE(testing::Message() << height << " " << side);
+            const vec3 places[] = {{1, 1, 0}, {5, 1, 0}, {5, 5, 0}, {1, 5, 0}, {3, 2, height}};
+            const auto move = [side](const vec3 &p) { return vec3{9 - p.y, p.z, side * p.x}; };
+            veldra_process run;
+            run.params.periodic_tolerance = 1e-4;
+            dcm model;
+            model.run = &run;
+            model.size = 10;
+            dcm_face face, image;
+            face.model = image.model = &model;
+            int_map link;
+            ASSERT_EQ(int_map_resize(link, 5, 5), 0);
+            for (int k = 0; k < 5; k++) {
+                ASSERT_EQ(model.xyz.append(places[k]) + model.xyz.append(move(places[k])), 0);
+                ASSERT_EQ(face.points.append(2 * k) + image.points.append(2 * k + 1), 0);
+                ASSERT_GT(int_map_set(link, k, k), 0);
+            }
+            periodic_transform map;
+            ASSERT_EQ(periodic_mesh_compute_transform(image, face, link, map), 0);
+            for (const vec3 &p : places)
+                for (int i = 0; i < 3; i++) {
+                    const double *row = map.matrix[i];
+                    EXPECT_NEAR(map.target[i] + dot(vec3{row[0], row[1], row[2]}, p - map.source), move(p)[i], 1e-12);
+                }
+        }
+}
+
 // The circles of the hole have a direction that only the CAD can tell.
 TEST_F(periodic, a_hole_with_a_wrong_direction_is_noticed)
 {

@@ -176,10 +176,12 @@ TEST_F(exported, findings_are_reported_with_output_ids)
     mesh.vertex(1).flags |= smesh_vertex_deleted;
     mesh.element(1).flags |= smesh_element_deleted;
     ASSERT_EQ(int_set_resize(mesh.off_geometry, 3, 3), 0);
-    ASSERT_GT(int_set_insert(mesh.off_geometry, 4), 0);
+    for (const int vertex : {1, 4}) // the first one is gone, and so is element 1
+        ASSERT_GT(int_set_insert(mesh.off_geometry, vertex), 0);
     mesh.vertex(6).flags |= smesh_vertex_moved;
     mesh.state_flags |= smesh_state_moved;
-    ASSERT_EQ(mesh.invalid_jacobians.append(8), 0);
+    for (const int element : {1, 8})
+        ASSERT_EQ(mesh.invalid_jacobians.append(element), 0);
     ASSERT_EQ(smesh_export(mesh, &out), 0);
     EXPECT_EQ(messages, (std::vector<std::string>{"8111:3", "8111:5", "8425:7"}));
     EXPECT_TRUE(mesh.invalid_jacobians.empty());
@@ -238,6 +240,12 @@ TEST_F(exported, original_faces_give_the_tags)
     int32_t tag = 0;
     orvel_mesh_get_triangle_tag(out, 9, &tag);
     EXPECT_EQ(tag, 2);
+    // Unless no tags are wanted.
+    orvel_mesh_delete(out);
+    mesh.option_flags |= smesh_option_clear_tags;
+    ASSERT_EQ(smesh_export(mesh, &out), 0);
+    orvel_mesh_get_triangle_tag(out, 9, &tag);
+    EXPECT_EQ(tag, 0);
 }
 
 TEST_F(exported, running_out_of_memory_leaves_nothing_behind)

@@ -39,6 +39,37 @@ std::vector<double> result(const dcm &model)
     return values;
 }
 
+// The upper half of a disc of radius 1: its arc is edge 1, its straight side edge 2.
+cad_model_ptr model_half_disc(orvel_context *context, const model_options &)
+{
+    auto model = std::make_unique<cad_model>();
+    model->name = "half disc";
+    model->cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(
+        model->cad, 1,
+        [](const double *uv, double *xyz, double *, double *, double *, double *, double *, void *) {
+            xyz[0] = uv[0], xyz[1] = uv[1], xyz[2] = 0;
+            return 0;
+        },
+        nullptr);
+    constexpr int n = 64;
+    std::vector<double> uv, xyz;
+    for (int i = 0; i <= n; i++) {
+        const double angle = M_PI * i / n;
+        uv.insert(uv.end(), {std::cos(angle), std::sin(angle)});
+        xyz.insert(xyz.end(), {std::cos(angle), std::sin(angle), 0});
+    }
+    const double side_uv[4] = {-1, 0, 1, 0}, side_xyz[6] = {-1, 0, 0, 1, 0, 0};
+    orvel_cad_edge *edges[2] = {orvel_cad_edge_new_newton1(face, 1, n + 1, uv.data(), xyz.data()),
+                                orvel_cad_edge_new_newton1(face, 2, 2, side_uv, side_xyz)};
+    for (int k = 0; k < 2; k++) {
+        orvel_cad_edge_set_extremities(edges[k], 1 + k, 2 - k);
+        orvel_cad_edge_set_uv_extremities(edges[k], 1 + k, 2 - k);
+        orvel_cad_edge_set_orientation(edges[k], 1);
+    }
+    return model;
+}
+
 } // namespace
 
 TEST_F(surface_stage, any_number_of_threads_gives_the_same_mesh)
@@ -242,6 +273,41 @@ TEST_F(surface_stage, an_odd_edge_forbids_full_quadrangles)
                 uses[static_cast<size_t>(v)]++;
         for (int v = 1; v <= boundary.vertex_count; v++)
             EXPECT_EQ(uses[static_cast<size_t>(v)], 2);
+    }
+}
+
+// Halving the boundary must leave something to mesh: the disc has one closed edge, the half disc two edges between the
+// same points.
+TEST_F(surface_stage, too_few_segments_forbid_full_quadrangles)
+{
+    const struct {
+        cad_model_ptr (*make)(orvel_context *, const model_options &);
+        int segments[2]; // of the edges
+        bool full;
+    } cases[] = {{model_disc, {4}, false},
+                 {model_disc, {6}, true},
+                 {model_half_disc, {2, 2}, false},
+                 {model_half_disc, {4, 2}, true}};
+    static int points[2]; // to require; those of a closed edge are as many as its segments
+    for (const auto &c : cases) {
+        const cad_model_ptr cad = c.make(context, {});
+        for (int k = 0; k < 2; k++)
+            points[k] = c.segments[k] + (c.make == model_half_disc);
+        model_run at(context, *cad, {.size = 0.5, .code = "q1.1"});
+        at.run.params.physical_mode = size_mode_local;
+        at.run.params.sizes.edge_count.call = [](int32_t id, int32_t *count, void *) {
+            *count = points[id - 1];
+            return 0;
+        };
+        ASSERT_EQ(at.set_up(), 0);
+        EXPECT_EQ(pass_loop_run(at.run), 0);
+        const dcm_face &face = at.run.model->faces[0];
+        for (int k = 0; k < face.edges.count; k++)
+            ASSERT_EQ(face.edges[k].discretization.points.count, c.segments[k] + 1);
+        EXPECT_EQ(at.count(no_full_quads), !c.full);
+        EXPECT_GT(face.mesh->face_element_count, 0);
+        for (int i = 0; c.full && i < face.mesh->face_element_count; i++)
+            EXPECT_EQ(face.mesh->elements[i].kind, 4);
     }
 }
 

@@ -90,6 +90,7 @@ TEST_F(session_options, reads_back_what_was_set)
     } steps[] = {
         {"max_size", "0.5r", "max_size", "5.000000e-01r"},
         {"chordal_error", "2", "chordal_error", "2.000000"},
+        {"chordal_error", "0", "chordal_error", "0.000000"},
         {"verb", "7", "verbose", "7"},
         {"force_max_size", "true", "respect_max_size", "1"},
         {"physic_size", "local", "physical_size_mode", "local"},

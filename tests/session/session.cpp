@@ -100,7 +100,7 @@ TEST(banner, frames_the_product_and_tells_the_truth)
                                 "           running on : " +
                                 host.c_str() + "\n           using modules: \n                below 1\n\n");
     ASSERT_EQ(veldra_banner_start_text(banner, nullptr, text), 0);
-    EXPECT_NE(text.view().find("date of run:   AT  \n"), std::string_view::npos);
+    EXPECT_TRUE(std::strstr(text.c_str(), "date of run:   AT  \n"));
 
     const std::string frame(84, '=');
     ASSERT_EQ(veldra_banner_end_text(banner, text), 0);

@@ -533,6 +533,58 @@ cad_model_ptr model_crossed(orvel_context *context, const model_options &options
     return m.done(5, 1, false, {5, 3, 0});
 }
 
+model_loop polygon(const std::vector<vec2> &corners)
+{
+    model_loop loop;
+    for (size_t i = 0; i < corners.size(); i++)
+        loop.push_back({corners[i], corners[(i + 1) % corners.size()]});
+    return loop;
+}
+
+cad_model_ptr model_plane(orvel_context *context, const std::vector<model_loop> &loops, const model_options &options)
+{
+    maker m(context, options, "plane");
+    m.add_face({});
+    double area = 0;
+    vec2 low{INFINITY, INFINITY}, high = -1 * low;
+    int first = 1;
+    for (const model_loop &loop : loops) {
+        const int count = static_cast<int>(loop.size());
+        for (int i = 0; i < count; i++) {
+            const model_curve &c = loop[static_cast<size_t>(i)];
+            const int a = first + i, b = first + (i + 1) % count;
+            m.add_edge(a, c, a, b, a, b);
+            const vec2 p = c.at(0), q = c.at(1);
+            area += 0.5 * (p.x * q.y - p.y * q.x);
+            if (c.radius != 0) { // between the chord and the arc
+                const double turn = c.b.y - c.b.x;
+                area += 0.5 * c.radius * c.radius * (turn - std::sin(turn));
+            }
+            for (int k = 0; k <= 16; k++) {
+                const vec2 at = c.at(k / 16.0);
+                low = {std::min(low.x, at.x), std::min(low.y, at.y)};
+                high = {std::max(high.x, at.x), std::max(high.y, at.y)};
+            }
+        }
+        first += count;
+    }
+    return m.done(area, 2 - static_cast<int>(loops.size()), false, {high.x - low.x, high.y - low.y, 0});
+}
+
+cad_model_ptr model_open_sphere(orvel_context *context, double hole, const model_options &options)
+{
+    maker m(context, options, "open sphere");
+    m.add_face({model_surface::sphere});
+    const int q = m.last_uv_id;
+    const double top = pi / 2 - hole;
+    m.last_uv_id += 4;
+    m.degenerate(m.add_edge(1, {{0, -pi / 2}, {2 * pi, -pi / 2}}, 1, 1, q + 1, q + 2));
+    m.add_edge(3, {{2 * pi, -pi / 2}, {2 * pi, top}}, 1, 2, q + 2, q + 3);
+    m.add_edge(2, {{2 * pi, top}, {0, top}}, 2, 2, q + 3, q + 4);
+    m.add_edge(3, {{0, -pi / 2}, {0, top}}, 1, 2, q + 1, q + 4, -1);
+    return m.done(2 * pi * (1 + std::cos(hole)), 1, false, {2, 2, 2});
+}
+
 cad_model_ptr model_twins(orvel_context *context, model_surface::kind_t kind, const model_options &options)
 {
     // The sides of the parameter rectangle from its lower left corner, all directed along u or v.

@@ -79,8 +79,14 @@ cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {});
 cad_model_ptr model_sector(orvel_context *, const model_options & = {}); // 60 degrees of a cylinder, sides periodic
 cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}); // a plate with round holes
 cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});     // n x n equal faces of 1 x 1
-cad_model_ptr model_crossed(orvel_context *,
-                            const model_options & = {}); // 5 faces and one whose boundary crosses itself
+// Five faces and one whose boundary crosses itself.
+cad_model_ptr model_crossed(orvel_context *, const model_options & = {});
+
+// A plane face between closed chains of curves: the outer one counter-clockwise, then the holes clockwise.
+using model_loop = std::vector<model_curve>;
+cad_model_ptr model_plane(orvel_context *, const std::vector<model_loop> &, const model_options & = {});
+model_loop polygon(const std::vector<vec2> &corners);
+cad_model_ptr model_open_sphere(orvel_context *, double hole, const model_options & = {}); // less a cap of that angle
 
 // Two equal faces side by side, declared periodic: a whole cylinder, cone, sphere or torus, or a patch for `plane`.
 // Face 2 is face 1 shifted by twin_distance along x; it begins its edges elsewhere.
@@ -91,4 +97,4 @@ struct model_case {
     const char *name;
     cad_model_ptr (*make)(orvel_context *, const model_options &);
 };
-const std::vector<model_case> &all_models(); // every one above but the last three
+const std::vector<model_case> &all_models(); // those up to the sector

@@ -20,15 +20,25 @@ kordo_process *kordo_process_new(orvel_context *context)
     return process.release();
 }
 
+void kordo_process_drop_input(kordo_process &process)
+{
+    if (process.owns_cad) {
+        orvel_dcad_delete(process.dcad);
+        orvel_cad_delete(process.cad);
+    }
+    process.cad = process.caller_cad = nullptr;
+    process.dcad = process.caller_dcad = nullptr;
+    process.owns_cad = process.hybrid_cad = 0;
+    process.input_mesh = nullptr;
+    process.hyperpatch_parent = process.hyperpatch = nullptr;
+}
+
 void kordo_process_delete(kordo_process *process)
 {
     const owned<kordo_process> record(process);
     if (!process)
         return;
-    if (process->owns_cad) {
-        orvel_dcad_delete(process->dcad);
-        orvel_cad_delete(process->cad);
-    }
+    kordo_process_drop_input(*process);
     if (process->debug_file)
         std::fclose(process->debug_file);
 }

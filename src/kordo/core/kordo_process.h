@@ -137,6 +137,9 @@ struct kordo_process {
 // Frees a process and what it built; null is accepted. Take it off its context first.
 void kordo_process_delete(kordo_process *process);
 
+// Forgets the input of the last run, and frees what that run built in its place.
+void kordo_process_drop_input(kordo_process &process);
+
 // Sets an option; -1 for an unknown key or a value that it refuses.
 int kordo_set_param(kordo_process *process, const char *key, const char *value);
 
