@@ -128,6 +128,9 @@ static int turn_around(recovery &r, int a, int b, int &found, int &ended)
                 if (ended)
                     return status_ok;
                 if (swapped) {
+                    // A walk through vertices on the segment comes round to triangles at a, and may take them away.
+                    if (corner_of(triangle, a) < 0)
+                        t = mesh.points[a].triangle;
                     stamp = mesh2d_next_visit_stamp(mesh);
                     continue;
                 }

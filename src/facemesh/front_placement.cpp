@@ -9,9 +9,9 @@ constexpr double sqrt3_over_2 = 0.86602540378;
 constexpr double sqrt3_over_4 = 0.4330127018922193;
 constexpr double apex_limit = 1.4142135623730951; // length of the edges to an existing apex
 constexpr double strict_apex_limit = 1.0;         // the same when a size is a bound and not an aim
-constexpr double flat_area = 0.01;
-constexpr double same_length = 0.0001; // between the plane and space
-constexpr double lost_deviation = 3.0; // of the two lengths, beyond which a point is worse than none
+constexpr double flat_share = 0.1;                // of the area over an edge that the first guess had
+constexpr double same_length = 0.0001;            // between the plane and space
+constexpr double lost_deviation = 3.0;            // of the two lengths, beyond which a point is worse than none
 
 struct placement_limits {
     int iterations;
@@ -237,6 +237,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     for (mesh2d_length_polyline &polyline : mesh.polylines)
         polyline.flags |= mesh2d_polyline_length_2d;
     TRY(move_and_measure(mesh, ends, point, uv));
+    const double first_area = signed_area(ends[0].uv, ends[1].uv, uv);
     int iteration = 1;
     while (iteration < limits.iterations && !(deviation_2d(mesh) <= limits.length_tolerance)) {
         vec2 from_a, from_b;
@@ -248,7 +249,8 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
         TRY(move_and_measure(mesh, ends, point, uv));
         iteration++;
     }
-    if (iteration == limits.iterations && signed_area(ends[0].uv, ends[1].uv, point.uv) < flat_area) {
+    // Over an edge longer than two sizes the unit lengths meet on the edge.
+    if (signed_area(ends[0].uv, ends[1].uv, point.uv) < flat_share * first_area) {
         bool serves;
         TRY(retry_from_above(mesh, ends, point, serves));
         if (!serves)

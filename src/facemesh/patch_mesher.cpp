@@ -297,8 +297,32 @@ int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation)
 
 // ---- Structured grids ----
 
+// Whether the cells in the middle of the grid to come are anywhere near the size wanted there. A grid far from it would
+// be refused in the end, but a fine boundary around coarse sizes could fill the memory before.
+static bool is_worth_making(mesh2d &mesh, const structured_quad_patch &patch, const int (&middles)[4],
+                            const int (&cells)[2])
+{
+    constexpr double shortest = 0.02, longest = 10; // metric lengths
+    const auto at = [&](int k) { return to_normalised(mesh, patch.vertices[middles[k]].uv); };
+    const vec2 centre = 0.25 * (at(0) + at(1) + at(2) + at(3));
+    for (int k = 0; k < 2; k++) {
+        const vec2 half = (at(k + 2) - at(k)) / (2.0 * cells[k]);
+        mesh2d_size size;
+        vec3 ends[2];
+        double length = 0;
+        for (int e = 0; e < 2; e++)
+            if (mesh2d_metric_at_uv(mesh, mesh.eval, e ? centre + half : centre - half, nullptr, size) != status_ok ||
+                mesh2d_surface_point(mesh.eval, ends[e]) != status_ok)
+                return false;
+        if (mesh2d_length_3d(mesh, ends[0], size, ends[1], size, length) != status_ok ||
+            !(length >= shortest && length <= longest))
+            return false;
+    }
+    return true;
+}
+
 // A grid over the face, or none; it is the caller's to delete.
-static int make_grid(const patch_mesher &mesher, structured_quad_patch &patch)
+static int patch_mesher_structured_attempt(const patch_mesher &mesher, structured_quad_patch &patch)
 {
     const patch_mesher_boundary &boundary = *mesher.boundary;
     patch.context = mesher.context;
@@ -313,13 +337,24 @@ static int make_grid(const patch_mesher &mesher, structured_quad_patch &patch)
     TRY(structured_quad_patch_check_loop(patch));
     if (!(patch.flags & structured_usable))
         return status_ok;
-    if (patch.flags & structured_trapezoid)
-        return structured_quad_patch_mesh_two(patch);
-    if (!(patch.flags & structured_polygon))
-        return structured_quad_patch_mesh(patch);
+    if (!(patch.flags & structured_polygon)) {
+        const auto &sides = patch.sides;
+        const auto middle = [&](int side) { return sides[side][sides[side].count / 2]; };
+        if (!is_worth_making(
+                *mesher.mesh, patch, {middle(0), middle(1), middle(2), middle(3)},
+                {std::max(sides[1].count, sides[3].count) - 1, std::max(sides[0].count, sides[2].count) - 1}))
+            return status_ok;
+        return patch.flags & structured_trapezoid ? structured_quad_patch_mesh_two(patch)
+                                                  : structured_quad_patch_mesh(patch);
+    }
     int a = 0, b = 0, rings = 0;
     double thickness = 0, factor = 0.7;
     TRY(structured_quad_patch_balance_sides(patch, a, b, rings, thickness, factor));
+    const buffer<int> &loop = patch.loop;
+    if (!is_worth_making(*mesher.mesh, patch,
+                         {loop[1 + a / 2], loop[1 + a + b / 2], loop[1 + a + b + a / 2], loop[1 + 2 * a + b + b / 2]},
+                         {b + 2 * rings, a + 2 * rings}))
+        return status_ok;
     TRY(structured_quad_patch_mesh_balanced(patch, a, b, rings, thickness, factor));
     return structured_quad_patch_write_balanced(patch, a, b, rings);
 }
@@ -351,7 +386,7 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
 static int mesh_structured(patch_mesher &mesher)
 {
     structured_quad_patch patch;
-    int status = make_grid(mesher, patch);
+    int status = patch_mesher_structured_attempt(mesher, patch);
     const bool made = status == status_ok && (patch.flags & structured_usable) && patch.mesh;
     if (made)
         status = take_grid(mesher, patch);
@@ -438,12 +473,20 @@ static int store_exchanged_vertices(const mesh2d &mesh, int_set &vertices)
     return status_ok;
 }
 
-static int store_result(patch_mesher &mesher)
+static int patch_mesher_finish(patch_mesher &mesher)
 {
     mesh2d &mesh = *mesher.mesh;
     TRY(mesh2d_compact(mesh));
     if (!makes(mesher, "triangle"))
         TRY(mesh2d_build_quad_list(mesh));
+    const bool tight = mesh.flags & mesh2d_tight_suspected;
+    mesher.flags = tight ? mesher.flags | patch_tight_suspected : mesher.flags & ~patch_tight_suspected;
+    return status_ok;
+}
+
+static int patch_mesher_store_result(patch_mesher &mesher)
+{
+    mesh2d &mesh = *mesher.mesh;
     owned<patch_mesher_result> result = owned<patch_mesher_result>::make();
     if (!result)
         return status_no_memory;
@@ -451,19 +494,33 @@ static int store_result(patch_mesher &mesher)
     TRY(store_elements(mesh, *result));
     TRY(store_exchanged_vertices(mesh, mesher.exchanged_vertices));
     mesher.result = std::move(result);
-    const bool tight = mesh.flags & mesh2d_tight_suspected;
-    mesher.flags = tight ? mesher.flags | patch_tight_suspected : mesher.flags & ~patch_tight_suspected;
     return status_ok;
+}
+
+// Points that can't be placed are left out, so that a surface that answers nowhere would go unnoticed.
+static int check_surface(const patch_mesher &mesher)
+{
+    int status = status_ok;
+    for (int i = 1; mesher.surface && i <= mesher.boundary->vertex_count; i++) {
+        vec3 point;
+        status = mesher.surface(mesher.boundary->vertices[i].uv.data(), point.data(), nullptr, nullptr, nullptr,
+                                nullptr, nullptr, mesher.surface_data);
+        if (status == status_ok && std::isfinite(point.x + point.y + point.z))
+            return status_ok;
+    }
+    return mesher.surface && status == status_ok ? status_error : status;
 }
 
 static int compute(patch_mesher &mesher)
 {
+    TRY(check_surface(mesher));
     TRY(patch_mesher_build_domain(&mesher));
     if (makes(mesher, "full_quad") || (makes(mesher, "quad_dominant") && mesher.layer_count == 0))
         TRY(mesh_structured(mesher));
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
-    return store_result(mesher);
+    TRY(patch_mesher_finish(mesher));
+    return patch_mesher_store_result(mesher);
 }
 
 int patch_mesher_compute(patch_mesher *mesher)

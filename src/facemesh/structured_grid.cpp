@@ -276,7 +276,8 @@ int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch)
 }
 
 // Adds the points between the ends of a row, spaced as on the side that the row copies, or evenly.
-static int fill_row(structured_quad_patch &patch, const trapezoid &t, int row, buffer<int> &points)
+static int structured_quad_patch_fill_row(structured_quad_patch &patch, const trapezoid &t, int row,
+                                          buffer<int> &points)
 {
     const int steps = std::clamp(row - patch.row_count, 0, t.steps);
     const int count = t.longer.count - 2 * steps;
@@ -296,7 +297,8 @@ static int fill_row(structured_quad_patch &patch, const trapezoid &t, int row, b
 }
 
 // Adds the points of the pattern that takes two points out, half a step above the middle of the row below it.
-static int fill_pattern(structured_quad_patch &patch, const trapezoid &t, int row, const buffer<int> &below)
+static int structured_quad_patch_fill_transition_row(structured_quad_patch &patch, const trapezoid &t, int row,
+                                                     const buffer<int> &below)
 {
     const auto uv = [&](int vertex) { return patch.vertices[vertex].uv; };
     const vec2 right = uv(t.last(row)) - uv(t.last(row - 1)), left = uv(t.first(row)) - uv(t.first(row - 1));
@@ -327,7 +329,8 @@ static int add_quadrangle(structured_quad_patch &patch, int a, int b, int c, int
 }
 
 // The quadrangles between two rows of the same count.
-static int write_strip(structured_quad_patch &patch, const buffer<int> &lower, const buffer<int> &upper)
+static int structured_quad_patch_write_strip(structured_quad_patch &patch, const buffer<int> &lower,
+                                             const buffer<int> &upper)
 {
     for (int j = 0; j + 1 < lower.count; j++)
         TRY(add_quadrangle(patch, lower[j], lower[j + 1], upper[j + 1], upper[j]));
@@ -335,7 +338,8 @@ static int write_strip(structured_quad_patch &patch, const buffer<int> &lower, c
 }
 
 // Those between a row and one with two points less; p is the first of the two or three points of the pattern between.
-static int write_pattern_strip(structured_quad_patch &patch, const buffer<int> &lower, const buffer<int> &upper, int p)
+static int structured_quad_patch_write_transition_strip(structured_quad_patch &patch, const buffer<int> &lower,
+                                                        const buffer<int> &upper, int p)
 {
     const int points = lower.count % 2 == 0 ? 2 : 3;
     const int left = (lower.count - points) / 2 - 1; // pieces before the pattern, and after it
@@ -362,14 +366,15 @@ int structured_quad_patch_mesh_two(structured_quad_patch &patch)
     for (int row = 2; row <= t.rows; row++) {
         const int pattern = row > patch.row_count && row <= patch.row_count + t.steps ? patch.vertices.count : 0;
         if (pattern)
-            TRY(fill_pattern(patch, t, row, lower));
+            TRY(structured_quad_patch_fill_transition_row(patch, t, row, lower));
         if (row < t.rows) {
-            TRY(fill_row(patch, t, row, upper));
+            TRY(structured_quad_patch_fill_row(patch, t, row, upper));
         } else {
             TRY(upper.copy_from(t.shorter));
             std::reverse(upper.begin(), upper.end());
         }
-        TRY(pattern ? write_pattern_strip(patch, lower, upper, pattern) : write_strip(patch, lower, upper));
+        TRY(pattern ? structured_quad_patch_write_transition_strip(patch, lower, upper, pattern)
+                    : structured_quad_patch_write_strip(patch, lower, upper));
         lower.swap(upper);
     }
     return write_vertices(patch);

@@ -32,20 +32,22 @@ struct cell_range {
     }
 };
 
-static uint32_t cell_index(const nested_grid_subgrid &subgrid, int axis, double x)
+static void nested_grid_cell_of_point(const nested_grid_subgrid &subgrid, const vec3 &point, uint32_t *cell)
 {
-    const double i = (x - subgrid.origin[axis]) * subgrid.inverse_size[axis];
-    return !(i > 0) ? 0 : i < subgrid.cells[axis] ? static_cast<uint32_t>(i) : subgrid.cells[axis] - 1;
+    for (int axis = 0; axis < 3; axis++) {
+        const double i = (point[axis] - subgrid.origin[axis]) * subgrid.inverse_size[axis];
+        cell[axis] = !(i > 0) ? 0 : i < subgrid.cells[axis] ? static_cast<uint32_t>(i) : subgrid.cells[axis] - 1;
+    }
 }
 
 static cell_range range_of(const nested_grid_subgrid &subgrid, const vec3 &low, const vec3 &high)
 {
     cell_range range;
-    for (int axis = 0; axis < 3; axis++) {
-        const uint32_t a = cell_index(subgrid, axis, low[axis]), b = cell_index(subgrid, axis, high[axis]);
-        range.first[axis] = std::min(a, b);
-        range.last[axis] = std::max(a, b);
-    }
+    nested_grid_cell_of_point(subgrid, low, range.first);
+    nested_grid_cell_of_point(subgrid, high, range.last);
+    for (int axis = 0; axis < 3; axis++)
+        if (range.first[axis] > range.last[axis])
+            std::swap(range.first[axis], range.last[axis]);
     return range;
 }
 
@@ -69,8 +71,8 @@ static bool next_cell(const uint32_t *first, const uint32_t *last, uint32_t *cel
 
 // ---- Sub-grids ----
 
-// Appends a sub-grid over a box with at most `target` cells, near cubes, where the box has an extent.
-static int nested_grid_add_subgrid(nested_grid &grid, const vec3 &low, const vec3 &high, int target)
+// Cuts a box into at most `target` cells, near cubes, where the box has an extent.
+static void nested_grid_subgrid_init(nested_grid_subgrid &subgrid, const vec3 &low, const vec3 &high, int target)
 {
     const vec3 extent = high - low;
     const double least = 0.001 * std::max({extent.x, extent.y, extent.z});
@@ -97,16 +99,21 @@ static int nested_grid_add_subgrid(nested_grid &grid, const vec3 &low, const vec
             break;
     }
 
-    nested_grid_subgrid made;
-    made.origin = low;
-    made.first_head = grid.heads.count;
-    made.cell_count = static_cast<uint32_t>(all);
+    subgrid.origin = low;
+    subgrid.cell_count = static_cast<uint32_t>(all);
     for (int axis = 0; axis < 3; axis++) {
-        made.cells[axis] = static_cast<uint32_t>(counts[axis]);
-        made.inverse_size[axis] = extent[axis] > 0 ? counts[axis] / extent[axis] : 1;
+        subgrid.cells[axis] = static_cast<uint32_t>(counts[axis]);
+        subgrid.inverse_size[axis] = extent[axis] > 0 ? counts[axis] / extent[axis] : 1;
     }
+}
+
+static int nested_grid_add_subgrid(nested_grid &grid, const vec3 &low, const vec3 &high, int target)
+{
+    nested_grid_subgrid made;
+    nested_grid_subgrid_init(made, low, high, target);
+    made.first_head = grid.heads.count;
     TRY(grid.subgrids.reserve(grid.subgrids.count + 1));
-    TRY(grid.heads.resize(grid.heads.count + static_cast<int>(all)));
+    TRY(grid.heads.resize(grid.heads.count + static_cast<int>(made.cell_count)));
     return grid.subgrids.append(made);
 }
 

@@ -309,7 +309,7 @@ static int build_tree(octree &tree, int threads)
 
     const int faces = std::max(tree.entities[octree_triangle].count, tree.entities[octree_quadrangle].count);
     TRY(tree.threads.make(std::clamp(threads, 1, octree_max_threads)));
-    for (octree_search &search : tree.threads) {
+    for (octree_query_state &search : tree.threads) {
         TRY(search.cell_stamps.resize(tree.cells.count));
         TRY(search.queue.reserve(tree.cells.count));
         TRY(search.face_stamps.resize(faces));
@@ -342,7 +342,7 @@ uint64_t octree_free(owned<octree> tree)
     const auto bytes = [](const auto &b) { return sizeof(*b.data) * static_cast<uint64_t>(b.capacity); };
     uint64_t held =
         sizeof(octree) + bytes(tree->cells) + bytes(tree->octants) + bytes(tree->items) + bytes(tree->balls);
-    for (const octree_search &search : tree->threads)
+    for (const octree_query_state &search : tree->threads)
         held += sizeof(search) + bytes(search.cell_stamps) + bytes(search.queue) + bytes(search.face_stamps);
     return held;
 }
@@ -399,7 +399,7 @@ static double distance2(const octree &tree, int kind, int number, const vec3 &p)
 
 struct octree_query {
     const octree &tree;
-    octree_search &search;
+    octree_query_state &search;
     octree_kind kind;
     vec3 point;
     octree_filter filter;
@@ -476,7 +476,7 @@ static void search_octant(octree_query &query, int index, const octree_box &box)
 static void search_cells(octree_query &query)
 {
     const octree &tree = query.tree;
-    octree_search &search = query.search;
+    octree_query_state &search = query.search;
     const int n = tree.cells_a_side;
     const int steps[3] = {n * n, n, 1};
     int start = 0;
@@ -515,7 +515,7 @@ int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double
 {
     if (thread < 0 || thread >= tree.threads.count || kind < octree_vertex || kind > octree_tetrahedron)
         return 0;
-    octree_search &search = tree.threads[thread];
+    octree_query_state &search = tree.threads[thread];
     if (++search.stamp == 0) { // after four thousand million searches
         search.cell_stamps.fill(0);
         search.face_stamps.fill(0);

@@ -43,7 +43,7 @@ struct octree_ball {
 };
 
 // What one thread needs for its searches.
-struct octree_search {
+struct octree_query_state {
     uint32_t stamp = 0;           // of the current search
     buffer<uint32_t> cell_stamps; // of the last search that reached a cell
     buffer<int> queue;            // of cells
@@ -61,7 +61,7 @@ struct octree {
     buffer<octree_octant> octants; // the root is 0
     buffer<int> items;             // numbers of entities
     buffer<octree_ball> balls;     // around every triangle, then around every quadrangle
-    records<octree_search> threads;
+    records<octree_query_state> threads;
 };
 
 // Is this entity to be considered?

@@ -1,6 +1,6 @@
 #include "foundation/thread_pool.h"
 
-static void append(thread_pool_queue &queue, thread_pool_job *job)
+static void thread_list_append(thread_pool_queue &queue, thread_pool_job *job)
 {
     job->next = nullptr;
     (queue.last ? queue.last->next : queue.first) = job;
@@ -25,7 +25,7 @@ thread_pool_queue::~thread_pool_queue()
 }
 
 // The record of a job travels from queue to queue, so a worker allocates nothing and can't fail.
-static void work(thread_pool *pool)
+static void thread_pool_worker(thread_pool *pool)
 {
     if (pool->start)
         pool->start(pool->start_data);
@@ -40,7 +40,7 @@ static void work(thread_pool *pool)
         job->function(job->argument);
 
         const std::lock_guard done(pool->done_lock);
-        append(pool->done, job.release());
+        thread_list_append(pool->done, job.release());
         pool->job_done.notify_one();
     }
     if (pool->stop)
@@ -59,7 +59,7 @@ owned<thread_pool> thread_pool_new(int n, thread_callback start, void *start_dat
     pool->stop_data = stop_data;
     for (std::thread &thread : pool->threads) {
         try {
-            thread = std::thread(work, pool.get());
+            thread = std::thread(thread_pool_worker, pool.get());
         } catch (...) {
             return nullptr; // the destructor ends those that run
         }
@@ -92,7 +92,7 @@ int thread_pool_submit(thread_pool &pool, thread_job function, void *argument)
         return status_no_memory;
     {
         const std::lock_guard lock(pool.job_lock);
-        append(pool.jobs, job.release());
+        thread_list_append(pool.jobs, job.release());
     }
     pool.job_available.notify_one();
     return status_ok;

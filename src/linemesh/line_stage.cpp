@@ -16,7 +16,9 @@ static int relative_orientation(const periodic_mesh_classes &classes, int a, int
 {
     if (a == b)
         return 1;
-    const int *orientation = pair_map_find(classes.edge_pair_orientation, {a, b});
+    const int *orientation = pair_map_find_ordered(classes.edge_pair_orientation, {a, b});
+    if (!orientation)
+        orientation = pair_map_find_ordered(classes.edge_pair_orientation, {b, a});
     return orientation ? *orientation : 0;
 }
 

@@ -323,8 +323,16 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, at, created));
-        if (created)
-            TRY(hash_stored(pair_hash_insert(made, {segment.edge->id, nearest->vertices[1]})));
+        if (!created)
+            continue;
+        // When the two walls correspond to each other by a periodicity, both have got a point.
+        for (const line_mesh_segment *twin = created->first_twin; twin; twin = twin->next_twin) {
+            if (twin->edge->face != &face)
+                continue;
+            const int across = twin->edge == created->edge ? segment.edge->id : created->edge->id;
+            const int point = twin->vertices[twin->orientation == created->orientation ? 0 : 1];
+            TRY(hash_stored(pair_hash_insert(made, {across, point})));
+        }
     }
     return status_ok;
 }

@@ -196,7 +196,7 @@ static int pair_boundaries(boundary_pairing &p)
     return status_ok;
 }
 
-int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &link)
+int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &point_link)
 {
     constexpr char text[] = "Error : periodicity error...\n";
     const int count = target.mesh->boundary_point_count;
@@ -215,7 +215,7 @@ int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_m
     for (int k = 0; k < count; k++) {
         if (!p.target_of[k])
             return report(target, status_error, text);
-        TRY(hash_stored(int_map_set(link, k, p.target_of[k] - 1)));
+        TRY(hash_stored(int_map_set(point_link, k, p.target_of[k] - 1)));
     }
     return status_ok;
 }
@@ -279,20 +279,20 @@ static bool fits(const dcm &model, const buffer<point_pair> &pairs, const period
 }
 
 // The directions are those to the points that lie farthest out: the farther, the less their errors turn the map.
-int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &link,
+int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &point_link,
                                     periodic_transform &transform)
 {
     constexpr double flat = 0.1; // a third direction nearer to the plane of the others is replaced by their normal
     const double tiny = 1e-8 * target.model->size;
-    if (link.count() == 0)
+    if (point_link.count() == 0)
         return status_error;
     buffer<point_pair> pairs;
-    TRY(pairs.reserve_exact(link.count()));
-    transform.source = place_of(source, link.key(1));
-    transform.target = place_of(target, link.value(1));
-    for (int i = 1; i <= link.count(); i++)
-        TRY(pairs.append(
-            {place_of(source, link.key(i)) - transform.source, place_of(target, link.value(i)) - transform.target}));
+    TRY(pairs.reserve_exact(point_link.count()));
+    transform.source = place_of(source, point_link.key(1));
+    transform.target = place_of(target, point_link.value(1));
+    for (int i = 1; i <= point_link.count(); i++)
+        TRY(pairs.append({place_of(source, point_link.key(i)) - transform.source,
+                          place_of(target, point_link.value(i)) - transform.target}));
 
     const point_pair &first = largest(pairs, [](const vec3 &d) { return length2(d); });
     if (!(length(first.source) > tiny && length(first.target) > tiny))
@@ -354,7 +354,7 @@ static void swap_embedded_points(dcm_face &face, int a, int b)
 // The embedded points of the target take the order of those of the source, so that whoever compares the faces later
 // finds corresponding points under one number.
 int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, const periodic_transform &transform,
-                                    int_map &link)
+                                    int_map &point_link)
 {
     const int count = source.mesh->embedded_point_count, first = source.mesh->boundary_point_count;
     if (target.mesh->embedded_point_count != count || target.mesh->boundary_point_count != first)
@@ -372,7 +372,7 @@ int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, const pe
         if (least > target.model->run->params.periodic_tolerance && least > 0.5 * shortest_side_at(source, first + k))
             return status_error;
         swap_embedded_points(target, k, nearest);
-        TRY(hash_stored(int_map_set(link, first + k, first + k)));
+        TRY(hash_stored(int_map_set(point_link, first + k, first + k)));
     }
     return status_ok;
 }
@@ -483,17 +483,17 @@ static int read_vertex_elements(const buffer<dcm_element> &elements, int vertex_
     return status_ok;
 }
 
-static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &link)
+static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &point_link)
 {
     parameter_map map;
-    for (int i = 1; i <= link.count(); i++) {
-        map.source += source.uv[link.key(i)] / link.count();
-        map.target += target.uv[link.value(i)] / link.count();
+    for (int i = 1; i <= point_link.count(); i++) {
+        map.source += source.uv[point_link.key(i)] / point_link.count();
+        map.target += target.uv[point_link.value(i)] / point_link.count();
     }
     double uu = 0, uv = 0, vv = 0;
     vec2 u, v;
-    for (int i = 1; i <= link.count(); i++) {
-        const vec2 s = source.uv[link.key(i)] - map.source, t = target.uv[link.value(i)] - map.target;
+    for (int i = 1; i <= point_link.count(); i++) {
+        const vec2 s = source.uv[point_link.key(i)] - map.source, t = target.uv[point_link.value(i)] - map.target;
         uu += s.x * s.x;
         uv += s.x * s.y;
         vv += s.y * s.y;
@@ -552,12 +552,13 @@ static int add_box_corners(dcm_face_mesh &mesh)
     return status_ok;
 }
 
-int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &link, const periodic_transform &transform)
+int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &point_link,
+                                 const periodic_transform &transform)
 {
     dcm &model = *target.model;
     veldra_process &run = *model.run;
     dcm_face_mesh &mesh = *target.mesh;
-    const int known = link.count(), count = source.mesh->vertex_count;
+    const int known = point_link.count(), count = source.mesh->vertex_count;
     vertex_elements around;
     buffer<surface_place> places;
     buffer<char> placed;
@@ -571,7 +572,7 @@ int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &li
         placed[v] = 1;
         TRY(front.append(v));
     }
-    const parameter_map guess = fit_parameters(mesh, *source.mesh, link);
+    const parameter_map guess = fit_parameters(mesh, *source.mesh, point_link);
     int status = status_error; // of the last point that could not be placed
     int done = 0;
     for (int layer = 1; done < front.count && front.count < count; layer++) {
@@ -626,13 +627,13 @@ static void write_transform(veldra_process &run, const periodic_transform &trans
     veldra_message_emit(run, 0, "\n");
 }
 
-static int copy_elements(dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &link)
+static int copy_elements(dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &point_link)
 {
     TRY(target.elements.reserve(source.face_element_count));
     for (int i = 0; i < source.face_element_count; i++) {
         dcm_element element = source.elements[i];
         for (int k = 0; k < element.kind; k++)
-            if (const int *linked = hash_value(link, element.vertices[k] - 1))
+            if (const int *linked = hash_value(point_link, element.vertices[k] - 1))
                 element.vertices[k] = *linked + 1;
         TRY(target.elements.append(element));
     }
@@ -658,18 +659,18 @@ int periodic_mesh_copy_face(dcm_face &target, dcm_face &source)
     veldra_process &run = *target.model->run;
     if (!target.mesh || !source.mesh || source.mesh->face_element_count == 0)
         return status_error;
-    int_map link;
+    int_map point_link;
     periodic_transform transform;
     const int known = target.mesh->boundary_point_count + target.mesh->embedded_point_count;
-    TRY(int_map_resize(link, std::max(1, known), known));
-    TRY(report(target, periodic_mesh_link_boundary_points(target, source, link), no_link));
-    TRY(report(target, periodic_mesh_compute_transform(target, source, link, transform),
+    TRY(int_map_resize(point_link, std::max(1, known), known));
+    TRY(report(target, periodic_mesh_link_boundary_points(target, source, point_link), no_link));
+    TRY(report(target, periodic_mesh_compute_transform(target, source, point_link, transform),
                "ERROR : failure in computing the matrix and vector for periodic meshing\n"));
-    TRY(report(target, periodic_mesh_match_face_points(target, source, transform, link), no_link));
+    TRY(report(target, periodic_mesh_match_face_points(target, source, transform, point_link), no_link));
     if (run.debug)
         write_transform(run, transform);
-    TRY(copy_elements(*target.mesh, *source.mesh, link));
-    if (const int status = periodic_mesh_project_points(target, source, link, transform)) {
+    TRY(copy_elements(*target.mesh, *source.mesh, point_link));
+    if (const int status = periodic_mesh_project_points(target, source, point_link, transform)) {
         target.mesh->elements.clear();
         target.mesh->face_element_count = 0;
         return status;

@@ -30,13 +30,13 @@ struct periodic_transform {
 // Gives a prepared face the mesh of a face of its class.
 [[nodiscard]] int periodic_mesh_copy_face(dcm_face &target, dcm_face &source);
 
-// The steps of the copy. The link maps local points of the source to those of the target, both from 0.
-[[nodiscard]] int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &link);
-[[nodiscard]] int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &link,
+// The steps of the copy. point_link maps local points of the source to those of the target, both from 0.
+[[nodiscard]] int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &point_link);
+[[nodiscard]] int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &point_link,
                                                   periodic_transform &transform);
 [[nodiscard]] int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source,
-                                                  const periodic_transform &transform, int_map &link);
-[[nodiscard]] int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &link,
+                                                  const periodic_transform &transform, int_map &point_link);
+[[nodiscard]] int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &point_link,
                                                const periodic_transform &transform);
 
 // Finds the parameters of a point on a face from a first guess of uv and of the derivatives there.

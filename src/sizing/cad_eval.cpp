@@ -172,10 +172,17 @@ int cad_eval_face_curvatures(const dcm_face &face, const vec2 &uv, surface_curva
     return status_ok;
 }
 
+// A surface that answers no numbers has failed.
+static int check_point(const vec3 &point)
+{
+    return std::isfinite(point.x + point.y + point.z) ? status_ok : status_error;
+}
+
 int cad_eval_get_point(mesh2d_surface_eval &at, vec3 &point)
 {
     if (!(at.flags & surface_eval_has_point)) {
         TRY(at.surface(at.uv.data(), at.point.data(), nullptr, nullptr, nullptr, nullptr, nullptr, at.surface_data));
+        TRY(check_point(at.point));
         at.flags |= surface_eval_has_point;
     }
     point = at.point;
@@ -184,8 +191,9 @@ int cad_eval_get_point(mesh2d_surface_eval &at, vec3 &point)
 
 static int evaluate(mesh2d_surface_eval &at, const vec2 &uv, bool second, vec3 &point)
 {
-    return at.surface(uv.data(), point.data(), at.su.data(), at.sv.data(), second ? at.suu.data() : nullptr,
-                      second ? at.suv.data() : nullptr, second ? at.svv.data() : nullptr, at.surface_data);
+    TRY(at.surface(uv.data(), point.data(), at.su.data(), at.sv.data(), second ? at.suu.data() : nullptr,
+                   second ? at.suv.data() : nullptr, second ? at.svv.data() : nullptr, at.surface_data));
+    return check_point(point);
 }
 
 int cad_eval_find_regular_point(mesh2d_surface_eval &at, int second_derivatives, int &found)

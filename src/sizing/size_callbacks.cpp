@@ -82,7 +82,7 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
 
 // ---- Anisotropic ----
 
-static int rule_metric(const dcm_face &face, mesh2d_surface_eval &at, aniso_metric &out)
+static int size_metric_at_point(const dcm_face &face, mesh2d_surface_eval &at, aniso_metric &out)
 {
     size_place place{face, at.uv, nullptr, &at};
     int in_layer = 0;
@@ -103,7 +103,7 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
         return status_ok;
     }
     aniso_metric own;
-    TRY(rule_metric(face, at, own));
+    TRY(size_metric_at_point(face, at, own));
     if (run.flags & run_update)
         size_background_interp_metric_update(background, at.uv, triangle, own, out);
     else
@@ -120,7 +120,7 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
     aniso_metric out = size_isotropic_metric(run.params.max_size, 0);
     bool found = true;
     if (run.pass == 1) {
-        TRY(rule_metric(face, at, out));
+        TRY(size_metric_at_point(face, at, out));
     } else {
         int triangle = 0;
         TRY(locate(face, at, triangle));

@@ -12,7 +12,7 @@
 
 constexpr float edge_weight = 2, wire_weight = 1; // which frame wins when metrics are combined
 
-// What the rules need of a curve: an edge or a wire at one place.
+// What the rules need of a curve at one place. Those named after edges hold for wires too.
 struct curve_place {
     const dcm_edge *edge;
     const dcm_wire *wire;
@@ -101,8 +101,8 @@ static double curve_curvature(const vec3 &first, const vec3 &second)
     return cubed != 0 ? length(cross(first, second)) / cubed : 0;
 }
 
-// INFINITY stands for a straight curve.
-static int curve_radius(const curve_place &at, double &radius)
+// The radius of curvature; INFINITY stands for a straight curve.
+static int size_edge_curvature(const curve_place &at, double &radius)
 {
     double curvature = 0;
     if (at.wire) {
@@ -137,7 +137,7 @@ static int geometric_size(const curve_place &at, double &h, bool &bounded)
         params.geometric_mode == size_mode_global ? params.curve_chord_factor : spec.geometric.chord_factor;
     double radius = 0;
     if (factor != 0 || chordal)
-        TRY(curve_radius(at, radius));
+        TRY(size_edge_curvature(at, radius));
     if (factor != 0)
         h = radius * factor;
     if (chordal)
@@ -147,7 +147,7 @@ static int geometric_size(const curve_place &at, double &h, bool &bounded)
     return status_ok;
 }
 
-static int geometric_metric(const curve_place &at, aniso_metric &out)
+static int size_edge_geometric_metric(const curve_place &at, aniso_metric &out)
 {
     const veldra_params &params = at.params();
     double h = 0;
@@ -178,26 +178,33 @@ static double global_physical_size(const veldra_params &params)
     return size_clamp(params, params.physical_size >= 0 ? params.physical_size : params.max_size);
 }
 
-static int physical_metric(const curve_place &at, aniso_metric &out)
+static int size_edge_physical_metric(const curve_place &at, aniso_metric &out)
 {
     const veldra_params &params = at.params();
     if (params.physical_mode == size_mode_global) {
         out = size_isotropic_metric(global_physical_size(params), at.edge ? edge_weight : 0);
         return status_ok;
     }
-    if (params.sizes.edge_aniso.call) {
-        double along = -1, across = -1;
-        if (params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
-            along = across = -1;
-        TRY(tangent_metric(at, along > 0 ? along : params.max_size, across > 0 ? across : params.max_size,
-                           at.edge ? edge_weight : wire_weight, out));
-        size_clamp_metric(params, out);
-    } else {
+    if (!params.sizes.edge_aniso.call) {
         out = size_isotropic_metric(params.max_size, 0);
-    }
-    if (!at.wire || !params.sizes.xyz_metric.call)
         return status_ok;
+    }
+    double along = -1, across = -1;
+    if (params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
+        along = across = -1;
+    TRY(tangent_metric(at, along > 0 ? along : params.max_size, across > 0 ? across : params.max_size,
+                       at.edge ? edge_weight : wire_weight, out));
+    size_clamp_metric(params, out);
+    return status_ok;
+}
 
+// Metrics in space reach an edge through its faces. A wire has none and asks for them itself.
+static int size_wire_physical_metric(const curve_place &at, aniso_metric &out)
+{
+    const veldra_params &params = at.params();
+    TRY(size_edge_physical_metric(at, out));
+    if (params.physical_mode == size_mode_global || !params.sizes.xyz_metric.call)
+        return status_ok;
     double tensor[6] = {0};
     bool given = false;
     aniso_metric in_space, before = out;
@@ -215,9 +222,9 @@ static int combined_metric(const curve_place &at, bool physical_first, aniso_met
     const bool geometric = params.geometric_mode != size_mode_none, physical = params.physical_mode != size_mode_none;
     aniso_metric g, p;
     if (geometric)
-        TRY(geometric_metric(at, g));
+        TRY(size_edge_geometric_metric(at, g));
     if (physical)
-        TRY(physical_metric(at, p));
+        TRY(at.wire ? size_wire_physical_metric(at, p) : size_edge_physical_metric(at, p));
     if (geometric && physical && physical_first)
         size_combine_metrics(params, p, g, out);
     else if (geometric && physical)

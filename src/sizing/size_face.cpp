@@ -54,7 +54,7 @@ static int size_face_min_radius(size_place &place, double &radius)
     return status_ok;
 }
 
-int size_place_geometric_iso(size_place &place, float &size)
+int size_geometric_iso_at_point(size_place &place, float &size)
 {
     const veldra_params &params = params_of(place.face);
     if (params.geometric_mode == size_mode_none)
@@ -122,7 +122,7 @@ static int size_face_curvature_metric(size_place &place, aniso_metric &out)
     return status_ok;
 }
 
-static int place_geometric_metric(size_place &place, aniso_metric &out)
+static int size_geometric_metric_at_point(size_place &place, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
     const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
@@ -141,7 +141,7 @@ static int place_geometric_metric(size_place &place, aniso_metric &out)
 
 // ---- Physical sizes ----
 
-static int size_place_physical_iso(size_place &place, float &size)
+static int size_physical_iso_at_point(size_place &place, float &size)
 {
     const veldra_params &params = params_of(place.face);
     if (params.physical_mode == size_mode_none)
@@ -176,9 +176,9 @@ static int size_place_physical_iso(size_place &place, float &size)
 int size_place_iso(size_place &place, float &size)
 {
     size = static_cast<float>(params_of(place.face).max_size);
-    TRY(size_place_geometric_iso(place, size));
+    TRY(size_geometric_iso_at_point(place, size));
     float physical = size;
-    TRY(size_place_physical_iso(place, physical));
+    TRY(size_physical_iso_at_point(place, physical));
     size = std::min(size, physical);
     return status_ok;
 }
@@ -230,7 +230,7 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
     if (params.geometric_mode == size_mode_none)
         return params.physical_mode == size_mode_none ? status_ok : size_face_physical_metric(place, in_layer, out);
     aniso_metric geometric;
-    TRY(place_geometric_metric(place, geometric));
+    TRY(size_geometric_metric_at_point(place, geometric));
     if (params.physical_mode == size_mode_none) {
         out = geometric;
         return status_ok;
@@ -253,13 +253,13 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
 int size_face_geometric_iso(const dcm_face &face, const vec2 &uv, float &size)
 {
     size_place place{face, uv};
-    return size_place_geometric_iso(place, size);
+    return size_geometric_iso_at_point(place, size);
 }
 
 int size_face_physical_iso(const dcm_face &face, const vec2 &uv, const vec3 *xyz, float &size)
 {
     size_place place{face, uv, xyz};
-    return size_place_physical_iso(place, size);
+    return size_physical_iso_at_point(place, size);
 }
 
 int size_face_metric(const dcm_face &face, const vec2 &uv, const vec3 *xyz, int &in_layer, aniso_metric &out)

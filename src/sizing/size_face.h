@@ -28,5 +28,5 @@ struct size_place {
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
 // The geometric size and the metric at such a place, as above.
-[[nodiscard]] int size_place_geometric_iso(size_place &place, float &size);
+[[nodiscard]] int size_geometric_iso_at_point(size_place &place, float &size);
 [[nodiscard]] int size_place_metric(size_place &place, int &in_layer, aniso_metric &out);

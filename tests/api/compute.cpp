@@ -172,6 +172,31 @@ TEST(update, follows_a_size_map)
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
 }
 
+static int stretched_metric(const double *, double *metric, void *)
+{
+    const double sizes[3] = {0.14, 0.35, 0.21};
+    std::fill_n(metric, 6, 0);
+    metric[0] = 1 / (sizes[0] * sizes[0]);
+    metric[2] = 1 / (sizes[1] * sizes[1]);
+    metric[5] = 1 / (sizes[2] * sizes[2]);
+    return 0;
+}
+
+// Near the apex the cone is so thin that two elements would fit around it.
+TEST(update, keeps_the_body_of_a_cone_below_its_apex)
+{
+    session_on_model on(model_cone);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("metric", "anisotropic");
+    on.set("physical_size_mode", "global");
+    on.set("global_physical_size", "0.15r");
+    ASSERT_EQ(on.compute(), 0);
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 9, reinterpret_cast<orvel_any_fn>(stretched_metric), nullptr);
+    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
+    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.05, 1e-3), "");
+}
+
 TEST(update, leaves_the_mesh_when_a_map_is_refused)
 {
     session_on_model on(model_square);

@@ -171,6 +171,20 @@ TEST(front, crosses_a_stalled_parameter)
     }
 }
 
+// Edges that the caller prescribes may be far longer than the size: what grows beside them doesn't lie on them.
+TEST(front, keeps_off_long_edges)
+{
+    for (int lower : {1, 2, 3, 4, 5}) {
+        test_face face = square_face(12);
+        face.loops = {rectangle({0, 0}, {1, 1}, lower, 12, 12, 12)};
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        EXPECT_GT(measure_face(*mesh).min_angle, 10) << lower;
+    }
+}
+
 TEST(front, is_repeatable)
 {
     test_face face = square_face(20);

@@ -73,6 +73,29 @@ TEST(thin_strips, ends_on_wavy_strips)
     }
 }
 
+// What is made on one of two periodic sides comes on the other one too, where it faces no point. On a slanted strip
+// that could go on until the segments are as short as the strip is wide.
+TEST(thin_strips, corresponding_sides_do_not_drive_each_other_on)
+{
+    constexpr double width = 0.01;
+    line_fixture f([](orvel_context *context) {
+        return flat_model(context,
+                          {flat_line(1, 1, 2, {0, 0}, {5, -10}), flat_line(2, 2, 3, {5, -10}, {5, -10 + width}),
+                           flat_line(3, 3, 4, {5, -10 + width}, {0, width}), flat_line(4, 4, 1, {0, width}, {0, 0})});
+    });
+    f.mesher.optimise_thin_strips_more = true;
+    f.build();
+    line_mesh_segment *sides[] = {f.edge(1).first, f.edge(3).first};
+    sides[1]->orientation = -1;
+    line_mesh_link_twins(sides, 2);
+    ASSERT_EQ(line_mesh_build_segment_table(f.mesher), 0);
+    f.discretise(5.0);
+    ASSERT_EQ(segment_count(f.edge(1)), 2);
+    ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_LT(segment_count(f.edge(1)), 3 * 2 * 11); // a neighbour on either side of every point in each round
+}
+
 TEST(thin_strips, every_curve_has_one_edge_that_places_its_points)
 {
     for (const model_case &c : all_models()) {

@@ -15,6 +15,8 @@ struct passes : testing::Test {
     ~passes() override { orvel_context_delete(context); }
 };
 
+constexpr int progress = 3009001;
+
 int gradations = 0;
 
 // A gradation that halves the sizes on one side of the model in its first step.
@@ -83,7 +85,7 @@ TEST_F(passes, gradation_iterations_make_one_pass_more)
 
         double last = -1; // progress rises by whole percents
         for (const run_message &message : at.messages) {
-            if (message.number != 3009001)
+            if (message.number != progress)
                 continue;
             EXPECT_GE(message.value, last + 1);
             last = message.value;
@@ -153,9 +155,13 @@ TEST_F(passes, an_update_follows_the_new_sizes)
 TEST_F(passes, a_missing_face_has_its_neighbours_remeshed)
 {
     const cad_model_ptr cad = model_crossed(context);
-    model_run at(context, *cad, {.size = 0.05});
-    ASSERT_EQ(at.set_up(), 0);
-    EXPECT_EQ(pass_loop_run(at.run), 1);
-    EXPECT_EQ(check(at), "");
-    EXPECT_TRUE(at.run.flags & run_sequential_progress);
+    for (const int threads : {1, 4}) {
+        model_run at(context, *cad, {.size = 0.05, .threads = threads, .verbose = 1});
+        ASSERT_EQ(at.set_up(), 0);
+        EXPECT_EQ(pass_loop_run(at.run), 1);
+        EXPECT_EQ(check(at), "");
+        EXPECT_TRUE(at.run.flags & run_sequential_progress);
+        for (const run_message &message : at.messages)
+            EXPECT_TRUE(message.number != progress || message.value <= at.run.progress_end) << message.value;
+    }
 }

@@ -305,15 +305,15 @@ TEST_F(periodic, the_map_between_faces_keeps_their_shape)
             model.size = 10;
             dcm_face face, image;
             face.model = image.model = &model;
-            int_map link;
-            ASSERT_EQ(int_map_resize(link, 5, 5), 0);
+            int_map point_link;
+            ASSERT_EQ(int_map_resize(point_link, 5, 5), 0);
             for (int k = 0; k < 5; k++) {
                 ASSERT_EQ(model.xyz.append(places[k]) + model.xyz.append(move(places[k])), 0);
                 ASSERT_EQ(face.points.append(2 * k) + image.points.append(2 * k + 1), 0);
-                ASSERT_GT(int_map_set(link, k, k), 0);
+                ASSERT_GT(int_map_set(point_link, k, k), 0);
             }
             periodic_transform map;
-            ASSERT_EQ(periodic_mesh_compute_transform(image, face, link, map), 0);
+            ASSERT_EQ(periodic_mesh_compute_transform(image, face, point_link, map), 0);
             for (const vec3 &p : places)
                 for (int i = 0; i < 3; i++) {
                     const double *row = map.matrix[i];

@@ -206,9 +206,9 @@ TEST(surface_eval, evaluations_are_kept)
             1e-12);
         float own = 0, geometric = 0;
         size_place place{face, uv, nullptr, &at};
-        ASSERT_EQ(size_place_geometric_iso(place, geometric), 0);
+        ASSERT_EQ(size_geometric_iso_at_point(place, geometric), 0);
         const int calls = surface.calls;
-        ASSERT_EQ(size_place_geometric_iso(place, geometric), 0);
+        ASSERT_EQ(size_geometric_iso_at_point(place, geometric), 0);
         EXPECT_EQ(surface.calls, calls);
         ASSERT_EQ(size_face_geometric_iso(face, uv, own), 0);
         EXPECT_NEAR(geometric, own, 1e-5);

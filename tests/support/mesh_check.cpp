@@ -43,6 +43,15 @@ vec3 position(orvel_mesh *mesh, int32_t vertex)
     return p;
 }
 
+bool points_against(const cad_model &model, const element &e, const vec3 &normal, const vec3 &place)
+{
+    int32_t orientation = 1;
+    orvel_cad_face *face = nullptr;
+    orvel_cad_get_face(model.cad, e.tag, &face);
+    orvel_cad_face_get_orientation(face, &orientation);
+    return orientation * dot(normal, model.surfaces[static_cast<size_t>(e.tag - 1)].normal(place)) < 0;
+}
+
 double corner_angle(const vec3 &before, const vec3 &at, const vec3 &after)
 {
     return std::atan2(length(cross(before - at, after - at)), dot(before - at, after - at)) * 57.29577951308232;
@@ -77,17 +86,20 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
             continue;
         }
         vec3 p[4];
+        const bool on_model = model && e.tag >= 1 && e.tag <= static_cast<int32_t>(model->surfaces.size());
         for (int k = 0; k < e.corners; k++) {
             p[k] = position(mesh, e.v[k]);
             used[static_cast<size_t>(e.v[k])] = 1;
             const int32_t a = e.v[k], b = e.v[(k + 1) % e.corners];
             sides[{std::min(a, b), std::max(a, b)}][a < b ? 0 : 1]++;
-            if (model && e.tag >= 1 && e.tag <= static_cast<int32_t>(model->surfaces.size()))
+            if (on_model)
                 facts.distance =
                     std::max(facts.distance, model->surfaces[static_cast<size_t>(e.tag - 1)].distance(p[k]));
         }
         const vec3 normal = e.corners == 3 ? cross(p[1] - p[0], p[2] - p[0]) : cross(p[2] - p[0], p[3] - p[1]);
         facts.area += 0.5 * length(normal);
+        const vec3 middle = e.corners == 3 ? (p[0] + p[1] + p[2]) / 3 : (p[0] + p[1] + p[2] + p[3]) / 4;
+        facts.inverted += on_model && points_against(*model, e, normal, middle);
         for (int k = 0; k < e.corners; k++) {
             const double angle = corner_angle(p[(k + e.corners - 1) % e.corners], p[k], p[(k + 1) % e.corners]);
             facts.min_angle = std::min(facts.min_angle, angle);
@@ -134,6 +146,8 @@ std::string check_mesh(orvel_mesh *mesh, const cad_model &model, double relative
         out << facts.multiple_edges << " edges of three elements and more\n";
     if (facts.badly_oriented)
         out << facts.badly_oriented << " edges between elements of opposite orientation\n";
+    if (facts.inverted)
+        out << facts.inverted << " elements turned over\n";
     if (!(std::abs(facts.area - model.area) <= relative * model.area))
         out << "area " << facts.area << ", not " << model.area << "\n";
     if (!(facts.distance <= tolerance * model.diagonal))

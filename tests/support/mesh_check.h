@@ -12,6 +12,7 @@ struct mesh_facts {
     int free_edges = 0;     // sides of one element only
     int multiple_edges = 0; // sides of three elements and more
     int badly_oriented = 0; // sides that their two elements run the same way
+    int inverted = 0;       // elements whose normal points against that of their face
     double area = 0;
     double min_angle = 180, max_angle = 0; // of element corners, in degrees
     double mean_deviation = 0;             // of the corners from 60 (triangles) or 90 degrees

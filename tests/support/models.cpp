@@ -67,6 +67,19 @@ double model_surface::distance(const vec3 &point) const
     return 0;
 }
 
+vec3 model_surface::normal(const vec3 &point) const
+{
+    const vec3 d = point - o, radial = dot(d, x) * x + dot(d, y) * y;
+    switch (kind) {
+    case plane: return cross(x, y);
+    case cylinder: return radial;
+    case cone: return radial / length(radial) + r / (height * dot(z, z)) * z;
+    case sphere: return d;
+    case torus: return d - R / length(radial) * radial;
+    }
+    return {};
+}
+
 vec2 model_curve::at(double t) const
 {
     if (radius == 0)
@@ -522,15 +535,16 @@ cad_model_ptr model_crossed(orvel_context *context, const model_options &options
 {
     maker m(context, options, "crossed");
     add_tiles(m, 5, 1);
-    m.add_face({model_surface::plane, {0, 2, 0}});
-    const vec2 corners[4] = {{0, 0}, {1, 1}, {1, 0}, {0, 1}};
+    m.add_face({model_surface::plane, {5, 0, 0}});
+    const vec2 corners[4] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}};
+    const int curves[4] = {16, 101, 102, 103}, points[4] = {6, 12, 101, 102}; // it begins with a side of the last tile
     const int q = m.last_uv_id + 1;
     m.last_uv_id += 4;
     for (int k = 0; k < 4; k++) {
         const int next = (k + 1) % 4;
-        m.add_edge(101 + k, {corners[k], corners[next]}, 101 + k, 101 + next, q + k, q + next);
+        m.add_edge(curves[k], {corners[k], corners[next]}, points[k], points[next], q + k, q + next);
     }
-    return m.done(5, 1, false, {5, 3, 0});
+    return m.done(5, 1, false, {6, 1, 0});
 }
 
 model_loop polygon(const std::vector<vec2> &corners)

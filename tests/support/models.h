@@ -22,6 +22,7 @@ struct model_surface {
     double r = 1, R = 3, height = 1;
 
     double distance(const vec3 &point) const; // from the unbounded surface
+    vec3 normal(const vec3 &point) const;     // along Su x Sv, of any length
 };
 
 // A curve in a parameter plane: a segment from a to b, or an arc of `radius` around a from angle b.x to b.y.

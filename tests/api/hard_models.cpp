@@ -1,0 +1,147 @@
+// Models that are hard on purpose: sizes and widths far apart, poles, needles, and a boundary that can't be meshed.
+#include "location_check.h"
+
+#include <cstring>
+
+namespace
+{
+
+constexpr double pi = 3.141592653589793;
+
+using context = orvel_context *;
+using how = const model_options &;
+using settings = std::vector<std::pair<const char *, const char *>>;
+
+model_loop circle(const vec2 &centre, double radius, int direction = 1)
+{
+    return {{centre, direction > 0 ? vec2{0, 2 * pi} : vec2{2 * pi, 0}, radius}};
+}
+
+model_loop square(double half)
+{
+    return polygon({{-half, -half}, {half, -half}, {half, half}, {-half, half}});
+}
+
+int tiny_at_point_1(int32_t id, double *size, void *)
+{
+    *size = id == 1 ? 0.0002 : 0.2;
+    return 0;
+}
+
+int tiny_around_origin(const double *xyz, double *size, void *)
+{
+    const double distance = length(vec3{xyz[0], xyz[1], xyz[2]});
+    *size = std::min(0.0002 + 0.3 * distance, 0.2);
+    return 0;
+}
+
+int tiny_on_edges(int32_t, double, double *size, void *)
+{
+    *size = 2 * pi / 50000;
+    return 0;
+}
+
+struct hard_model {
+    const char *name;
+    session_on_model::maker make;
+    settings options;
+    int sizemap = 0;
+    orvel_any_fn size = nullptr;
+    double relative = 0.02; // error of the area
+};
+
+template <class function> orvel_any_fn any(function f)
+{
+    return reinterpret_cast<orvel_any_fn>(f);
+}
+
+const settings local = {{"physical_size_mode", "local"}, {"min_size", "1e-6r"}};
+const settings coarse = {{"global_physical_size", "100"}};
+const settings usual = {{"global_physical_size", "0.05r"}};
+
+const hard_model hard_models[] = {
+    {"500 holes",
+     [](context c, how o) { return model_plate(c, 500, o); },
+     {{"global_physical_size", "0.2"}},
+     0,
+     nullptr,
+     0.03},
+    {"500 coarse holes",
+     [](context c, how o) { return model_plate(c, 500, o); },
+     {{"global_physical_size", "2"}},
+     0,
+     nullptr,
+     0.2},
+    {"strip",
+     [](context c, how o) {
+         return model_plane(c, {polygon({{0, 0}, {1000, 0}, {1000, 1}, {0, 1}})}, o);
+     },
+     {{"global_physical_size", "50"}}},
+    {"needle",
+     [](context c, how o) {
+         return model_plane(c, {polygon({{0, 0}, {100, 0}, {100, 0.2}})}, o);
+     },
+     usual},
+    {"thin ring",
+     [](context c, how o) {
+         return model_plane(c, {circle({}, 1), circle({}, 0.999, -1)}, o);
+     },
+     usual},
+    {"holes side by side",
+     [](context c, how o) {
+         return model_plane(c, {square(2), circle({-0.5, 0}, 0.4999, -1), circle({0.5, 0}, 0.4999, -1)}, o);
+     },
+     usual},
+    {"hole at a side",
+     [](context c, how o) {
+         return model_plane(c, {square(2), circle({-1, 0}, 0.9999, -1)}, o);
+     },
+     usual},
+    {"apex", model_cone, {{"global_physical_size", "0.02r"}}},
+    {"hole at a pole", [](context c, how o) { return model_open_sphere(c, 1e-4, o); }, usual},
+    {"tiny corner", model_box, local, 1, any(tiny_at_point_1)},
+    {"size jump", model_box, local, 7, any(tiny_around_origin)},
+    {"coarse box", model_drilled_box, coarse},
+    {"coarse sphere", model_sphere, coarse, 0, nullptr, 0.1},
+    {"coarse torus", model_torus, coarse, 0, nullptr, 0.25},
+    {"coarse cone", model_cone, coarse, 0, nullptr, 0.1},
+};
+
+std::string mesh_faults(const hard_model &model, const char *elements)
+{
+    session_on_model on(model.make);
+    if (model.sizemap)
+        orvel_veldra_set_sizemap(on.session, orvel_sizemap_new(on.model->cad, model.sizemap, model.size, nullptr));
+    for (const auto &[option, value] : model.options)
+        on.set(option, value);
+    on.set("element_generation", elements);
+    const int status = on.compute();
+    if (status != 0)
+        return "status " + std::to_string(status) + ": " + on.said;
+    return check_mesh(on.mesh(), *on.model, model.relative, 1e-4) + check_locations(on, 1e-4);
+}
+
+} // namespace
+
+TEST(hard_models, are_meshed)
+{
+    for (const hard_model &model : hard_models)
+        for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+            EXPECT_EQ(mesh_faults(model, elements), "") << model.name << ", " << elements;
+}
+
+TEST(hard_models, a_boundary_of_50000_segments_is_meshed)
+{
+    settings options = local;
+    options.push_back({"max_size", "0.1"});
+    EXPECT_EQ(mesh_faults({"", model_disc, options, 2, any(tiny_on_edges)}, "triangle"), "");
+}
+
+TEST(hard_models, a_face_that_cannot_be_meshed_is_reported)
+{
+    session_on_model on(model_crossed);
+    on.set("global_physical_size", "0.2");
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_NE(on.said.find("The CAD face with id 6 cannot be meshed"), std::string::npos) << on.said;
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+}
