@@ -66,7 +66,7 @@ static int finish(dcm &model, orvel_context *context, int steps)
     smesh mesh;
     mesh.context = context;
     mesh.element_order = 1;
-    TRY(smesh_assemble(model, mesh));
+    TRY(smesh_build(model, mesh));
     if (steps > 1)
         TRY(smesh_setup(mesh, true));
     if (steps > 2) {

@@ -82,8 +82,8 @@ struct swap_areas {
 
 static swap_areas areas_of_swap(const mesh2d &mesh, const swap_corners &s)
 {
-    const vec2 &a = mesh.points[s.a].uv, &b = mesh.points[s.b].uv, &c = mesh.points[s.c].uv, &d = mesh.points[s.d].uv;
-    return {{signed_area(a, b, c), signed_area(b, d, c)}, {signed_area(a, d, c), signed_area(a, b, d)}};
+    return {{sound_area(mesh, s.a, s.b, s.c), sound_area(mesh, s.b, s.d, s.c)},
+            {sound_area(mesh, s.a, s.d, s.c), sound_area(mesh, s.a, s.b, s.d)}};
 }
 
 // A triangle under the tolerance is accepted only when there was one as small before.

@@ -5,6 +5,7 @@
 
 #include "facemesh/boundary.h"
 #include "facemesh/layers.h"
+#include "facemesh/poles.h"
 #include "facemesh/seams.h"
 #include "foundation/geometry.h"
 
@@ -207,6 +208,7 @@ static int fill_domain(mesh2d_frontal_context &context)
         if (!(context.flags & mesh2d_frontal_changed))
             break;
     }
+    TRY(mesh2d_unfold_poles(mesh));
     return mesh2d_compact(mesh);
 }
 

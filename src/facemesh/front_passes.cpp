@@ -9,6 +9,7 @@
 
 constexpr double first_area_tolerance = 0.0001;
 constexpr double last_area_tolerance = 1e-6;
+constexpr double least_height = 0.25; // of a new point over an edge that stays
 constexpr int insertion_passes = 6;
 constexpr int last_retry = 7; // carried over more often, an edge is dropped
 constexpr int forced_retries = 2;
@@ -125,6 +126,30 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
 
 // ---- Insertion ----
 
+// Whether a point would lie flat on an edge that stays: the proximity test sees vertices, and those of a long edge are
+// far away. The cavity of the point holds the triangles at such edges.
+static int lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, const mesh2d_front_point &point,
+                        bool &flat)
+{
+    flat = false;
+    for (int t : workspace.cavity) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        for (int k = 0; k < 3 && !flat; k++) {
+            if (!triangle.kinds[k])
+                continue;
+            const vec3 &a = mesh.points[triangle.vertices[next_corner(k)]].xyz;
+            const vec3 d = mesh.points[triangle.vertices[previous_corner(k)]].xyz - a;
+            const double part = dot(point.xyz - a, d) / length2(d);
+            if (!(part > 0 && part < 1))
+                continue;
+            double distance = 0;
+            TRY(mesh2d_length_3d(mesh, point.xyz, point.size, a + part * d, point.size, distance));
+            flat = distance < least_height;
+        }
+    }
+    return status_ok;
+}
+
 static int insert_candidate_point(mesh2d_frontal_context &context, const mesh2d_front_candidate &candidate,
                                   mesh2d_front_point &point, double tolerance)
 {
@@ -142,6 +167,12 @@ static int insert_candidate_point(mesh2d_frontal_context &context, const mesh2d_
     if (!ok) {
         if (workspace.status != mesh2d_cavity_built)
             point.flags |= mesh2d_front_rejected;
+        return status_ok;
+    }
+    bool flat;
+    TRY(lies_on_edge(mesh, workspace, point, flat));
+    if (flat) {
+        point.flags |= mesh2d_front_rejected;
         return status_ok;
     }
     TRY(mesh2d_delaunay_fill(mesh, workspace));

@@ -348,10 +348,9 @@ static void areas_of_move(const mesh2d &mesh, int t, int vertex, const vec2 &uv,
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int k = corner_of(triangle, vertex);
-    const vec2 &b = mesh.points[triangle.vertices[next_corner(k)]].uv;
-    const vec2 &c = mesh.points[triangle.vertices[previous_corner(k)]].uv;
-    before = signed_area(mesh.points[vertex].uv, b, c);
-    after = signed_area(uv, b, c);
+    const int b = triangle.vertices[next_corner(k)], c = triangle.vertices[previous_corner(k)];
+    before = sound_area(mesh, vertex, b, c);
+    after = sound_area(mesh, vertex, b, c, uv);
 }
 
 int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok)

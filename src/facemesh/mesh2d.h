@@ -43,7 +43,8 @@ struct mesh2d_point {
     int reference = 0; // of a boundary vertex, given by the caller
     uint16_t flags = 0;
     uint8_t layer = 0;
-    int link = 0; // scratch of the kernel, 0 between its operations
+    uint8_t pole = 0; // that the point is an end of, as mesh2d::poles[pole - 1]; 0 for none
+    int link = 0;     // scratch of the kernel, 0 between its operations
 };
 
 // The metric of the normalised plane at a point.
@@ -260,6 +261,11 @@ constexpr uint32_t mesh2d_rectangle_triangles = 0x8000; // quadrangles are given
 
 constexpr int mesh2d_element_text_size = 24;
 
+// A side of the plane that is one point in space.
+struct mesh2d_pole {
+    vec2 a, b;
+};
+
 struct mesh2d {
     // Geometry. mesh2d_resize makes all of these one entry longer than the points or triangles that fit.
     int point_count = 0;
@@ -285,7 +291,8 @@ struct mesh2d {
     mesh2d_boundary_edges fine_edges; // those before a full-quadrangle face took every other point out, for the layers
     pair_map midpoints;               // full quadrangles: pair of points -> point that splits their edge, -1 for none
     int_set exchanged_edges;          // boundary edges whose ends have exchanged their places
-    unsigned seed = 0;                // of the random walk of edge recovery
+    buffer<mesh2d_pole> poles;
+    unsigned seed = 0; // of the random walk of edge recovery
 
     // The normalised plane: normalised = real * scale + offset, the same scale for u and v.
     vec2 offset;
@@ -416,6 +423,24 @@ constexpr double signed_area(const vec2 &a, const vec2 &b, const vec2 &c)
 inline double signed_area(const mesh2d &mesh, int a, int b, int c)
 {
     return signed_area(mesh.points[a].uv, mesh.points[b].uv, mesh.points[c].uv);
+}
+
+// Of a triangle with an end of a pole among its corners.
+double mesh2d_area_beside_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3]);
+
+// The signed area of a triangle, negative also when it is turned over in space alone. The first corner may be
+// elsewhere.
+inline double sound_area(const mesh2d &mesh, int a, int b, int c, const vec2 &uv_a)
+{
+    const mesh2d_point &pa = mesh.points[a], &pb = mesh.points[b], &pc = mesh.points[c];
+    return pa.pole | pb.pole | pc.pole
+               ? mesh2d_area_beside_pole(mesh, {pa.pole, pb.pole, pc.pole}, {uv_a, pb.uv, pc.uv})
+               : signed_area(uv_a, pb.uv, pc.uv);
+}
+
+inline double sound_area(const mesh2d &mesh, int a, int b, int c)
+{
+    return sound_area(mesh, a, b, c, mesh.points[a].uv);
 }
 
 inline vec2 to_real(const mesh2d &mesh, const vec2 &uv)

@@ -84,7 +84,7 @@ static bool has_derivatives(mesh2d_surface_eval &eval)
     int found = 0;
     if (!eval.surface || cad_eval_find_regular_point(eval, 0, found) != status_ok)
         return false;
-    eval.flags |= surface_eval_has_point | surface_eval_has_derivatives;
+    eval.flags |= surface_eval_has_derivatives;
     return true;
 }
 

@@ -145,9 +145,9 @@ int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteri
         if (after > mesh.max_size2 && length2(c.xyz - b.xyz) < after)
             return status_ok;
     }
-    const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
-    if (smallest < criteria.area_tolerance &&
-        smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
+    const double smallest = std::min(sound_area(mesh, s.a, s.d, s.c), sound_area(mesh, s.a, s.b, s.d));
+    const double smallest_before = std::min(sound_area(mesh, s.b, s.d, s.c), sound_area(mesh, s.a, s.b, s.c));
+    if (smallest < criteria.area_tolerance && smallest < smallest_before)
         return status_ok;
 
     const double old_qualities[2] = {cached_quality(mesh, t, s.a, s.b, s.c), cached_quality(mesh, n, s.b, s.d, s.c)};

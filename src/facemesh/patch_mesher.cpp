@@ -8,6 +8,7 @@
 #include "facemesh/full_quads.h"
 #include "facemesh/layers.h"
 #include "facemesh/optimise.h"
+#include "facemesh/poles.h"
 #include "facemesh/quad_optimise.h"
 #include "facemesh/structured_grid.h"
 #include "foundation/option.h"
@@ -205,6 +206,7 @@ static int add_boundary_edges(const patch_mesher_boundary &boundary, mesh2d &mes
         if (kind == mesh2d_kind_boundary3 || kind == mesh2d_kind_outside_second6) {
             mesh.points[a].flags |= mesh2d_point_kind3;
             mesh.points[b].flags |= mesh2d_point_kind3;
+            TRY(mesh2d_add_pole(mesh, a, b));
         }
     }
     return status_ok;

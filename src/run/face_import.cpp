@@ -66,7 +66,10 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
     TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
                                       : surface_mesher_import_face_mesh(face, mesher));
     if (!has_elements(face)) {
-        veldra_message_format(*model.run, "Nothing remains of the face with Id %ld: its sizes are too large\n",
+        veldra_message_format(*model.run,
+                              face.mesh->face_element_count > 0
+                                  ? "Nothing remains of the face with Id %ld: its sizes are too large\n"
+                                  : "The boundary of the face with Id %ld is not closed\n",
                               face.id);
         return status_error;
     }

@@ -563,7 +563,7 @@ static int make_tag_system(assembly &a)
     return status_ok;
 }
 
-int smesh_assemble(dcm &model, smesh &mesh)
+int smesh_build(dcm &model, smesh &mesh)
 {
     assembly a{model, mesh, {}, {}, {}, {}, {}};
     const int tags = 13 * model.faces.count + 11;

@@ -7,7 +7,7 @@ struct dcm;
 
 // Fills an empty mesh whose context and options are set: vertices, edges and elements with their supports, tags,
 // periodic ids and kinds, and the tag system.
-[[nodiscard]] int smesh_assemble(dcm &model, smesh &mesh);
+[[nodiscard]] int smesh_build(dcm &model, smesh &mesh);
 
 // Which corners of a triangle or quadrangle stay when some of them are the same vertex: 3 or 4, or 0 when no area is
 // left.

@@ -159,7 +159,7 @@ static int build(veldra_session &session, smesh &mesh)
     }
     if (model.flags & dcm_periodic)
         TRY(periodic_mesh_number_points(model));
-    TRY(smesh_assemble(model, mesh));
+    TRY(smesh_build(model, mesh));
     return smesh_setup(mesh, session.input_mesh == nullptr);
 }
 

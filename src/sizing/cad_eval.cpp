@@ -203,22 +203,20 @@ int cad_eval_find_regular_point(mesh2d_surface_eval &at, int second_derivatives,
         return !cad_eval_derivatives_degenerate(at.su, at.sv) &&
                !cad_eval_derivatives_irregular(at.su, at.sv, at.du2, at.dv2);
     };
-    // The record keeps the point of its own uv; only where the surface refuses that does a nearby one stand for it.
+    // The record keeps the point of its own uv, or none where the surface refuses it.
     vec3 point;
-    bool placed = evaluate(at, at.uv, second, point) == 0;
-    if (placed)
+    if (evaluate(at, at.uv, second, point) == 0) {
         at.point = point;
-    else
+        at.flags |= surface_eval_has_point;
+    } else {
         at.su = at.sv = {};
-    found = placed && good();
+    }
+    found = good();
     if (found)
         return status_ok;
     const auto accept = [&](const vec2 &nearby) {
         if (const int status = evaluate(at, nearby, second, point); status != 0)
             return status == 1 ? status_error : status;
-        if (!placed)
-            at.point = point;
-        placed = true;
         return good() ? 1 : 0;
     };
     const vec2 step{point_search_step * at.du, point_search_step * at.dv};
@@ -226,7 +224,7 @@ int cad_eval_find_regular_point(mesh2d_surface_eval &at, int second_derivatives,
     if (status != 0 && status != 1)
         return status;
     found = !cad_eval_derivatives_degenerate(at.su, at.sv);
-    return found ? status_ok : evaluate(at, at.uv, second, at.point);
+    return found ? status_ok : evaluate(at, at.uv, second, point);
 }
 
 int cad_eval_get_derivatives(mesh2d_surface_eval &at, vec3 &su, vec3 &sv)
@@ -234,7 +232,7 @@ int cad_eval_get_derivatives(mesh2d_surface_eval &at, vec3 &su, vec3 &sv)
     if (!(at.flags & surface_eval_has_derivatives)) {
         int found = 0;
         TRY(cad_eval_find_regular_point(at, 0, found));
-        at.flags |= surface_eval_has_point | surface_eval_has_derivatives;
+        at.flags |= surface_eval_has_derivatives;
     }
     su = at.su;
     sv = at.sv;
@@ -250,7 +248,7 @@ int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surfa
             veldra_message_emit(run, 0, "SECOND || Did not find to compute regular derivatives around the point\n");
             return status;
         }
-        at.flags |= surface_eval_has_point | surface_eval_has_derivatives | surface_eval_has_second_derivatives;
+        at.flags |= surface_eval_has_derivatives | surface_eval_has_second_derivatives;
     }
     out.at = {at.su, at.sv, at.suu, at.suv, at.svv};
     cad_eval_principal_curvatures(out, run.params.anisotropic());

@@ -37,8 +37,10 @@ int size_resolve_params(veldra_process &run)
         veldra_message_emit(run, 0,
                             "Warning : physical size is more than maximum size : correcting the size accordingly\n");
     }
-    if (!(size > 0))
+    if (!(size > 0)) {
+        veldra_message_emit(run, 0, "The model has no extent\n");
         return status_error;
+    }
 
     constexpr double degree = std::numbers::pi / 180;
     p.curve_chord_factor = 2 * std::sin(p.curve_angle * degree);

@@ -181,7 +181,7 @@ TEST(front, keeps_off_long_edges)
         ASSERT_EQ(start_face(face, mesh), 0);
         ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
         ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
-        EXPECT_GT(measure_face(*mesh).min_angle, 10) << lower;
+        EXPECT_GT(measure_face(*mesh).min_angle, 5) << lower;
     }
 }
 

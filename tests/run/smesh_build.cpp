@@ -115,7 +115,7 @@ TEST_F(assembled, a_face_of_negative_orientation_is_turned_round)
             face.orientation = -1;
         smesh mesh;
         mesh.context = context;
-        ASSERT_EQ(smesh_assemble(run, mesh), 0);
+        ASSERT_EQ(smesh_build(run, mesh), 0);
         EXPECT_EQ(check_smesh(mesh), "");
         EXPECT_NEAR(smesh_volume(mesh), -1, 1e-12);
     }
@@ -141,7 +141,7 @@ TEST_F(assembled, a_quadrangle_with_equal_corners_becomes_a_triangle_or_nothing)
             face.points[face.mesh->elements[0].vertices[k] - 1] = c.corners[k] - 1;
         smesh mesh;
         mesh.context = context;
-        ASSERT_EQ(smesh_assemble(run, mesh), 0);
+        ASSERT_EQ(smesh_build(run, mesh), 0);
         ASSERT_EQ(mesh.elements.count, c.kept[0] ? 1 : 0);
         for (int k = 0; c.kept[0] && k < 3; k++) {
             EXPECT_EQ(mesh.element(1).corners[k], c.kept[k]);
@@ -172,7 +172,7 @@ TEST_F(assembled, an_imposed_discretisation_requires_its_points)
     ASSERT_EQ(orvel_dcad_edge_discretization_set_property(points, 2), 0);
     smesh mesh;
     mesh.context = context;
-    ASSERT_EQ(smesh_assemble(run, mesh), 0);
+    ASSERT_EQ(smesh_build(run, mesh), 0);
     EXPECT_EQ(check_smesh(mesh), "");
     EXPECT_TRUE(mesh.vertex(edge.points[0] + 1).flags & smesh_vertex_ghost);
     EXPECT_NE(kind(mesh.vertex(edge.points[0] + 1)), smesh_kind_required);
@@ -196,7 +196,7 @@ TEST_F(assembled, a_wire_is_a_line_of_edges)
     smesh mesh;
     mesh.context = context;
     mesh.option_flags = smesh_option_respect_required;
-    ASSERT_EQ(smesh_assemble(run, mesh), 0);
+    ASSERT_EQ(smesh_build(run, mesh), 0);
     ASSERT_EQ(smesh_setup(mesh, true), 0);
     EXPECT_EQ(check_smesh(mesh), "");
     ASSERT_EQ(mesh.edges.count, 16);
@@ -227,7 +227,7 @@ TEST_F(assembled, a_polygonal_face_is_one_required_element)
     ASSERT_EQ(run.polygonal_faces.append(face), 0);
     smesh mesh;
     mesh.context = context;
-    ASSERT_EQ(smesh_assemble(run, mesh), 0);
+    ASSERT_EQ(smesh_build(run, mesh), 0);
     ASSERT_EQ(smesh_setup(mesh, true), 0);
     EXPECT_EQ(check_smesh(mesh), "");
     const smesh_element &element = mesh.elements.back();
@@ -258,7 +258,7 @@ TEST_F(assembled, periodic_edges_share_an_id_with_their_image)
                 edge.orientation = -edge.orientation; // against the direction of its class
     smesh mesh;
     mesh.context = context;
-    ASSERT_EQ(smesh_assemble(run, mesh), 0);
+    ASSERT_EQ(smesh_build(run, mesh), 0);
     std::map<int, std::vector<vec3>> middles;
     for (const smesh_edge &edge : mesh.edges)
         if (edge.periodic_id)
@@ -309,7 +309,7 @@ TEST_F(assembled, running_out_of_memory_leaves_nothing_behind)
     every_allocation_fails_in_turn([&] {
         smesh mesh;
         mesh.context = context;
-        TRY(smesh_assemble(run, mesh));
+        TRY(smesh_build(run, mesh));
         return smesh_setup(mesh, true);
     });
 }

@@ -531,6 +531,38 @@ cad_model_ptr model_tiles(orvel_context *context, int n, const model_options &op
     return m.done(n * n, 1, false, {1.0 * n, 1.0 * n, 0});
 }
 
+cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, const model_options &options)
+{
+    maker m(context, options, "divided box");
+    const int n[3] = {nx, ny, nz};
+    // Curves run along an axis from a point of the grid.
+    const auto point = [&](const int(&at)[3]) { return 1 + at[0] + (nx + 1) * (at[1] + (ny + 1) * at[2]); };
+    const auto curve = [&](const int(&at)[3], int axis) { return 3 * point(at) + axis; };
+    for (int normal = 0; normal < 3; normal++)
+        for (int far = 0; far < 2; far++) {
+            const int u = (normal + (far ? 1 : 2)) % 3, v = (normal + (far ? 2 : 1)) % 3; // u x v points outwards
+            for (int i = 0; i < n[u]; i++)
+                for (int j = 0; j < n[v]; j++) {
+                    int corners[4][3];
+                    for (int k = 0; k < 4; k++) {
+                        corners[k][normal] = far * n[normal];
+                        corners[k][u] = i + (k == 1 || k == 2);
+                        corners[k][v] = j + (k >= 2);
+                    }
+                    model_surface plane;
+                    plane.o = {1.0 * corners[0][0], 1.0 * corners[0][1], 1.0 * corners[0][2]};
+                    plane.x = plane.y = {};
+                    plane.x[u] = plane.y[v] = 1;
+                    m.add_face(plane);
+                    m.add_rectangle(
+                        {0, 0}, {1, 1},
+                        {curve(corners[0], u), curve(corners[1], v), curve(corners[3], u), curve(corners[0], v)},
+                        {point(corners[0]), point(corners[1]), point(corners[2]), point(corners[3])}, {1, 1, -1, -1});
+                }
+        }
+    return m.done(2 * (nx * ny + ny * nz + nz * nx), 2, true, {1.0 * nx, 1.0 * ny, 1.0 * nz});
+}
+
 cad_model_ptr model_crossed(orvel_context *context, const model_options &options)
 {
     maker m(context, options, "crossed");

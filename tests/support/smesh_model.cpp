@@ -178,6 +178,6 @@ int make_grid_smesh(smesh &mesh, orvel_context *context, orvel_cad *cad, int n, 
     fill_grid_dcm(model, cad, n, quadrangles);
     mesh.context = context;
     mesh.element_order = std::max(mesh.element_order, 1);
-    TRY(smesh_assemble(model, mesh));
+    TRY(smesh_build(model, mesh));
     return smesh_setup(mesh, true);
 }

@@ -1,0 +1,10 @@
+// Poles of the surface: see poles.cpp.
+#pragma once
+
+#include "facemesh/delaunay.h"
+
+// Makes a pole of a side between two boundary points, when both are the same vertex.
+[[nodiscard]] int mesh2d_add_pole(mesh2d &mesh, int a, int b);
+
+// Turns the triangles at poles the right way up in space, where swaps can do it.
+[[nodiscard]] int mesh2d_unfold_poles(mesh2d &mesh);

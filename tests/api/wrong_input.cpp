@@ -1,0 +1,209 @@
+// Models and sizes that are wrong: every one is told, the faces that can be meshed are, and no number is made up.
+#include "session_on_model.h"
+
+#include <cmath>
+
+namespace
+{
+
+constexpr double no_number = std::numeric_limits<double>::quiet_NaN(), infinite = INFINITY;
+
+// ---- Surfaces ----
+
+enum class answer { all, none, some, no_numbers, some_numbers };
+
+// The plane z = 0, as far as its callback answers.
+template <answer answers> int plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3],
+                                    double duv[3], double dvv[3], void *)
+{
+    const bool inside = uv[0] > 4 && uv[0] < 5;
+    if (answers == answer::none || (answers == answer::some && inside))
+        return 3;
+    const bool known = answers != answer::no_numbers && !(answers == answer::some_numbers && inside);
+    const auto set = [](double *to, double x, double y) {
+        if (to)
+            to[0] = x, to[1] = y, to[2] = 0;
+    };
+    set(xyz, known ? uv[0] : no_number, uv[1]);
+    set(du, 1, 0), set(dv, 0, 1), set(duu, 0, 0), set(duv, 0, 0), set(dvv, 0, 0);
+    return 0;
+}
+
+// A square of 10 x 10 as face `id`, which shares nothing with another one. `corner` takes the place of its third one.
+void add_square(orvel_cad *cad, int id, orvel_cad_surface_fn surface, const vec2 &corner = {10, 10}, int edges = 4)
+{
+    orvel_cad_face *face = orvel_cad_face_new(cad, id, surface, nullptr);
+    orvel_cad_face_set_tag(face, id);
+    const vec2 corners[4] = {{0, 0}, {10, 0}, corner, {0, 10}};
+    for (int k = 0; k < edges; k++) {
+        const int next = (k + 1) % 4, first = 4 * id + k, last = 4 * id + next;
+        const vec2 a = corners[k], b = corners[next];
+        const double uv[4] = {a.x, a.y, b.x, b.y}, xyz[6] = {a.x, a.y, 0, b.x, b.y, 0};
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, first, 2, uv, xyz);
+        orvel_cad_edge_set_extremities(edge, first, last);
+        orvel_cad_edge_set_uv_extremities(edge, first, last);
+    }
+}
+
+using second_face = void (*)(orvel_cad *);
+
+// A good face and another one.
+template <second_face add> cad_model_ptr two_faces(orvel_context *context, const model_options &)
+{
+    cad_model_ptr model = std::make_unique<cad_model>();
+    model->cad = orvel_cad_new(context);
+    add_square(model->cad, 1, plane<answer::all>);
+    add(model->cad);
+    return model;
+}
+
+template <answer answers> void add_plane(orvel_cad *cad)
+{
+    add_square(cad, 2, plane<answers>);
+}
+
+void add_open(orvel_cad *cad)
+{
+    add_square(cad, 2, plane<answer::all>, {10, 10}, 3);
+}
+
+void add_lost_corner(orvel_cad *cad)
+{
+    add_square(cad, 2, plane<answer::all>, {no_number, 10});
+}
+
+void add_crossed(orvel_cad *cad)
+{
+    add_square(cad, 2, plane<answer::all>, {-10, 5});
+}
+
+// ---- Sizes ----
+
+template <class... arguments> int answer_size(arguments..., double *size, void *data)
+{
+    *size = *static_cast<double *>(data);
+    return 0;
+}
+
+int answer_metric(const double *, double *metric, void *data)
+{
+    std::fill(metric, metric + 6, *static_cast<double *>(data));
+    return 0;
+}
+
+int refuse(const double *, double *, void *)
+{
+    return 7;
+}
+
+template <class function> orvel_sizemap *new_map(session_on_model &on, int type, function f, void *data)
+{
+    return orvel_sizemap_new(on.model->cad, type, reinterpret_cast<orvel_any_fn>(f), data);
+}
+
+} // namespace
+
+TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
+{
+    const struct {
+        const char *name;
+        session_on_model::maker make;
+        const char *said;
+    } cases[] = {
+        {"open", two_faces<add_open>, "The boundary of the face with Id 2 is not closed\n"},
+        {"crossed", two_faces<add_crossed>, ""},
+        {"lost corner", two_faces<add_lost_corner>, ""},
+        {"no answer", two_faces<add_plane<answer::none>>, ""},
+        {"some answers", two_faces<add_plane<answer::some>>, ""},
+        {"no numbers", two_faces<add_plane<answer::no_numbers>>, ""},
+        {"some numbers", two_faces<add_plane<answer::some_numbers>>, ""},
+    };
+    for (const auto &c : cases)
+        for (const char *elements : {"triangle", "full_quad"}) {
+            SCOPED_TRACE(std::string(c.name) + ", " + elements);
+            session_on_model on(c.make);
+            on.set("element_generation", elements);
+            on.set("global_physical_size", "1");
+            EXPECT_EQ(on.compute(), 1);
+            EXPECT_NE(on.said.find(c.said), std::string::npos) << on.said;
+            EXPECT_NE(on.said.find("The CAD face with id 2 cannot be meshed"), std::string::npos) << on.said;
+            std::string faults;
+            const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
+            EXPECT_EQ(faults, "");
+            EXPECT_NEAR(facts.area, 100, 1e-9);
+        }
+}
+
+TEST(wrong_input, a_model_without_extent_or_faces_is_refused)
+{
+    session_on_model point([](orvel_context *context, const model_options &options) {
+        return model_plane(context, {polygon({{1, 1}, {1, 1}, {1, 1}})}, options);
+    });
+    EXPECT_EQ(point.compute(), -1);
+    EXPECT_EQ(point.said, "The model has no extent\n");
+    session_on_model empty([](orvel_context *context, const model_options &) {
+        cad_model_ptr model = std::make_unique<cad_model>();
+        model->cad = orvel_cad_new(context);
+        return model;
+    });
+    EXPECT_EQ(empty.compute(), -1);
+}
+
+// A size that is none leaves the place to the other sizes.
+TEST(wrong_input, sizes_that_are_none_do_not_count)
+{
+    using set_sizes = void (*)(session_on_model &, double *);
+    const set_sizes setters[] = {
+        [](session_on_model &on, double *size) {
+            orvel_veldra_set_sizemap_iso_cad_face(on.session, answer_size<int32_t, const double *>, size);
+        },
+        [](session_on_model &on, double *size) {
+            orvel_veldra_set_sizemap_iso_cad_edge(on.session, answer_size<int32_t, double>, size);
+        },
+        [](session_on_model &on, double *size) {
+            orvel_veldra_set_sizemap_iso_cad_point(on.session, answer_size<int32_t>, size);
+        },
+        [](session_on_model &on, double *size) {
+            orvel_veldra_set_sizemap(on.session, new_map(on, 7, answer_size<const double *>, size));
+        },
+    };
+    for (double size : {0.0, -1.0, no_number, infinite})
+        for (const set_sizes &set : setters) {
+            session_on_model on(model_box);
+            set(on, &size);
+            on.set("physical_size_mode", "local");
+            on.set("max_size", "0.2");
+            EXPECT_EQ(on.compute(), 0) << on.said;
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-12), "") << size;
+        }
+}
+
+TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
+{
+    double value = no_number;
+    session_on_model metric(model_box);
+    metric.set("physical_size_mode", "local");
+    metric.set("metric", "anisotropic");
+    orvel_veldra_set_sizemap(metric.session, new_map(metric, 9, answer_metric, &value));
+    EXPECT_EQ(metric.compute(), -1);
+    EXPECT_NE(metric.said, "");
+    session_on_model callback(model_box);
+    callback.set("physical_size_mode", "local");
+    orvel_veldra_set_sizemap(callback.session, new_map(callback, 7, refuse, nullptr));
+    EXPECT_EQ(callback.compute(), 7); // the caller's own status
+    EXPECT_NE(callback.said, "");
+    EXPECT_EQ(callback.mesh(), nullptr);
+}
+
+TEST(wrong_input, a_global_size_is_brought_within_its_bounds)
+{
+    for (const char *size : {"0", "-1", "nan", "inf"}) {
+        session_on_model on(model_box);
+        on.set("min_size", "0.1");
+        on.set("max_size", "0.5");
+        on.set("global_physical_size", size);
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_NE(on.said.find("correcting the size accordingly"), std::string::npos) << size;
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-12), "") << size;
+    }
+}
