@@ -1,17 +1,18 @@
 // The whole compute call on one thread, from 10,000 to 1,000,000 triangles: triangles a second, the peak of memory a
 // triangle, and how the time divides among the curves, the faces and the result.
 #include "orvel_veldra.h"
+#include "session/session.h"
 #include "support/models.h"
 
 #include <benchmark/benchmark.h>
 
-#include <array>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <malloc.h>
 #include <string>
 
+using clock_type = std::chrono::steady_clock;
 using seconds = std::chrono::duration<double>;
 
 // The resident memory of this program in bytes: VmRSS now, VmHWM at its peak.
@@ -30,23 +31,24 @@ static void forget_peak()
     std::ofstream("/proc/self/clear_refs") << 5;
 }
 
-// When the progress messages came: before the faces, before the result, at the end.
 struct stages {
-    std::array<std::chrono::steady_clock::time_point, 4> at;
-    size_t count = 0;
+    clock_type::time_point start;
+    double curves = 0, faces = 0, result = 0; // seconds
+    bool faces_began = false;
 };
 
-static int note_progress(orvel_message *message, void *data)
+// The first progress message comes when the curves are done.
+static int note_progress(orvel_message *, void *data)
 {
-    const double *percent = nullptr;
-    int32_t count = 0;
     stages &times = *static_cast<stages *>(data);
-    if (orvel_message_get_real_data(message, &percent, &count) == 0 && count == 1 && times.count < times.at.size())
-        times.at[times.count++] = std::chrono::steady_clock::now();
+    if (!times.faces_began)
+        times.curves += seconds(clock_type::now() - times.start).count();
+    times.faces_began = true;
     return 0;
 }
 
-static int mesh_once(orvel_context *context, const cad_model &model, const std::string &size, int32_t &triangles)
+static int mesh_once(orvel_context *context, const cad_model &model, const std::string &size, stages &times,
+                     int32_t &triangles)
 {
     orvel_veldra_session *session = orvel_veldra_session_new(context);
     orvel_veldra_set_cad(session, model.cad);
@@ -54,7 +56,12 @@ static int mesh_once(orvel_context *context, const cad_model &model, const std::
     orvel_veldra_set_param(session, "min_size", "0");
     orvel_veldra_set_param(session, "max_number_of_threads", "1");
     orvel_veldra_set_param(session, "verbose", "1");
+    times.faces_began = false;
+    times.start = clock_type::now();
+    const double before = times.curves;
     const int status = orvel_veldra_compute_mesh(session);
+    times.faces += session->run_seconds - (times.curves - before);
+    times.result += seconds(clock_type::now() - times.start).count() - session->run_seconds;
     orvel_mesh *mesh = nullptr;
     if (status == 0 && orvel_veldra_get_mesh(session, &mesh) == 0)
         orvel_mesh_get_triangle_count(mesh, &triangles);
@@ -72,30 +79,25 @@ static void compute(benchmark::State &state, cad_model_ptr (*make)(orvel_context
         const cad_model_ptr model = make(context, {});
         const double equilateral = 0.4330127018922193; // area by squared side
         const std::string size = std::to_string(std::sqrt(model->area / equilateral / state.range(0)));
-        std::array<double, 3> spent = {};
         double bytes = 0;
         int64_t all = 0;
         for (auto step : state) {
             forget_peak();
             const double before = resident("VmRSS");
-            times.count = 1;
-            times.at[0] = std::chrono::steady_clock::now();
             int32_t triangles = 0;
-            if (mesh_once(context, *model, size, triangles) != 0 || times.count != times.at.size()) {
+            if (mesh_once(context, *model, size, times, triangles) != 0) {
                 state.SkipWithError("no mesh");
                 break;
             }
-            for (size_t i = 0; i < spent.size(); i++)
-                spent[i] += seconds(times.at[i + 1] - times.at[i]).count();
             bytes = std::max(bytes, (resident("VmHWM") - before) / triangles);
             all += triangles;
         }
-        const double total = spent[0] + spent[1] + spent[2];
+        const double total = times.curves + times.faces + times.result;
         state.counters["triangles/s"] = benchmark::Counter(static_cast<double>(all), benchmark::Counter::kIsRate);
         state.counters["bytes"] = bytes;
-        state.counters["curves%"] = 100 * spent[0] / total;
-        state.counters["faces%"] = 100 * spent[1] / total;
-        state.counters["result%"] = 100 * spent[2] / total;
+        state.counters["curves%"] = 100 * times.curves / total;
+        state.counters["faces%"] = 100 * times.faces / total;
+        state.counters["result%"] = 100 * times.result / total;
     }
     orvel_context_delete(context);
 }

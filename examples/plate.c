@@ -16,10 +16,22 @@ static int plane(const double uv[2], double xyz[3], double du[3], double dv[3], 
     return 0;
 }
 
+/* Prints what the mesher has to say about the model. */
+static int say(orvel_message *message, void *data)
+{
+    const char *text = "";
+    (void)data;
+    orvel_message_get_text(message, &text);
+    fputs(text, stderr);
+    return 0;
+}
+
 int main(void)
 {
     const double corner[5][2] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}};
     orvel_context *context = orvel_context_new();
+    orvel_context_set_message_callback(context, say, NULL);
+    orvel_context_set_banner(context, 0);
     orvel_cad *cad = orvel_cad_new(context);
     orvel_cad_face *face = orvel_cad_face_new(cad, 1, plane, NULL);
     for (int i = 0; i < 4; i++) { /* edge i + 1 runs from point i + 1 to the next one */

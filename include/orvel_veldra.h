@@ -78,7 +78,9 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 /* ---- Callbacks ---- */
 
 /* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1. Both may be called from
-   worker threads. A null function brings the context's own callback back. */
+   worker threads. A null function brings the context's own callback back. Messages to know by their numbers:
+     3009001  progress: real data, the percentage (with the option verbose from 1)
+     3008001  a face could not be meshed: integer data, its id */
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
 int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
 
@@ -99,8 +101,9 @@ int orvel_veldra_data_set_cad(orvel_veldra_session *session, orvel_cad *cad);   
 int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad); /* and as orvel_veldra_set_dcad */
 
 /* Sizes wanted on the model: one map of each type (see orvel_sizemap_new); a later one takes the place of an earlier
-   one. They count only with an option: geometric sizes with geometric_size_mode at "local", the others with
-   physical_size_mode at "local", metrics also need metric at "anisotropic". */
+   one. They count only with options: geometric sizes with geometric_size_mode at "local", the others with
+   physical_size_mode at "local". With metric at "anisotropic", metrics (9, 18), sizes across an edge (11) and boundary
+   layers (15) take the place of plain sizes (1, 2, 3, 7); structured_boundary_layers makes rows of 15 in any metric. */
 int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
 
@@ -148,7 +151,8 @@ int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map)
 
 /* ---- Where the mesh lies on the CAD ----
 
-   Vertices, edges and elements go by their numbers in the mesh, CAD entities by their uids. A vertex may lie on several
+   Vertices, edges and elements go by their numbers in the mesh, CAD entities by their uids: set them before, one for
+   each face, edge and vertex, since edges on one curve have parameters of their own. A vertex may lie on several
    entities: ask for their count, then for each from 1. `exact` is 1 when the vertex lies exactly at the place given, 0
    when only near it, and 2 when it was moved away and the place is not known. Entities that the caller gave as meshes
    answer through the `discrete` queries alone, with the numbers of the points (edges and wires) or of the triangle

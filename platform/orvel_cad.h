@@ -46,8 +46,9 @@ typedef struct orvel_tag_system orvel_tag_system;
 
 /* All return 0 on success; derivatives that are not wanted are null. */
 
-/* Point and derivatives of a surface: S, Su, Sv, Suu, Suv, Svv. A periodic surface answers at every value of its
-   periodic parameters: the preprocessing moves faces by whole periods and cuts them anywhere. */
+/* Point and derivatives of a surface: S, Su, Sv, Suu, Suv, Svv. The mesher measures lengths with the derivatives: wrong
+   ones give wrong sizes. A periodic surface answers at every value of its periodic parameters: the preprocessing moves
+   faces by whole periods and cuts them anywhere. */
 typedef int (*orvel_cad_surface_fn)(const double uv[2], double xyz[3],
         double du[3], double dv[3], double duu[3], double duv[3], double dvv[3], void *data);
 
@@ -246,7 +247,7 @@ orvel_cad_edge *orvel_cad_edge_new(orvel_cad_face *face, int32_t id, double tmin
         orvel_cad_curve_fn curve, void *data);
 
 /* An edge of the face through `count` >= 2 points, given in uv and in space. Its parameter is the length in uv from
-   the first point. */
+   the first point. It is straight between its points, and mesh vertices lie on it: give a circle some hundred. */
 orvel_cad_edge *orvel_cad_edge_new_newton1(orvel_cad_face *face, int32_t id, int32_t count,
         const double *uv, const double *xyz);
 
@@ -333,7 +334,7 @@ int orvel_cad_edge_get_original_id(orvel_cad_edge *edge, int32_t index, int32_t 
 
 /* ---- Edges: attributes ---- */
 
-/* The tag goes to the mesh edges; 0 for none. */
+/* The tag goes to the mesh edges; 0 for none: the mesh then lists its edges there only if they are required. */
 int orvel_cad_edge_set_tag(orvel_cad_edge *edge, int32_t tag);
 int orvel_cad_edge_get_tag(orvel_cad_edge *edge, int32_t *tag);
 
@@ -346,7 +347,7 @@ int orvel_cad_edge_set_property(orvel_cad_edge *edge, int32_t property);
 int orvel_cad_edge_unset_property(orvel_cad_edge *edge, int32_t property);
 int orvel_cad_edge_query_property(orvel_cad_edge *edge, int32_t property, int32_t *present);
 
-/* 1 when the curve is a single point in space, such as the pole of a sphere. */
+/* 1 when the curve is a single point in space, such as the pole of a sphere. It must be told. */
 int orvel_cad_edge_set_degenerated(orvel_cad_edge *edge, int32_t flag);
 int orvel_cad_edge_get_degenerated(orvel_cad_edge *edge, int32_t *flag);
 
@@ -370,7 +371,7 @@ int orvel_cad_edge_set_extremities(orvel_cad_edge *edge, int32_t first, int32_t 
 int orvel_cad_edge_get_extremities(orvel_cad_edge *edge, int32_t *first, int32_t *last);
 
 /* The ids of the ends as corners of the parameter plane: a closed edge around a cylinder has two of them for one
-   point. 0 only with the preprocessing. */
+   point. Each face counts its own. 0 only with the preprocessing. */
 int orvel_cad_edge_set_uv_extremities(orvel_cad_edge *edge, int32_t first, int32_t last);
 int orvel_cad_edge_get_uv_extremities(orvel_cad_edge *edge, int32_t *first, int32_t *last);
 
@@ -454,8 +455,8 @@ int orvel_cad_wire_get_original_geometry(orvel_cad_wire *wire, double t,
 
 /* ---- Points ---- */
 
-/* A point inside the face that the mesh must contain; it goes with the face. The id is a point id: two faces that
-   embed one point give it the same. */
+/* A point inside the face, not on its boundary, that the mesh must contain; it goes with the face. The id is a point
+   id: two faces that embed one point give it the same. */
 orvel_cad_point *orvel_cad_point_new(orvel_cad_face *face, int32_t id, const double uv[2]);
 
 /* What the point was made with. */

@@ -69,7 +69,8 @@ void orvel_context_delete(orvel_context *context);
 /* A context that goes with `context`, and answers its callbacks as long as it has none of its own. */
 orvel_context *orvel_context_new_sub_context(orvel_context *context);
 
-/* The callbacks of the sessions made on the context from then on; null for none. */
+/* The callbacks of the sessions made on the context from then on; null for none. Without a message callback nobody
+   learns why a model could not be meshed. */
 int orvel_context_set_message_callback(orvel_context *context, orvel_message_fn function, void *user_data);
 int orvel_context_get_message_callback(orvel_context *context, orvel_message_fn *function, void **user_data);
 int orvel_context_set_interrupt_callback(orvel_context *context, orvel_interrupt_fn function, void *user_data);

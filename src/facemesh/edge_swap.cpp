@@ -82,8 +82,8 @@ struct swap_areas {
 
 static swap_areas areas_of_swap(const mesh2d &mesh, const swap_corners &s)
 {
-    return {{sound_area(mesh, s.a, s.b, s.c), sound_area(mesh, s.b, s.d, s.c)},
-            {sound_area(mesh, s.a, s.d, s.c), sound_area(mesh, s.a, s.b, s.d)}};
+    const vec2 &a = mesh.points[s.a].uv, &b = mesh.points[s.b].uv, &c = mesh.points[s.c].uv, &d = mesh.points[s.d].uv;
+    return {{signed_area(a, b, c), signed_area(b, d, c)}, {signed_area(a, d, c), signed_area(a, b, d)}};
 }
 
 // A triangle under the tolerance is accepted only when there was one as small before.
@@ -91,6 +91,12 @@ static bool areas_allow(const swap_areas &areas, double tolerance)
 {
     const double after = std::min(areas.after[0], areas.after[1]);
     return after >= tolerance || after >= std::min(areas.before[0], areas.before[1]);
+}
+
+static bool turns_over(const mesh2d &mesh, const swap_corners &s)
+{
+    return (is_turned_over(mesh, s.a, s.d, s.c) || is_turned_over(mesh, s.a, s.b, s.d)) &&
+           !is_turned_over(mesh, s.a, s.b, s.c) && !is_turned_over(mesh, s.b, s.d, s.c);
 }
 
 // ---- Criteria ----
@@ -217,7 +223,7 @@ int mesh2d_swap_metric_delaunay(mesh2d &mesh, int t, int edge, const mesh2d_swap
         ((mesh.points[s.a].flags | mesh.points[s.b].flags | mesh.points[s.c].flags | mesh.points[s.d].flags) &
          mesh2d_point_tight))
         return status_ok;
-    if (!areas_allow(areas_of_swap(mesh, s), criteria.area_tolerance))
+    if (!areas_allow(areas_of_swap(mesh, s), criteria.area_tolerance) || turns_over(mesh, s))
         return status_ok;
     mesh2d_metric2d metric;
     int inside = 0;

@@ -348,9 +348,18 @@ static void areas_of_move(const mesh2d &mesh, int t, int vertex, const vec2 &uv,
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int k = corner_of(triangle, vertex);
+    const vec2 &b = mesh.points[triangle.vertices[next_corner(k)]].uv;
+    const vec2 &c = mesh.points[triangle.vertices[previous_corner(k)]].uv;
+    before = signed_area(mesh.points[vertex].uv, b, c);
+    after = signed_area(uv, b, c);
+}
+
+static bool turns_over(const mesh2d &mesh, int t, int vertex, const vec2 &uv)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int k = corner_of(triangle, vertex);
     const int b = triangle.vertices[next_corner(k)], c = triangle.vertices[previous_corner(k)];
-    before = sound_area(mesh, vertex, b, c);
-    after = sound_area(mesh, vertex, b, c, uv);
+    return is_turned_over(mesh, vertex, b, c, uv) && !is_turned_over(mesh, vertex, b, c);
 }
 
 int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok)
@@ -362,7 +371,7 @@ int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buf
         double before, after;
         areas_of_move(mesh, t, vertex, uv, before, after);
         mesh.circles[t].radius2 = -1;
-        if (after * before < 0 || (before < 0 && after < before))
+        if (after * before < 0 || (before < 0 && after < before) || turns_over(mesh, t, vertex, uv))
             return status_ok;
     }
     ok = 1;

@@ -425,22 +425,20 @@ inline double signed_area(const mesh2d &mesh, int a, int b, int c)
     return signed_area(mesh.points[a].uv, mesh.points[b].uv, mesh.points[c].uv);
 }
 
-// Of a triangle with an end of a pole among its corners.
-double mesh2d_area_beside_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3]);
+// Whether a triangle with one end of a pole among its corners is turned over in space.
+bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3]);
 
-// The signed area of a triangle, negative also when it is turned over in space alone. The first corner may be
-// elsewhere.
-inline double sound_area(const mesh2d &mesh, int a, int b, int c, const vec2 &uv_a)
+// Whether a triangle that is sound in the plane is turned over in space. The first corner may be thought elsewhere.
+inline bool is_turned_over(const mesh2d &mesh, int a, int b, int c, const vec2 &uv_a)
 {
     const mesh2d_point &pa = mesh.points[a], &pb = mesh.points[b], &pc = mesh.points[c];
-    return pa.pole | pb.pole | pc.pole
-               ? mesh2d_area_beside_pole(mesh, {pa.pole, pb.pole, pc.pole}, {uv_a, pb.uv, pc.uv})
-               : signed_area(uv_a, pb.uv, pc.uv);
+    return (pa.pole | pb.pole | pc.pole) &&
+           mesh2d_turned_at_pole(mesh, {pa.pole, pb.pole, pc.pole}, {uv_a, pb.uv, pc.uv});
 }
 
-inline double sound_area(const mesh2d &mesh, int a, int b, int c)
+inline bool is_turned_over(const mesh2d &mesh, int a, int b, int c)
 {
-    return sound_area(mesh, a, b, c, mesh.points[a].uv);
+    return is_turned_over(mesh, a, b, c, mesh.points[a].uv);
 }
 
 inline vec2 to_real(const mesh2d &mesh, const vec2 &uv)

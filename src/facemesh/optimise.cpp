@@ -4,6 +4,7 @@
 
 #include "facemesh/boundary.h"
 #include "facemesh/metric_length.h"
+#include "facemesh/poles.h"
 #include "facemesh/quality.h"
 #include "foundation/geometry.h"
 
@@ -145,9 +146,11 @@ int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteri
         if (after > mesh.max_size2 && length2(c.xyz - b.xyz) < after)
             return status_ok;
     }
-    const double smallest = std::min(sound_area(mesh, s.a, s.d, s.c), sound_area(mesh, s.a, s.b, s.d));
-    const double smallest_before = std::min(sound_area(mesh, s.b, s.d, s.c), sound_area(mesh, s.a, s.b, s.c));
-    if (smallest < criteria.area_tolerance && smallest < smallest_before)
+    const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
+    if (smallest < criteria.area_tolerance &&
+        smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
+        return status_ok;
+    if (is_turned_over(mesh, s.a, s.d, s.c) || is_turned_over(mesh, s.a, s.b, s.d))
         return status_ok;
 
     const double old_qualities[2] = {cached_quality(mesh, t, s.a, s.b, s.c), cached_quality(mesh, n, s.b, s.d, s.c)};
@@ -525,6 +528,7 @@ int mesh2d_optimise_triangles(mesh2d &mesh)
 {
     TRY(mesh2d_build_neighbours(mesh));
     TRY(mesh2d_swap_pass(mesh, 1));
+    TRY(mesh2d_unfold_poles(mesh)); // the metric says little there
     const int status = optimise(mesh);
     mesh2d_free_quality_arrays(mesh);
     return status;

@@ -15,64 +15,106 @@ int mesh2d_add_pole(mesh2d &mesh, int a, int b)
     return status_ok;
 }
 
-double mesh2d_area_beside_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3])
+// Where the side passes a place.
+static vec2 foot_on(const mesh2d_pole &pole, const vec2 &place)
 {
-    const double area = signed_area(corners[0], corners[1], corners[2]);
+    const vec2 side = pole.b - pole.a;
+    return pole.a + (dot(place - pole.a, side) / length2(side)) * side;
+}
+
+bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3])
+{
     int k = 0;
     while (!poles[k])
         k++;
     if (poles[next_corner(k)] || poles[previous_corner(k)])
-        return area;
+        return false;
     const mesh2d_pole &pole = mesh.poles[poles[k] - 1];
-    const vec2 &p = corners[next_corner(k)], &q = corners[previous_corner(k)], side = pole.b - pole.a;
-    const vec2 passing = pole.a + (dot(0.5 * (p + q) - pole.a, side) / length2(side)) * side;
-    return std::min(area, signed_area(passing, p, q));
+    const vec2 &p = corners[next_corner(k)], &q = corners[previous_corner(k)];
+    return signed_area(foot_on(pole, 0.5 * (p + q)), p, q) < 0;
 }
 
-// Takes from a pole one of the edges that bound a triangle which is turned over. done is false when none can go.
-static int unfold(mesh2d &mesh, int t, int pole, bool &done)
+// Whether the two triangles that a swap would make are sound in the plane, and how large the smaller one is.
+static bool can_flip(const mesh2d &mesh, int t, int edge, double &smallest)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
-    const int at = corner_of(triangle, pole);
-    int best = -1;
-    double largest = 0;
-    done = false;
-    for (const int k : {next_corner(at), previous_corner(at)}) {
-        const int n = triangle.neighbours[k];
-        if (!n || triangle.kinds[k] || !in_domain(mesh, mesh.triangles[n]) ||
-            (triangle.mark | mesh.triangles[n].mark) != mesh2d_mark_free)
-            continue;
-        const int a = triangle.vertices[k], b = triangle.vertices[next_corner(k)],
-                  c = triangle.vertices[previous_corner(k)];
-        const int d = mesh.triangles[n].vertices[edge_towards(mesh.triangles[n], t)];
-        const double after = std::min(signed_area(mesh, a, d, c), signed_area(mesh, a, b, d));
-        if (after > largest) {
-            largest = after;
-            best = k;
-        }
+    const int n = triangle.neighbours[edge];
+    if (!n || triangle.kinds[edge] || !in_domain(mesh, mesh.triangles[n]) ||
+        (triangle.mark | mesh.triangles[n].mark) != mesh2d_mark_free)
+        return false;
+    const int a = triangle.vertices[edge], b = triangle.vertices[next_corner(edge)],
+              c = triangle.vertices[previous_corner(edge)];
+    const int d = mesh.triangles[n].vertices[edge_towards(mesh.triangles[n], t)];
+    smallest = std::min(signed_area(mesh, a, d, c), signed_area(mesh, a, b, d));
+    return smallest > 0;
+}
+
+// Takes from a pole one of the edges that bound a triangle whose other corners have changed places.
+static int remove_edge(mesh2d &mesh, int t, int at, bool &done)
+{
+    double areas[2] = {0, 0};
+    const int edges[2] = {next_corner(at), previous_corner(at)};
+    const bool first = can_flip(mesh, t, edges[0], areas[0]), second = can_flip(mesh, t, edges[1], areas[1]);
+    done = first || second;
+    return done ? mesh2d_flip_edge(mesh, t, edges[!first || (second && areas[1] > areas[0])]) : status_ok;
+}
+
+// The direction in which the surface faces on the whole, a little way off a pole.
+static int facing(mesh2d &mesh, const mesh2d_pole &pole, const vec2 &off, vec3 &axis)
+{
+    constexpr int places = 4;
+    axis = {};
+    for (int i = 0; i < places; i++) {
+        vec3 su, sv;
+        surface_eval_move(mesh.eval, to_real(mesh, pole.a + ((i + 0.5) / places) * (pole.b - pole.a) + off));
+        TRY(cad_eval_get_derivatives(mesh.eval, su, sv));
+        const vec3 normal = cross(su, sv);
+        if (length2(normal) > 0)
+            axis += normal / length(normal);
     }
-    if (best < 0)
+    return status_ok;
+}
+
+// A triangle that goes more than half round the pole shows its back: the vertex beyond it parts it in two.
+static int part_wide_triangle(mesh2d &mesh, int t, int at, bool &done)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const mesh2d_point &a = mesh.points[triangle.vertices[at]], &b = mesh.points[triangle.vertices[next_corner(at)]],
+                       &c = mesh.points[triangle.vertices[previous_corner(at)]];
+    double area;
+    vec3 axis;
+    done = false;
+    if (!mesh.eval.surface || b.pole || c.pole || !can_flip(mesh, t, at, area))
+        return status_ok;
+    const mesh2d_pole &pole = mesh.poles[a.pole - 1];
+    const vec2 middle = 0.5 * (b.uv + c.uv);
+    if (facing(mesh, pole, 0.5 * (middle - foot_on(pole, middle)), axis) != status_ok ||
+        dot(cross(b.xyz - a.xyz, c.xyz - a.xyz), axis) >= 0)
         return status_ok;
     done = true;
-    return mesh2d_flip_edge(mesh, t, best);
+    return mesh2d_flip_edge(mesh, t, at);
 }
 
 int mesh2d_unfold_poles(mesh2d &mesh)
 {
+    constexpr int most_swaps = 100; // at one pole
     if (mesh.poles.empty())
         return status_ok;
     TRY(mesh2d_build_neighbours(mesh));
     buffer<int> ball;
     for (int p = 1; p <= mesh.base_point_count; p++) {
-        if (!mesh.points[p].pole)
-            continue;
-        for (bool again = true; again;) { // with one edge less at the pole every time
+        bool again = mesh.points[p].pole != 0;
+        for (int swaps = 0; again && swaps < most_swaps; swaps++) {
             again = false;
             TRY(mesh2d_vertex_ball(mesh, p, ball));
             for (int i = 0; i < ball.count && !again; i++) {
                 const mesh2d_triangle &t = mesh.triangles[ball[i]];
-                if (in_domain(mesh, t) && sound_area(mesh, t.vertices[0], t.vertices[1], t.vertices[2]) < 0)
-                    TRY(unfold(mesh, ball[i], p, again));
+                const int at = corner_of(t, p);
+                if (at < 0 || !in_domain(mesh, t))
+                    continue;
+                TRY(is_turned_over(mesh, t.vertices[0], t.vertices[1], t.vertices[2])
+                        ? remove_edge(mesh, ball[i], at, again)
+                        : part_wide_triangle(mesh, ball[i], at, again));
             }
         }
     }

@@ -150,7 +150,7 @@ static int find_element_type(line_mesh_face &face)
     return status_ok;
 }
 
-static int build_face(line_mesh_face &face, int index, int_map &vertex_points)
+static int line_mesh_face_init(line_mesh_face &face, int index, int_map &vertex_points)
 {
     line_mesher &mesher = *face.mesher;
     int32_t edge_count = 0;
@@ -195,7 +195,7 @@ static int build_face(line_mesh_face &face, int index, int_map &vertex_points)
 
 // ---- Wires ----
 
-static int build_wire(line_mesh_wire &wire, int_map &vertex_points)
+static int line_mesh_wire_init(line_mesh_wire &wire, int_map &vertex_points)
 {
     line_mesher &mesher = *wire.mesher;
     const double *xyz = nullptr;
@@ -272,7 +272,7 @@ static vec3 point_along(const line_mesh_edge &edge, double share)
 
 // Finds the directions of the twins of a curve from their geometry, against that of the first one, when the CAD does
 // not tell all of them. A closed curve is compared at its quarters, where its two directions lie apart.
-static void orient_twins(line_mesh_segment &first)
+static void line_mesh_orient_twins(line_mesh_segment &first)
 {
     bool known = true;
     for (const line_mesh_segment *twin = &first; twin; twin = twin->next_twin)
@@ -333,18 +333,18 @@ int line_mesh_build(line_mesher &mesher)
     mesher.min = {INFINITY, INFINITY, INFINITY};
     mesher.max = -mesher.min;
     for (int i = 0; i < face_count; i++) {
-        TRY(build_face(mesher.faces[i], i, vertex_points));
+        TRY(line_mesh_face_init(mesher.faces[i], i, vertex_points));
         if (!mesher.faces[i].edges.empty())
             extend_box(mesher.min, mesher.max, mesher.faces[i].min, mesher.faces[i].max);
     }
     TRY(link_curves(mesher));
     TRY(line_mesh_build_segment_table(mesher));
     for (line_mesh_segment *group : mesher.groups)
-        orient_twins(*group->first_twin);
+        line_mesh_orient_twins(*group->first_twin);
     for (int i = 0; i < wire_count; i++) {
         mesher.wires[i].mesher = &mesher;
         TRY(orvel_cad_get_wire(mesher.cad, i + 1, &mesher.wires[i].cad_wire));
-        TRY(build_wire(mesher.wires[i], vertex_points));
+        TRY(line_mesh_wire_init(mesher.wires[i], vertex_points));
     }
     mesher.diagonal = length(mesher.max - mesher.min);
     mesher.flags |= line_mesher_built;

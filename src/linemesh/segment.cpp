@@ -67,7 +67,8 @@ static int place_split_point(const line_mesh_segment &segment, bool forward, dou
     return status_ok;
 }
 
-static void split_at(line_mesh_segment &segment, bool forward, int vertex, line_mesh_segment &rest)
+static void line_mesh_segment_split_in_face(line_mesh_segment &segment, bool forward, int vertex,
+                                            line_mesh_segment &rest)
 {
     line_mesh_edge &edge = *segment.edge;
     line_mesher &mesher = *edge.mesher;
@@ -169,7 +170,7 @@ int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_me
         rests = rest->next_twin;
         const bool forward = twin->orientation == leader;
         mesher.vertices[vertex].point = point;
-        split_at(*twin, forward, vertex++, *rest);
+        line_mesh_segment_split_in_face(*twin, forward, vertex++, *rest);
         near_twins.add(forward ? twin : rest, near_group);
         far_twins.add(forward ? rest : twin, far_group);
         twin = next;

@@ -159,7 +159,6 @@ static void report_missing_steps(veldra_session &session)
         bool on;
     } options[] = {
         {"element_order", o.element_order == 2},
-        {"gradation", o.gradation >= 1},
         {"volume_gradation", o.volume_gradation >= 1},
         {"use_volume_proximity", o.use_volume_proximity != 0},
         {"use_surface_proximity", o.use_surface_proximity != 0},
@@ -169,6 +168,8 @@ static void report_missing_steps(veldra_session &session)
         {"split_overconstrained_surface_elements", o.split_overconstrained_surface_elements != 0},
         {"split_overconstrained_surface_edges", o.split_overconstrained_surface_edges != 0},
     };
+    if (o.gradation >= 1)
+        veldra_session_message_text(&session, "The option gradation acts along curves alone so far\n");
     for (const auto &option : options)
         if (option.on) {
             char text[128];

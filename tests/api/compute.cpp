@@ -79,6 +79,17 @@ TEST(compute, meshes_a_sphere_coarsely_or_says_that_it_vanishes)
     EXPECT_EQ(on.said.find("Nothing remains of the face with Id 1: its sizes are too large\n"), 0u) << on.said;
 }
 
+// A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
+TEST(compute, keeps_elements_upright_at_poles)
+{
+    session_on_model on(
+        [](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::sphere, o); });
+    on.set("element_generation", "quad_dominant");
+    on.set("global_physical_size", "0.0445r");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "");
+}
+
 TEST(compute, meshes_with_the_default_options)
 {
     for (const auto make : {model_box, model_capped_cylinder}) {

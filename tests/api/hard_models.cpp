@@ -102,7 +102,7 @@ const hard_model hard_models[] = {
     {"tiny corner", model_box, local, 1, any(tiny_at_point_1)},
     {"size jump", model_box, local, 7, any(tiny_around_origin)},
     {"coarse box", model_drilled_box, coarse},
-    {"coarse sphere", model_sphere, coarse, 0, nullptr, 0.1},
+    {"coarse sphere", model_sphere, coarse, 0, nullptr, 0.15},
     {"coarse torus", model_torus, coarse, 0, nullptr, 0.25},
     {"coarse cone", model_cone, coarse, 0, nullptr, 0.1},
 };

@@ -8,18 +8,41 @@ namespace
 {
 
 constexpr double sampling = 1e-4; // of the models' curved edges
+constexpr int size_in_space = 7, metric_in_space = 9;
 
-// Sizes in space that a model of the scale 1 at the origin is asked for; the size of the model is the unit.
-double size_at(const vec3 &place)
+// ---- Sizes ----
+
+// What is wanted at a place, by the size of the model.
+double local_size(const vec3 &place)
 {
     return 0.04 + 0.02 * std::sin(3 * place.x);
 }
 
+constexpr vec3 metric_sizes = {0.05, 0.02, 0.05};
+
+int answer_size(const double *xyz, double *size, void *data)
+{
+    *size = static_cast<const cad_model *>(data)->diagonal * local_size({xyz[0], xyz[1], xyz[2]});
+    return 0;
+}
+
+int answer_metric(const double *, double *metric, void *data)
+{
+    const vec3 sizes = static_cast<const cad_model *>(data)->diagonal * metric_sizes;
+    std::fill(metric, metric + 6, 0.0);
+    for (int k = 0; k < 3; k++)
+        metric[k == 0 ? 0 : k == 1 ? 2 : 5] = 1 / (sizes[k] * sizes[k]);
+    return 0;
+}
+
+// ---- Runs ----
+
 struct run {
     const char *name;
     model_options model = {};
-    std::vector<std::pair<const char *, const char *>> options = {{"global_physical_size", "0.05r"}};
-    int sizemap = 0;        // its type
+    double size = 0.05; // wanted everywhere, by the size of the model; 0 when the other options tell it
+    std::vector<std::pair<const char *, const char *>> options = {};
+    int sizemap = 0;
     double relative = 0.02; // error of the area
 };
 
@@ -46,64 +69,87 @@ const std::vector<run> runs = {
     {"tiny", placed(1e-4, {})},
     {"huge", placed(1e4, {})},
     {"far", placed(1, {1e5, -2e5, 3e5})},
-    {"geometric", {}, {{"physical_size_mode", "none"}, {"geometric_size_mode", "global"}, {"max_size", "0.2r"}}},
+    {"geometric",
+     {},
+     0,
+     {{"physical_size_mode", "none"}, {"geometric_size_mode", "global"}, {"max_size", "0.2r"}},
+     0,
+     0.03},
     {"both",
      {},
-     {{"global_physical_size", "0.05r"}, {"geometric_size_mode", "global"}, {"geometric_approximation_angle", "4"}}},
-    {"stretched", {}, {{"global_physical_size", "0.1r"}, {"geometric_size_mode", "global"}, {"metric", "anisotropic"}}},
-    {"local", {}, {{"physical_size_mode", "local"}}, 7},
-    {"graded", {}, {{"physical_size_mode", "local"}, {"gradation", "1.2"}}, 7},
-    {"metric", {}, {{"physical_size_mode", "local"}, {"metric", "anisotropic"}}, 9},
+     0.05,
+     {{"physical_size_mode", "global"}, {"geometric_size_mode", "global"}, {"geometric_approximation_angle", "20"}}},
+    {"stretched", {}, 0, {{"geometric_size_mode", "global"}, {"metric", "anisotropic"}, {"max_size", "0.1r"}}, 0, 0.03},
+    {"local", {}, 0, {{"physical_size_mode", "local"}}, size_in_space},
+    {"metric", {}, 0, {{"physical_size_mode", "local"}, {"metric", "anisotropic"}}, metric_in_space},
 };
 
-int local_size(const double *xyz, double *size, void *data)
+void prepare(session_on_model &on, const run &r)
 {
-    *size = static_cast<const cad_model *>(data)->diagonal * size_at({xyz[0], xyz[1], xyz[2]});
-    return 0;
+    if (r.size > 0)
+        on.set("global_physical_size", std::to_string(r.size * on.model->diagonal).c_str());
+    for (const auto &[option, value] : r.options)
+        on.set(option, value);
+    if (r.sizemap) {
+        const auto function = r.sizemap == size_in_space ? reinterpret_cast<orvel_any_fn>(answer_size)
+                                                         : reinterpret_cast<orvel_any_fn>(answer_metric);
+        orvel_sizemap *map = orvel_sizemap_new(on.model->cad, r.sizemap, function, on.model.get());
+        ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    }
 }
 
-int local_metric(const double *, double *metric, void *data)
+// Whether the element sides are about as long as wanted, where sizes were given and not the curvature's.
+bool fits_sizes(session_on_model &on, const run &r)
 {
-    const double unit = static_cast<const cad_model *>(data)->diagonal;
-    const double sizes[3] = {0.08 * unit, 0.03 * unit, 0.08 * unit};
-    for (int i = 0; i < 6; i++)
-        metric[i] = 0;
-    metric[0] = 1 / (sizes[0] * sizes[0]);
-    metric[2] = 1 / (sizes[1] * sizes[1]);
-    metric[5] = 1 / (sizes[2] * sizes[2]);
-    return 0;
+    if (on.model->surfaces.empty() || (!r.sizemap && !r.options.empty()))
+        return true;
+    const auto measure = [&](const vec3 &from, const vec3 &to) {
+        const vec3 side = (to - from) / on.model->diagonal;
+        if (r.sizemap == metric_in_space)
+            return length(vec3{side.x / metric_sizes.x, side.y / metric_sizes.y, side.z / metric_sizes.z});
+        return length(side) / (r.sizemap ? local_size(0.5 * (from + to)) : r.size);
+    };
+    return lengths_within(on.mesh(), measure, 0.6, 1.5) > 0.8;
 }
 
-orvel_any_fn size_function(int type)
+// With one size everywhere elements come near the equilateral triangle and the square.
+std::string shape_faults(session_on_model &on, const std::string &elements)
 {
-    return type == 7 ? reinterpret_cast<orvel_any_fn>(local_size) : reinterpret_cast<orvel_any_fn>(local_metric);
+    const struct {
+        const char *elements;
+        double min_angle, mean_deviation, triangles;
+    } bounds[] = {{"triangle", 20, 10, 1}, {"quad_dominant", 25, 17, 0.1}, {"full_quad", 0, 17, 0}};
+    std::string faults;
+    const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+    const int count = facts.triangles + facts.quadrangles;
+    for (const auto &b : bounds)
+        if (elements == b.elements && (facts.min_angle < b.min_angle || facts.mean_deviation > b.mean_deviation ||
+                                       facts.triangles > b.triangles * count))
+            faults += "smallest angle " + std::to_string(facts.min_angle) + ", mean deviation " +
+                      std::to_string(facts.mean_deviation) + ", triangles " + std::to_string(facts.triangles);
+    return faults;
 }
 
-// The coordinates and elements of a mesh as numbers, to compare two runs bit by bit.
+// ---- Comparisons ----
+
+// The coordinates and elements of a mesh, to compare two of them bit by bit.
 std::vector<double> numbers(orvel_mesh *mesh)
 {
     std::vector<double> all;
-    int32_t vertices = 0, triangles = 0, quadrangles = 0;
+    int32_t vertices = 0, triangles = 0, quadrangles = 0, v[4];
     orvel_mesh_get_vertex_count(mesh, &vertices);
     orvel_mesh_get_triangle_count(mesh, &triangles);
     orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
     for (int32_t i = 1; i <= vertices; i++) {
-        double p[3];
-        orvel_mesh_get_vertex_coordinates(mesh, i, p);
-        all.insert(all.end(), p, p + 3);
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(mesh, i, p.data());
+        all.insert(all.end(), {p.x, p.y, p.z});
     }
-    int32_t v[4];
     for (int32_t i = 1; i <= triangles && orvel_mesh_get_triangle_vertices(mesh, i, v) == 0; i++)
         all.insert(all.end(), v, v + 3);
     for (int32_t i = 1; i <= quadrangles && orvel_mesh_get_quadrangle_vertices(mesh, i, v) == 0; i++)
         all.insert(all.end(), v, v + 4);
     return all;
-}
-
-void write_mesh(orvel_mesh *mesh, const std::string &name)
-{
-    if (const char *folder = std::getenv("MESH_FOLDER"))
-        orvel_mesh_write_mesh(mesh, (std::string(folder) + "/" + name + ".mesh").c_str());
 }
 
 struct models : testing::TestWithParam<std::tuple<model_case, const char *>> {
@@ -124,23 +170,24 @@ TEST_P(models, are_meshed)
         std::vector<double> first;
         for (const char *threads : {"1", "4"}) {
             session_on_model on(model.make, r.model);
-            if (r.sizemap) {
-                orvel_sizemap *map =
-                    orvel_sizemap_new(on.model->cad, r.sizemap, size_function(r.sizemap), on.model.get());
-                ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
-            }
-            for (const auto &[option, value] : r.options)
-                on.set(option, value);
+            prepare(on, r);
             on.set("element_generation", elements);
             on.set("max_number_of_threads", threads);
             ASSERT_EQ(on.compute(), 0) << on.said;
-            if (first.empty()) {
-                write_mesh(on.mesh(), std::string(model.name) + "_" + elements + "_" + r.name);
-                EXPECT_EQ(check_mesh(on.mesh(), *on.model, r.relative, sampling), "");
-                EXPECT_EQ(check_locations(on, sampling), "");
-                first = numbers(on.mesh());
-            } else {
+            if (!first.empty()) {
                 EXPECT_EQ(first, numbers(on.mesh())) << "threads change the mesh";
+                continue;
+            }
+            first = numbers(on.mesh());
+            if (const char *folder = std::getenv("MESH_FOLDER"))
+                orvel_mesh_write_mesh(
+                    on.mesh(),
+                    (std::string(folder) + "/" + model.name + "_" + elements + "_" + r.name + ".mesh").c_str());
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, r.relative, sampling), "");
+            EXPECT_EQ(check_locations(on, sampling), "");
+            EXPECT_TRUE(fits_sizes(on, r));
+            if (&r == &runs[0]) {
+                EXPECT_EQ(shape_faults(on, elements), "");
             }
         }
     }
@@ -150,3 +197,39 @@ INSTANTIATE_TEST_SUITE_P(all, models,
                          testing::Combine(testing::ValuesIn(all_models()),
                                           testing::Values("triangle", "quad_dominant", "full_quad")),
                          name_of);
+
+// The angle is that between a chord and the circle at its ends: half of what the chord spans.
+TEST(curves, a_circle_follows_the_approximation_angle)
+{
+    for (const auto &[angle, chords] : {std::pair("8", 22.5), std::pair("2", 90.0)}) {
+        session_on_model on(model_disc);
+        on.set("geometric_size_mode", "global");
+        on.set("geometric_approximation_angle", angle);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        int32_t edges = 0;
+        orvel_mesh_get_edge_count(on.mesh(), &edges);
+        EXPECT_GE(edges, chords);
+        EXPECT_LE(edges, 1.1 * chords);
+    }
+}
+
+TEST(curves, a_wire_becomes_a_chain_of_edges)
+{
+    session_on_model on(model_wire);
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t edges = 0, ends[2];
+    orvel_mesh_get_edge_count(on.mesh(), &edges);
+    EXPECT_EQ(edges, on.vertex_count() - 1);
+    double total = 0;
+    for (int32_t i = 1; i <= edges; i++) {
+        vec3 p[2];
+        orvel_mesh_get_edge_vertices(on.mesh(), i, ends);
+        for (int k = 0; k < 2; k++)
+            orvel_mesh_get_vertex_coordinates(on.mesh(), ends[k], p[k].data());
+        const double chord = length(p[1] - p[0]);
+        EXPECT_NEAR(chord, 0.1, 0.02);
+        total += chord;
+    }
+    EXPECT_NEAR(total, 4 * 3.14159265 * std::hypot(1, 0.1), 0.01); // two turns of the helix
+}

@@ -43,13 +43,22 @@ vec3 position(orvel_mesh *mesh, int32_t vertex)
     return p;
 }
 
-bool points_against(const cad_model &model, const element &e, const vec3 &normal, const vec3 &place)
+// Whether an element's normal points against that of its face. One that spans much of the surface's bend has no side.
+bool is_inverted(const cad_model &model, const element &e, const vec3 &normal, const vec3 *p)
 {
+    const model_surface &surface = model.surfaces[static_cast<size_t>(e.tag - 1)];
+    vec3 outwards;
+    for (int k = 0; k < e.corners; k++) {
+        const vec3 n = surface.normal(p[k]), next = surface.normal(p[(k + 1) % e.corners]);
+        if (!(dot(n, next) > 0.5 * length(n) * length(next)))
+            return false;
+        outwards += n;
+    }
     int32_t orientation = 1;
     orvel_cad_face *face = nullptr;
     orvel_cad_get_face(model.cad, e.tag, &face);
     orvel_cad_face_get_orientation(face, &orientation);
-    return orientation * dot(normal, model.surfaces[static_cast<size_t>(e.tag - 1)].normal(place)) < 0;
+    return orientation * dot(normal, outwards) < -0.5 * length(normal) * length(outwards); // a sliver may stand upright
 }
 
 double corner_angle(const vec3 &before, const vec3 &at, const vec3 &after)
@@ -98,8 +107,7 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
         }
         const vec3 normal = e.corners == 3 ? cross(p[1] - p[0], p[2] - p[0]) : cross(p[2] - p[0], p[3] - p[1]);
         facts.area += 0.5 * length(normal);
-        const vec3 middle = e.corners == 3 ? (p[0] + p[1] + p[2]) / 3 : (p[0] + p[1] + p[2] + p[3]) / 4;
-        facts.inverted += on_model && points_against(*model, e, normal, middle);
+        facts.inverted += on_model && is_inverted(*model, e, normal, p);
         for (int k = 0; k < e.corners; k++) {
             const double angle = corner_angle(p[(k + e.corners - 1) % e.corners], p[k], p[(k + 1) % e.corners]);
             facts.min_angle = std::min(facts.min_angle, angle);
@@ -155,7 +163,7 @@ std::string check_mesh(orvel_mesh *mesh, const cad_model &model, double relative
     return out.str();
 }
 
-double lengths_within(orvel_mesh *mesh, double low, double high)
+double lengths_within(orvel_mesh *mesh, const length_measure &measure, double low, double high)
 {
     std::set<std::pair<int32_t, int32_t>> sides;
     for (const element &e : elements_of(mesh))
@@ -163,8 +171,14 @@ double lengths_within(orvel_mesh *mesh, double low, double high)
             sides.insert(std::minmax(e.v[k], e.v[(k + 1) % e.corners]));
     int within = 0;
     for (const auto &[a, b] : sides) {
-        const double l = length(position(mesh, a) - position(mesh, b));
+        const double l = measure(position(mesh, a), position(mesh, b));
         within += l >= low && l <= high;
     }
     return sides.empty() ? 0 : static_cast<double>(within) / static_cast<double>(sides.size());
+}
+
+double lengths_within(orvel_mesh *mesh, double low, double high)
+{
+    return lengths_within(
+        mesh, [](const vec3 &from, const vec3 &to) { return length(to - from); }, low, high);
 }

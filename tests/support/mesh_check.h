@@ -3,6 +3,7 @@
 
 #include "support/models.h"
 
+#include <functional>
 #include <string>
 
 struct mesh_facts {
@@ -30,5 +31,7 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
 // of the exact one and vertices on their surfaces to 1e-9 of the model size (`tolerance` when edges are sampled arcs).
 std::string check_mesh(orvel_mesh *mesh, const cad_model &model, double relative, double tolerance = 1e-9);
 
-// The part of the element sides whose length lies within [low, high].
+// The part of the element sides whose length, as `measure` has it, lies within [low, high].
+using length_measure = std::function<double(const vec3 &from, const vec3 &to)>;
+double lengths_within(orvel_mesh *mesh, const length_measure &measure, double low, double high);
 double lengths_within(orvel_mesh *mesh, double low, double high);

@@ -1,0 +1,27 @@
+// Exhausted memory: every allocation of a run fails in turn, in each of the ways that faces are meshed.
+#include "session_on_model.h"
+#include "support/allocation.h"
+
+using settings = std::vector<std::pair<const char *, const char *>>;
+
+static void let_every_allocation_fail(session_on_model::maker make, const settings &options)
+{
+    session_on_model on(make);
+    on.set("max_number_of_threads", "1");
+    for (const auto &[option, value] : options)
+        on.set(option, value);
+    testing::internal::CaptureStdout(); // every failure is told there
+    every_allocation_fails_in_turn([&] {
+        const int status = on.compute();
+        EXPECT_EQ(on.mesh() != nullptr, status >= 0);
+        return status;
+    });
+    testing::internal::GetCapturedStdout();
+}
+
+TEST(memory, may_end_anywhere)
+{
+    let_every_allocation_fail(model_cone, {{"geometric_size_mode", "global"}, {"metric", "anisotropic"}});
+    let_every_allocation_fail(model_ring, {{"element_generation", "quad_dominant"}, {"global_physical_size", "0.6"}});
+    let_every_allocation_fail(model_tee, {{"element_generation", "full_quad"}, {"global_physical_size", "0.6"}});
+}
