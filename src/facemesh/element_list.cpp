@@ -13,7 +13,9 @@ static uint32_t element_kind(const mesh2d &mesh, const mesh2d_triangle &t, const
 {
     if (!in_domain(mesh, t) || !in_domain(mesh, s))
         return mesh2d_region_outside;
-    return t.mark == mesh2d_mark_layer || s.mark == mesh2d_mark_layer ? 2 : 0;
+    if (t.mark == mesh2d_mark_layer || s.mark == mesh2d_mark_layer)
+        return 2;
+    return t.region == mesh2d_region_second ? 3 : 0;
 }
 
 int mesh2d_build_quad_list(mesh2d &mesh)

@@ -9,7 +9,8 @@
 
 constexpr double first_area_tolerance = 0.0001;
 constexpr double last_area_tolerance = 1e-6;
-constexpr double least_height = 0.25; // of a new point over an edge that stays
+constexpr double least_height = 0.25;    // of a new point over an edge that stays
+constexpr double least_area_left = 0.01; // of the triangles around a vertex that is moved
 constexpr int insertion_passes = 6;
 constexpr int last_retry = 7; // carried over more often, an edge is dropped
 constexpr int forced_retries = 2;
@@ -71,6 +72,13 @@ static int pull_vertex(mesh2d_frontal_context &context, const mesh2d_front_candi
     int ok;
     TRY(mesh2d_vertex_ball(mesh, vertex, ball));
     TRY(mesh2d_check_vertex_move(mesh, vertex, uv, ball, ok));
+    for (const int t : ball) { // another vertex may have been pulled to the very place
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const int k = corner_of(triangle, vertex);
+        const vec2 &b = mesh.points[triangle.vertices[next_corner(k)]].uv;
+        const vec2 &c = mesh.points[triangle.vertices[previous_corner(k)]].uv;
+        ok = ok && signed_area(uv, b, c) > least_area_left * signed_area(mesh.points[vertex].uv, b, c);
+    }
     if (!ok)
         return status_ok;
     TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[vertex], mesh.sizes[vertex]));
@@ -137,13 +145,15 @@ static int lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, 
         for (int k = 0; k < 3 && !flat; k++) {
             if (!triangle.kinds[k])
                 continue;
-            const vec3 &a = mesh.points[triangle.vertices[next_corner(k)]].xyz;
-            const vec3 d = mesh.points[triangle.vertices[previous_corner(k)]].xyz - a;
-            const double part = dot(point.xyz - a, d) / length2(d);
+            const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
+            const vec3 &start = mesh.points[a].xyz, d = mesh.points[b].xyz - start;
+            const double part = dot(point.xyz - start, d) / length2(d);
             if (!(part > 0 && part < 1))
                 continue;
+            mesh2d_size size; // of the edge there: that of the point may be much larger, past a boundary layer
             double distance = 0;
-            TRY(mesh2d_length_3d(mesh, point.xyz, point.size, a + part * d, point.size, distance));
+            TRY(mesh2d_vertex_size(mesh, part < 0.5 ? a : b, size));
+            TRY(mesh2d_length_3d(mesh, point.xyz, point.size, start + part * d, size, distance));
             flat = distance < least_height;
         }
     }

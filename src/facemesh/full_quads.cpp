@@ -13,7 +13,7 @@
 constexpr int no_midpoint = -1; // of an edge that may not be cut
 constexpr double inside_tolerance = 1e-4;
 constexpr float insertion_tolerance = 1e-4f;
-constexpr int fitting_rounds = 6;
+constexpr int fitting_rounds = 20; // far more than are needed
 
 // ---- Coarse boundary ----
 
@@ -136,7 +136,17 @@ static bool sees_outline(const vec2 &centre, const element_outline &outline)
     return true;
 }
 
-// Where the parts of an element meet; false when that folds one of them.
+// Whether no part has a corner of more than a half turn.
+static bool parts_are_convex(const vec2 &centre, const element_outline &outline)
+{
+    for (int i = 1; i < 2 * outline.count; i += 2)
+        if (signed_area(outline[i], outline[i + 1], outline[i + 2]) < -inside_tolerance ||
+            signed_area(outline[i + 2], centre, outline[i]) < -inside_tolerance)
+            return false;
+    return true;
+}
+
+// Where the parts of an element meet; false when that folds one of them or leaves it concave.
 static bool find_centre(const element_outline &outline, vec2 &centre)
 {
     vec2 corners, sides;
@@ -144,13 +154,21 @@ static bool find_centre(const element_outline &outline, vec2 &centre)
         corners += outline[i];
         sides += outline[i + 1];
     }
-    centre = outline.count == 4 ? 0.5 * sides - 0.25 * corners : (4 * sides - corners) / 9;
-    if (sees_outline(centre, outline))
-        return true;
-    for (int i = 0; i < 6 && outline.count == 3; i += 2) {
-        const vec2 halfway = 0.5 * (outline[i] + outline[i + 3]); // from a corner to the opposite side
-        if (sees_outline(halfway, outline)) {
-            centre = halfway;
+    // First the middle of the curved element, then what keeps away from a side that is bent inwards.
+    const vec2 places[5] = {outline.count == 4 ? 0.5 * sides - 0.25 * corners : (4 * sides - corners) / 9,
+                            sides / outline.count, 0.5 * (outline[0] + outline[3]), 0.5 * (outline[2] + outline[5]),
+                            0.5 * (outline[4] + outline[7])};
+    const int count = outline.count == 4 ? 2 : 5;
+    bool seen = false;
+    centre = places[0];
+    for (int i = 0; i < count; i++) {
+        if (!sees_outline(places[i], outline))
+            continue;
+        if (!seen)
+            centre = places[i];
+        seen = true;
+        if (parts_are_convex(places[i], outline)) {
+            centre = places[i];
             return true;
         }
     }
@@ -192,13 +210,7 @@ static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, i
         outline.places[2 * i + 1] = middle ? mesh.points[*middle].uv : 0.5 * (mesh.points[a].uv + mesh.points[b].uv);
     }
     vec2 centre;
-    if (!find_centre(outline, centre))
-        return false;
-    for (int i = 1; i < 2 * count; i += 2)
-        if (signed_area(outline[i], outline[i + 1], outline[i + 2]) < -inside_tolerance ||
-            signed_area(outline[i + 2], centre, outline[i]) < -inside_tolerance)
-            return false;
-    return true;
+    return find_centre(outline, centre);
 }
 
 // Whether a free triangle can be cut; if not, a midpoint that is in the way and the edge that it is to cut, and the
@@ -224,7 +236,8 @@ static bool mesh2d_fullquad_check_pair(const mesh2d &mesh, int t)
     for (int k = 0; k < 3; k++)
         midpoints += (boundary_midpoint(mesh, triangle, k) != 0) + (boundary_midpoint(mesh, other, k) != 0);
     mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
-    return !midpoints || mesh2d_fullquad_element_ok(mesh, corners, 4);
+    return midpoints ? mesh2d_fullquad_element_ok(mesh, corners, 4)
+                     : mesh2d_pair_convex_uv(mesh, t, partner_edge(triangle)); // a vertex beside it may have moved
 }
 
 // Moves a free vertex, or merges it into a neighbour when it can't go there.
@@ -257,25 +270,25 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
     const vec2 p = mesh.points[midpoint].uv, along = b - a;
     double where;
     const double distance2 = point_segment_dist2_2d(p, a, b, where);
-    const vec2 push = 3 * std::sqrt(distance2) / length(along) * vec2{-along.y, along.x};
-    vec2 uv = p + push;
-    if (point_segment_dist2_2d(uv, a, b, where) < distance2)
-        uv = p - push;
-
+    const vec2 push = std::sqrt(distance2) / length(along) * vec2{-along.y, along.x};
     const int apex = triangle.vertices[edge];
     const vec2 &at = mesh.points[apex].uv;
-    if (apex > mesh.base_point_count && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0)
-        return clear_vertex(mesh, apex, uv);
-
-    int inserted;
-    TRY(mesh2d_add_point(mesh, uv, {}, workspace.point));
-    workspace.start = t;
-    TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, inserted));
-    if (!inserted) {
-        mesh.point_count--;
-        return status_ok;
+    int inserted = 0;
+    for (double far = 3; far > 0.1 && !inserted; far /= 2) { // nearer when the opposite wall is in the way
+        vec2 uv = p + far * push;
+        if (point_segment_dist2_2d(uv, a, b, where) < distance2)
+            uv = p - far * push;
+        if (apex > mesh.base_point_count && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0)
+            return clear_vertex(mesh, apex, uv);
+        TRY(mesh2d_add_point(mesh, uv, {}, workspace.point));
+        workspace.start = t;
+        TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, inserted));
+        if (!inserted)
+            mesh.point_count--;
+        else
+            TRY(mesh2d_place_vertex(mesh, workspace.point, uv));
     }
-    return mesh2d_place_vertex(mesh, workspace.point, uv);
+    return status_ok;
 }
 
 // One visit of all elements, which swaps edges or inserts points where cutting would fold.

@@ -323,7 +323,7 @@ int mesh2d_build_neighbours(mesh2d &mesh)
     return status;
 }
 
-int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball)
+int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball, int most)
 {
     ball.clear();
     const int first = mesh.points[vertex].triangle;
@@ -339,7 +339,7 @@ int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball)
         t = triangle.neighbours[next_corner(k)];
         if (!t)
             return status_error;
-    } while (t != first);
+    } while (t != first && ball.count <= most);
     return status_ok;
 }
 

@@ -15,6 +15,7 @@
 #include "sizing/surface_eval.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 struct mesh2d_layer_spec; // sizing/dcm.h
@@ -153,7 +154,7 @@ struct mesh2d_length_polyline {
 struct mesh2d_quad_entry {
     int count = 0; // 3 or 4
     int vertices[4] = {0, 0, 0, 0};
-    uint32_t kind = 0; // region kind of a result element: 0 inside, 1 outside, 2 boundary layer
+    uint32_t kind = 0; // region kind of a result element: 0 inside, 1 outside, 2 boundary layer, 3 second region
 };
 
 struct mesh2d_quad_list {
@@ -517,8 +518,9 @@ int mesh2d_find_boundary_edge(const mesh2d_boundary_edges &list, int a, int b);
 // Finds every triangle's neighbours again unless they are valid; -1 when three triangles share an edge.
 [[nodiscard]] int mesh2d_build_neighbours(mesh2d &mesh);
 
-// The triangles around a vertex in rotation order; none when it is in no triangle, -1 when the fan is open.
-[[nodiscard]] int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball);
+// The triangles around a vertex in rotation order; none when it is in no triangle, -1 when the fan is open. With more
+// than `most` of them it ends after one more: who looks for small fans need not walk around a hub every time.
+[[nodiscard]] int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball, int most = INT_MAX - 1);
 
 // Whether a vertex can move without turning over a triangle of its ball. The first also gives up the circumcircles of
 // the ball; the strict one leaves triangles out that are flat already.

@@ -24,6 +24,7 @@ constexpr double folded = -0.3;           // dot of the normals across an edge
 constexpr double kept_length_error = 0.4; // of an edge that a swap would take away from a vertex of kind 3
 constexpr double flat_tolerance = 0.05;   // of the dot of the normals
 constexpr double strict_flat_tolerance = 1e-9;
+constexpr double longest_for_closeness = 1.5; // metric length of an edge that is there for closeness to the surface
 
 constexpr double relaxation = 0.4;
 constexpr double small_move = 0.01; // against the distance to the nearest neighbour
@@ -66,15 +67,12 @@ static int cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
     return shape.normal_valid != 0;
 }
 
-// How far the metric length of p-q is from 1.
-static int length_error(mesh2d &mesh, int p, int q, double &error)
+static int metric_length(mesh2d &mesh, int p, int q, double &length)
 {
     mesh2d_size size_p, size_q;
     TRY(mesh2d_vertex_size(mesh, p, size_p));
     TRY(mesh2d_vertex_size(mesh, q, size_q));
-    TRY(mesh2d_length_3d(mesh, mesh.points[p].xyz, size_p, mesh.points[q].xyz, size_q, error));
-    error = std::fabs(error - 1);
-    return status_ok;
+    return mesh2d_length_3d(mesh, mesh.points[p].xyz, size_p, mesh.points[q].xyz, size_q, length);
 }
 
 // The squared distance between an edge's middle and the surface there.
@@ -88,8 +86,9 @@ static int chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
 }
 
 // Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
+// lengthens tells of a new edge far longer than wanted.
 static int curved_swap_allowed(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria,
-                               const double old_qualities[2], double new_quality, bool &allowed)
+                               const double old_qualities[2], double new_quality, bool lengthens, bool &allowed)
 {
     const double old_quality = std::max(old_qualities[0], old_qualities[1]);
     double before = 1, after = 1;
@@ -100,7 +99,7 @@ static int curved_swap_allowed(mesh2d &mesh, const swap_quad &s, const mesh2d_sw
     }
     const double factor = criteria.chordal_factor * criteria.chordal_factor;
     if (old_quality <= criteria.gain_factor * new_quality) {
-        if (before < factor * after) {
+        if (before < factor * after || lengthens) {
             allowed = false;
             return status_ok;
         }
@@ -170,9 +169,10 @@ int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteri
     if (new_dot < folded && new_dot < old_dot)
         return status_ok;
 
-    double old_error, new_error;
-    TRY(length_error(mesh, s.b, s.c, old_error));
-    TRY(length_error(mesh, s.a, s.d, new_error));
+    double old_length, new_length;
+    TRY(metric_length(mesh, s.b, s.c, old_length));
+    TRY(metric_length(mesh, s.a, s.d, new_length));
+    const double old_error = std::fabs(old_length - 1), new_error = std::fabs(new_length - 1);
 
     if ((a.flags | d.flags) & mesh2d_point_kind3) {
         if (old_error < kept_length_error)
@@ -182,8 +182,10 @@ int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteri
     } else {
         const double tolerance = mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
         if (std::fabs(old_dot - 1) >= tolerance || std::fabs(new_dot - 1) >= tolerance) {
+            const bool lengthens =
+                mesh.respect_chordal_error == 0 && new_length > std::max(old_length, longest_for_closeness);
             bool allowed;
-            TRY(curved_swap_allowed(mesh, s, criteria, old_qualities, new_quality, allowed));
+            TRY(curved_swap_allowed(mesh, s, criteria, old_qualities, new_quality, lengthens, allowed));
             if (!allowed)
                 return status_ok;
         } else if (old_quality <= new_quality ||

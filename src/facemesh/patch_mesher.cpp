@@ -10,6 +10,7 @@
 #include "facemesh/optimise.h"
 #include "facemesh/poles.h"
 #include "facemesh/quad_optimise.h"
+#include "facemesh/rings.h"
 #include "facemesh/structured_grid.h"
 #include "foundation/option.h"
 
@@ -410,8 +411,12 @@ static int mesh_frontally(patch_mesher &mesher)
         TRY(makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
     else if (makes(mesher, "quad_dominant"))
         TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
+    if (mesher.flags & patch_periodic)
+        TRY(mesh2d_part_double_edges(mesh));
     if (!makes(mesher, "full_quad"))
         return status_ok;
+    if (!(mesher.flags & patch_optimise))
+        TRY(mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
     TRY(mesh2d_fullquad_split(mesh));
     if (mesher.layer_count > 0)
         TRY(mesh2d_layers_build(mesh, 0));

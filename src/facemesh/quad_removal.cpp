@@ -106,7 +106,7 @@ int mesh2d_quad_remove_free_vertex(mesh2d &mesh, int stamp, const quad_threshold
 {
     buffer<int> ball;
     return visit_free_corners(mesh, [&](int v, bool &settled) {
-        TRY(mesh2d_vertex_ball(mesh, v, ball));
+        TRY(mesh2d_vertex_ball(mesh, v, ball, 4));
         settled = (ball.count == 3 || ball.count == 4) && std::all_of(ball.begin(), ball.end(), [&](int t) {
                       return is_free(mesh, t) && mesh.triangles[t].mark != mesh2d_mark_layer;
                   });
@@ -122,7 +122,7 @@ int mesh2d_quad_collapse_pair_vertex(mesh2d &mesh, int stamp, const quad_thresho
     buffer<int> ball;
     return visit_free_corners(mesh, [&](int v, bool &done) {
         small_ball sorted;
-        TRY(mesh2d_vertex_ball(mesh, v, ball));
+        TRY(mesh2d_vertex_ball(mesh, v, ball, 4));
         if (ball.count < 3 || ball.count > 4 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 2 ||
             !sorted.paired_count)
             return status_ok;
@@ -153,7 +153,7 @@ int mesh2d_quad_collapse_fan_vertex(mesh2d &mesh, int stamp, const quad_threshol
     buffer<int> ball;
     return visit_free_corners(mesh, [&](int v, bool &done) {
         small_ball sorted;
-        TRY(mesh2d_vertex_ball(mesh, v, ball));
+        TRY(mesh2d_vertex_ball(mesh, v, ball, 5));
         if (ball.count < 4 || ball.count > 5 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 3 ||
             !sorted.paired_count)
             return status_ok;
@@ -317,7 +317,7 @@ struct lone_triangle {
 static int find_lone_triangle(const mesh2d &mesh, int vertex, buffer<int> &ball, lone_triangle &found, bool &is_one)
 {
     is_one = false;
-    TRY(mesh2d_vertex_ball(mesh, vertex, ball));
+    TRY(mesh2d_vertex_ball(mesh, vertex, ball, largest_ball));
     if (ball.count < 4 || ball.count > largest_ball ||
         std::any_of(ball.begin(), ball.end(),
                     [&](int t) { return !in_domain(mesh, mesh.triangles[t]) || is_pinned(mesh, t); }) ||

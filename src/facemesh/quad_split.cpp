@@ -75,7 +75,7 @@ static int split_vertex(mesh2d &mesh, mesh2d_insert_workspace &workspace, int v,
     if (v <= mesh.base_point_count || mesh.points[v].layer)
         return status_ok;
     split_ring ring;
-    TRY(mesh2d_vertex_ball(mesh, v, ball));
+    TRY(mesh2d_vertex_ball(mesh, v, ball, largest_ball));
     if (!find_ring(mesh, v, ball, ring) || !is_straight(mesh, ring))
         return status_ok;
     const auto middle = [&](int p, int q) { return 0.5 * (mesh.points[p].uv + mesh.points[q].uv); };

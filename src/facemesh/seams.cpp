@@ -7,13 +7,10 @@
 #include "facemesh/front.h"
 
 #include <algorithm>
-#include <cmath>
 
 constexpr double fine_threshold = 0.02; // of the integration across the face
 constexpr double longest_gap = 3.0;     // between images that are kept apart
-constexpr double longest_edge = 1.4;    // that the front leaves as it is
-constexpr double longest_ring = M_PI * longest_edge;
-constexpr double gap_share = 0.333; // from one seam point to the next
+constexpr double gap_share = 0.333;     // from one seam point to the next
 constexpr double search_share = 0.16666666666666666;
 constexpr double first_area_tolerance = 1e-4;
 constexpr double last_area_tolerance = 1e-6;
@@ -91,19 +88,6 @@ static int mesh2d_periodic_find_pairs(const mesh2d &mesh, buffer<mesh2d_seam_pai
 
 // ---- Points ----
 
-// Whether a vertex half way round would be so near, straight through space, that two elements could go around.
-static int closes_with_two(mesh2d &mesh, const mesh2d_length_end &a, const vec2 &b, bool &closes)
-{
-    mesh2d_size size;
-    vec3 xyz;
-    double length;
-    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * (a.uv + b), nullptr, size));
-    TRY(mesh2d_surface_point(mesh.eval, xyz));
-    TRY(mesh2d_length_3d(mesh, a.xyz, a.size, xyz, size, length));
-    closes = length < longest_edge;
-    return status_ok;
-}
-
 // Measures the gaps and places the points in those that are small; the others' pairs are dropped.
 static int mesh2d_periodic_seed_points(mesh2d &mesh, buffer<mesh2d_seam_pair> &pairs)
 {
@@ -115,13 +99,8 @@ static int mesh2d_periodic_seed_points(mesh2d &mesh, buffer<mesh2d_seam_pair> &p
         b.xyz = a.xyz; // one vertex in space, whatever the rounding; only so is the way between them measured at all
         TRY(mesh2d_integrate_length(mesh, a, b, mesh.polylines[0]));
         const double length = mesh.polylines[0].samples.back().length_3d;
-        if (length > longest_gap) {
-            bool closes = false;
-            if (length < longest_ring)
-                TRY(closes_with_two(mesh, a, b.uv, closes));
-            if (!closes)
-                continue;
-        }
+        if (length > longest_gap)
+            continue;
         pair.search_distance = length * search_share;
         for (int k = 0; k < 2; k++) {
             seam_point &point = pair.points[k];

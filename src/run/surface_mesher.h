@@ -48,6 +48,9 @@ struct face_mesher {
 // Sends a text once for every face of the caller that the face stands for: it names that face's id, then a status.
 void surface_mesher_report(dcm_face &face, int code, const char *text, int status = 0);
 
+// Names the embedded points of a prepared face that no mesh can hold.
+void surface_mesher_report_points(const dcm_face &face);
+
 // Write mesh files for the eye, named after the prefix and the face.
 [[nodiscard]] int surface_mesher_dump_face_boundary(dcm_face &face, const char *prefix);
 [[nodiscard]] int surface_mesher_dump_face_mesh(dcm_face &face, const char *prefix);

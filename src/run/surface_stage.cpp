@@ -80,6 +80,7 @@ static void report_failure(dcm_face &face, int status)
     surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (error %ld)\n", status);
     veldra_message_format(*face.model->run, "Cannot generate mesh for patch %ld (id : %ld | error %ld)\n",
                           face.index + 1, face.id, status);
+    surface_mesher_report_points(face);
     leave_unmeshed(face);
 }
 

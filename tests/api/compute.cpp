@@ -79,6 +79,36 @@ TEST(compute, meshes_a_sphere_coarsely_or_says_that_it_vanishes)
     EXPECT_EQ(on.said.find("Nothing remains of the face with Id 1: its sizes are too large\n"), 0u) << on.said;
 }
 
+// Towards its apex a cone gets as thin as two elements; they must not fall together.
+TEST(compute, goes_round_thin_bodies)
+{
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+        for (const char *size : {"0.08r", "0.12r", "0.16r"}) {
+            session_on_model on(model_cone);
+            on.set("element_generation", elements);
+            on.set("max_size", "0.3r");
+            on.set("global_physical_size", size);
+            ASSERT_EQ(on.compute(), 0);
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << elements << " " << size;
+        }
+}
+
+// With a largest size vertices may be pulled towards others, where one may stand already.
+TEST(compute, keeps_vertices_apart_under_a_forced_size)
+{
+    session_on_model on(model_drilled_box, {.samples = 99});
+    const auto points_on_edge = [](int32_t, int32_t *count, void *) { return *count = 24, 0; };
+    const orvel_size_count_fn function = points_on_edge;
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 10, reinterpret_cast<orvel_any_fn>(function), nullptr);
+    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "0.1333r");
+    on.set("force_max_size", "yes");
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1);
+}
+
 // A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
 TEST(compute, keeps_elements_upright_at_poles)
 {
@@ -191,6 +221,24 @@ static int stretched_metric(const double *, double *metric, void *)
     metric[2] = 1 / (sizes[1] * sizes[1]);
     metric[5] = 1 / (sizes[2] * sizes[2]);
     return 0;
+}
+
+// After some passes only the part of a face is meshed anew where the sizes changed.
+TEST(update, keeps_the_rest_of_a_face)
+{
+    for (const char *halves : {"no", "yes"}) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("gradation", "1.5");
+        on.set("global_physical_size", "0.5");
+        on.set("generate_rectangle_triangles", halves);
+        ASSERT_EQ(on.compute(), 0);
+        orvel_sizemap *map =
+            orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(size_in_space), nullptr);
+        ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
+        ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "") << halves;
+    }
 }
 
 // Near the apex the cone is so thin that two elements would fit around it.

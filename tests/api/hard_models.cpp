@@ -72,6 +72,12 @@ const hard_model hard_models[] = {
      0,
      nullptr,
      0.2},
+    {"500 coarse holes left as they are",
+     [](context c, how o) { return model_plate(c, 500, o); },
+     {{"global_physical_size", "2"}, {"optimisation", "no"}},
+     0,
+     nullptr,
+     0.2},
     {"strip",
      [](context c, how o) {
          return model_plane(c, {polygon({{0, 0}, {1000, 0}, {1000, 1}, {0, 1}})}, o);
@@ -134,7 +140,8 @@ TEST(hard_models, a_boundary_of_50000_segments_is_meshed)
 {
     settings options = local;
     options.push_back({"max_size", "0.1"});
-    EXPECT_EQ(mesh_faults({"", model_disc, options, 2, any(tiny_on_edges)}, "triangle"), "");
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+        EXPECT_EQ(mesh_faults({"", model_disc, options, 2, any(tiny_on_edges)}, elements), "") << elements;
 }
 
 TEST(hard_models, a_face_that_cannot_be_meshed_is_reported)

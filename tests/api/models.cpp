@@ -65,7 +65,7 @@ model_options directed(bool reversed, bool coorientation)
 const std::vector<run> runs = {
     {"global"},
     {"reversed", directed(true, true)},
-    {"uncoorientated", directed(true, false)},
+    {"undirected", directed(true, false)},
     {"tiny", placed(1e-4, {})},
     {"huge", placed(1e4, {})},
     {"far", placed(1, {1e5, -2e5, 3e5})},

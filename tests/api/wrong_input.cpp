@@ -77,6 +77,15 @@ void add_crossed(orvel_cad *cad)
     add_square(cad, 2, plane<answer::all>, {-10, 5});
 }
 
+template <int tenths> void add_point_on_boundary(orvel_cad *cad)
+{
+    add_square(cad, 2, plane<answer::all>);
+    orvel_cad_face *face = nullptr;
+    orvel_cad_get_face(cad, 2, &face);
+    const double uv[2] = {0.1 * tenths, 0};
+    orvel_cad_point_new(face, 77, uv);
+}
+
 // ---- Sizes ----
 
 template <class... arguments> int answer_size(arguments..., double *size, void *data)
@@ -113,6 +122,8 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
         {"open", two_faces<add_open>, "The boundary of the face with Id 2 is not closed\n"},
         {"crossed", two_faces<add_crossed>, ""},
         {"lost corner", two_faces<add_lost_corner>, ""},
+        {"point on an edge", two_faces<add_point_on_boundary<53>>, "The point with id 77 lies on the boundary"},
+        {"point at a corner", two_faces<add_point_on_boundary<0>>, "The point with id 77 lies on the boundary"},
         {"no answer", two_faces<add_plane<answer::none>>, ""},
         {"some answers", two_faces<add_plane<answer::some>>, ""},
         {"no numbers", two_faces<add_plane<answer::no_numbers>>, ""},

@@ -94,6 +94,21 @@ static void pair_triangles(mesh2d &mesh)
                 mesh2d_pair(mesh, t, k);
 }
 
+// On a tube two sizes high the edges from rim to rim lie in the surface, but are twice as long as wanted.
+TEST(optimise, closeness_to_the_surface_makes_no_long_edges)
+{
+    test_face tube = {revolved_surface<cylinder_profile>,
+                      [](const vec2 &) { return 0.625; },
+                      {},
+                      {rectangle({0, 0}, {2 * M_PI, 1.25}, 10, 2, 10, 2)}};
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(tube, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+    for (const measured_edge &e : measure_edges(*mesh))
+        EXPECT_LT(e.length, 1.5) << e.a << "-" << e.b;
+}
+
 TEST(optimise, keeps_its_caches_right)
 {
     for (bool quads : {false, true}) {
