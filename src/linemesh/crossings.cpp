@@ -102,7 +102,7 @@ static bool line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int e
     const auto follows = [&](const line_mesh_segment &segment) {
         return line_segment_uv_deviation2(segment) < tolerance.deviation2;
     };
-    if (follows(a.first) && follows(a.last) && follows(b.first) && follows(b.last)) {
+    if (follows(a.first) && follows(a.last) && follows(b.last)) { // b's first has its turn when a and b change places
         face.mesher->thin_count++;
         return false;
     }
@@ -255,9 +255,29 @@ struct face_sweep {
     }
 };
 
+// Whether every edge still goes by pairs from its start. A neighbour may have split a segment alone.
+static bool is_paired_up(const line_mesh_face &face)
+{
+    for (const line_mesh_edge &edge : face.edges)
+        for (const line_mesh_segment *segment = edge.first; segment && segment->next; segment = segment->next->next)
+            if (!segment->pair || segment->pair != segment->next->pair)
+                return false;
+    return true;
+}
+
+static void drop_pairs(line_mesh_face &face)
+{
+    for (line_mesh_segment *segment : face.segments)
+        segment->pair = 0;
+    face.pairs.clear();
+    face.grid.reset(); // they stand in it
+}
+
 // Sweeps one face until nothing changes; `found` becomes true when a crossing was met.
 static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
 {
+    if (!face.pairs.empty() && !is_paired_up(face))
+        drop_pairs(face);
     if (!face.grid)
         TRY(line_mesh_face_build_grid(face));
     if ((face.flags & line_face_full_quads) && face.pairs.empty())

@@ -82,7 +82,6 @@ static int import_wire(dcm &model, const line_mesh_wire &line, dcm_wire &wire)
 {
     const int n = line.point_count;
     int next = model.point_count();
-    drop_points(model, wire.points);
     TRY(wire.t.resize(n));
     TRY(wire.abscissae.resize(n));
     TRY(wire.points.resize(n));

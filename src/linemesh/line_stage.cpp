@@ -9,6 +9,14 @@
 #include "sizing/size_edge.h"
 #include "sizing/size_rules.h"
 
+// The directions of edges along their curves are those that the model found: the CAD may tell wrong ones.
+static void take_directions(const dcm &model)
+{
+    for (int f = 0; f < model.faces.count; f++)
+        for (int e = 0; e < model.faces[f].edges.count; e++)
+            model.run->lines->faces[f].edges[e].first->orientation = model.faces[f].edges[e].coorientation;
+}
+
 // ---- Periodicities ----
 
 // Whether two curves of a periodicity class run the same way (1) or not (-1); 0 when nobody knows.
@@ -289,6 +297,7 @@ static int prepare_first_pass(dcm &model)
 {
     veldra_process &run = *model.run;
     TRY(report(model, line_mesh_build(*run.lines), "Failure in computing line meshes (%ld)\n"));
+    take_directions(model);
     TRY(report(model, dcm_set_periodicities(model), "Failure in setting the dcm periodicities (%ld)\n"));
     const bool local = run.params.geometric_mode == size_mode_local || run.params.physical_mode == size_mode_local;
     if (local && run.params.sizes.edge_count)

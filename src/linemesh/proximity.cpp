@@ -85,9 +85,10 @@ static bool is_examined(const line_mesh_segment &segment)
 
 static bool meet_by_nature(const line_mesh_segment &a, const line_mesh_segment &b)
 {
-    for (const line_mesh_segment *twin = a.first_twin; twin; twin = twin->next_twin)
-        if (twin->edge->face == b.edge->face)
-            return true; // a matter of that face's own crossings
+    for (const line_mesh_segment *of_a = a.first_twin; of_a; of_a = of_a->next_twin)
+        for (const line_mesh_segment *of_b = b.first_twin; of_b; of_b = of_b->next_twin)
+            if (of_a->edge->face == of_b->edge->face)
+                return true; // a matter of that face's own crossings
     for (int i = 0; i < 2; i++)
         for (int j = 0; j < 2; j++)
             if (line_segment_vertex(a, i).point == line_segment_vertex(b, j).point)

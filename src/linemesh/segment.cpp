@@ -253,7 +253,7 @@ static bool curve_changes_side(const line_mesh_segment &segment, const vec2 &cor
         return false;
     const auto side = [&](int i) {
         const double area = triangle_signed_area_2d(corner, support[i], far);
-        return std::abs(area) < 1e-9 ? 0 : area;
+        return area * area < 1e-18 * length2(support[i] - corner) * length2(far - corner) ? 0 : area;
     };
     for (int i = segment.first_support + 1; i < segment.last_support; i++) {
         const vec2 to = support[i] - corner;
@@ -298,14 +298,16 @@ bool line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int e
         return true;
     }
 
-    // The chords part, but the curve of one may wrap round the other chord.
-    const auto curve_excess = [](const line_mesh_segment &segment, const vec2 &chord) {
+    // The chords part, but the curve of one may wrap round the end of the other. How far a curve can be from its chord
+    // follows from their lengths.
+    const auto is_in_reach = [](const vec2 &point, const line_mesh_segment &segment, const vec2 &start,
+                                const vec2 &end) {
         const buffer<double> &uv_length = segment.edge->support_uv_length;
-        return uv_length[segment.last_support] - uv_length[segment.first_support] - length(chord);
+        const double curve = uv_length[segment.last_support] - uv_length[segment.first_support];
+        double t = 0;
+        return 4 * point_segment_dist2_2d(point, start, end, t) <= curve * curve - length2(end - start);
     };
-    double t = 0;
-    if (point_segment_dist2_2d(q1, p0, p1, t) > curve_excess(a, d1) &&
-        point_segment_dist2_2d(p1, q0, q1, t) > curve_excess(b, d2))
+    if (!is_in_reach(q1, a, p0, p1) && !is_in_reach(p1, b, q0, q1))
         return false;
     const bool a_turns = curve_changes_side(a, p0, d2, far_b.uv);
     if (!a_turns && !curve_changes_side(b, p0, d1, far_a.uv))

@@ -241,8 +241,7 @@ static vec2 tangent_at(const line_mesh_segment &segment, int end)
 
 static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segment &segment, int end, face_walls &walls)
 {
-    const double reach = thin_width * segment.length;
-    if (!walls.any_within((1 + 1e-9) * reach, segment, line_segment_vertex(segment, end)))
+    if (!walls.any_within((1 + 1e-9) * thin_width * segment.length, segment, line_segment_vertex(segment, end)))
         return status_ok;
     const vec2 normal = normal_of(tangent_at(segment, end));
     const int vertex = segment.vertices[end];
@@ -265,7 +264,7 @@ static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segmen
             }
             return true;
         });
-        if (!nearest || nearest_distance > reach)
+        if (!nearest || nearest_distance > thin_width * segment.length) // the other side may have split it
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, place, created));

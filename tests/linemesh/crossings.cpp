@@ -10,23 +10,36 @@
 
 static constexpr double pi = 3.141592653589793;
 
-// Tries every two segments of every face that have no point in common.
+// Tries every two chords of a face that have no point in common, each one across so many segments.
+static int count_crossings(const line_mesh_face &face, int segments_per_chord)
+{
+    std::vector<std::pair<const line_mesh_vertex *, const line_mesh_vertex *>> chords;
+    for (const line_mesh_edge &edge : face.edges) {
+        int i = 0;
+        for (const line_mesh_segment *s = edge.first; s; s = s->next, i++) {
+            if (i % segments_per_chord == 0)
+                chords.push_back({&line_segment_vertex(*s, 0), nullptr});
+            chords.back().second = &line_segment_vertex(*s, 1);
+        }
+    }
+    int count = 0;
+    for (const auto &[a, b] : chords) {
+        for (const auto &[c, d] : chords) {
+            if (a == c)
+                break;
+            const bool joined = a->face_point == c->face_point || a->face_point == d->face_point ||
+                                b->face_point == c->face_point || b->face_point == d->face_point;
+            count += !joined && segments_intersect_2d(a->uv, b->uv, c->uv, d->uv, 0);
+        }
+    }
+    return count;
+}
+
 static int count_crossings(const line_mesher &mesher)
 {
     int count = 0;
-    for (const line_mesh_face &face : mesher.faces) {
-        for (const line_mesh_segment *a : face.segments) {
-            for (const line_mesh_segment *b : face.segments) {
-                if (b->index >= a->index || ((a->flags | b->flags) & line_segment_removed))
-                    continue;
-                const line_mesh_vertex *v[4] = {&line_segment_vertex(*a, 0), &line_segment_vertex(*a, 1),
-                                                &line_segment_vertex(*b, 0), &line_segment_vertex(*b, 1)};
-                const bool joined = v[0]->face_point == v[2]->face_point || v[0]->face_point == v[3]->face_point ||
-                                    v[1]->face_point == v[2]->face_point || v[1]->face_point == v[3]->face_point;
-                count += !joined && segments_intersect_2d(v[0]->uv, v[1]->uv, v[2]->uv, v[3]->uv, 0);
-            }
-        }
-    }
+    for (const line_mesh_face &face : mesher.faces)
+        count += count_crossings(face, 1);
     return count;
 }
 
@@ -167,6 +180,30 @@ TEST(crossings, a_point_that_makes_a_count_even_makes_no_crossing)
         EXPECT_EQ(segment_count(edge) % 2, 0);
 }
 
+// Two curves wind round from one corner. As single chords they would stand in the wrong order, and the face inside out.
+TEST(crossings, curves_from_one_corner_keep_their_order_at_any_scale)
+{
+    for (const double scale : {1e-4, 1.0, 1e4}) {
+        line_fixture f([scale](orvel_context *context) {
+            const auto spiral = [scale](double growth) {
+                return [=](double t) {
+                    return scale * (1 + growth * t) * vec2{std::cos(1.5 * pi * t), std::sin(1.5 * pi * t)};
+                };
+            };
+            return flat_model(context, {{1, {1, 2}, 200, spiral(0.2)},
+                                        flat_line(2, 2, 3, spiral(0.2)(1), spiral(-0.2)(1)),
+                                        {3, {1, 3}, 200, spiral(-0.2)}});
+        });
+        f.build();
+        f.discretise(1e9);
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        double area = 0;
+        for (const line_mesh_segment *s : f.mesher.faces[0].segments)
+            area += (s->edge->id == 3 ? -1 : 1) * cross(line_segment_vertex(*s, 0).uv, line_segment_vertex(*s, 1).uv);
+        EXPECT_GT(area, 0) << scale;
+    }
+}
+
 // Straight and curved boundaries that truly cross, with every element type.
 TEST(crossings, what_no_repair_can_help_ends_marked)
 {
@@ -220,6 +257,43 @@ TEST(crossings, coarse_rings_that_bite_into_each_other_come_apart)
         EXPECT_EQ(count_crossings(f.mesher), 0) << round;
         EXPECT_FALSE(is_marked(f.mesher.faces[0])) << round;
         EXPECT_LT(f.mesher.vertices.count, rings * 120);
+    }
+}
+
+// Every second ring has full quadrangles, which start from chords across two segments. The other rings split segments
+// that they share with them one by one.
+TEST(crossings, chords_of_full_quadrangles_stay_apart_when_neighbours_are_repaired)
+{
+    constexpr int rings = 4;
+    std::mt19937 random(5);
+    for (int round = 0; round < 100; round++) {
+        const int waves = static_cast<int>(random() % 6);
+        const auto curve = [waves](int i) {
+            return flat_curve{i + 1, {i + 1, i + 1}, 400, [=](double t) {
+                                  const double radius = 1 + 0.07 * i + 0.2 * std::cos(waves * 2 * pi * t);
+                                  return radius * vec2{std::cos(2 * pi * t), std::sin(2 * pi * t)};
+                              }};
+        };
+        line_fixture f([&](orvel_context *context) {
+            auto model = flat_model(context, {curve(0), curve(1)});
+            for (int i = 1; i < rings; i++)
+                add_flat_face(*model, {curve(i), curve(i + 1)});
+            return model;
+        });
+        f.mesher.element_code = "local";
+        f.build();
+        for (int i = round % 2; i < rings; i += 2)
+            f.mesher.faces[i].flags |= line_face_full_quads;
+        std::vector<int> counts;
+        for (int i = 0; i <= rings; i++)
+            counts.push_back(3 + static_cast<int>(random() % 30));
+        set_backmaps(f.mesher, [&](const line_mesh_edge &edge, double) {
+            return edge.length() / counts[static_cast<size_t>(edge.id - 1)];
+        });
+        ASSERT_EQ(line_mesh_generate(f.mesher), 0);
+        f.expect_consistent();
+        for (int i = round % 2; i < rings; i += 2)
+            EXPECT_TRUE(count_crossings(f.mesher.faces[i], 2) == 0 || is_marked(f.mesher.faces[i])) << round;
     }
 }
 

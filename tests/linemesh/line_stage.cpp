@@ -84,6 +84,23 @@ TEST(line_stage, runs_on_every_model)
     }
 }
 
+TEST(line_stage, a_wrong_direction_in_the_cad_tears_no_faces_apart)
+{
+    for (const model_case &c : all_models()) {
+        stage_fixture f(c.make, {.samples = 64});
+        orvel_cad_face *face = nullptr;
+        orvel_cad_edge *edge = nullptr;
+        int32_t coorientation = 0;
+        if (orvel_cad_get_face(f.model->cad, 1, &face))
+            continue;
+        ASSERT_EQ(orvel_cad_face_get_edge(face, 1, &edge), 0);
+        ASSERT_EQ(orvel_cad_edge_get_coorientation(edge, &coorientation), 0);
+        ASSERT_EQ(orvel_cad_edge_set_coorientation(edge, coorientation == 1 ? -1 : 1), 0);
+        f.import();
+        f.generate();
+    }
+}
+
 // The curves of a box along each axis, and which of them run against the first one.
 constexpr int box_classes[3][4] = {{1, 5, -3, -7}, {2, 6, -4, -8}, {9, 10, 11, 12}};
 
