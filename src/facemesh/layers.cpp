@@ -6,6 +6,7 @@
 
 #include "facemesh/delaunay.h"
 #include "facemesh/metric_length.h"
+#include "facemesh/quads.h"
 #include "facemesh/quality.h"
 
 #include <algorithm>
@@ -16,8 +17,8 @@ constexpr int placement_iterations = 40;
 constexpr double placement_tolerance = 0.1; // of cosines
 constexpr double distance_tolerance = 0.005;
 constexpr double straight_cosine = -0.9;
-constexpr double balancing_step = 0.13; // in the normalised plane
-constexpr double folded_area = -1e-7;   // likewise, below what rounding makes of a flat triangle
+constexpr double balancing_step = 0.13; // over the distance from the vertex
+constexpr double folded_area = -1e-7;   // in the normalised plane, below what rounding makes of a flat triangle
 constexpr double pi = 3.141592653589793;
 
 // ---- Rows ----
@@ -217,10 +218,12 @@ static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &ve
     if (turn == 0 || dot(unit(-along[0]), unit(along[1])) < straight_cosine)
         return mesh2d_layers_bisector_point(mesh, distance, vertex, normals[0], normals[1], uv);
     for (int i = 0; i < 2; i++) {
+        // The normal need not stand upright on the edge in space.
+        const vec3 edge = vertex.xyz - ends_xyz[i];
         vec3 xyz;
         TRY(surface_at(mesh, ends[i] + normals[i], xyz));
-        const double reached = length(xyz - ends_xyz[i]);
-        if (reached == 0)
+        const double reached = length(cross(xyz - ends_xyz[i], edge)) / length(edge);
+        if (!(reached > 0))
             return status_error;
         beside[i] = ends[i] + distance / reached * normals[i];
     }
@@ -247,7 +250,7 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
     TRY(offset_crossing(mesh, distance, vertex, ends, ends_xyz, uv));
 
     const bool is_straight = std::fabs(row.half_angle_cosine) < placement_tolerance;
-    const vec2 sideways = balancing_step * unit(vertex.uv - ends[0]);
+    const vec2 along = unit(vertex.uv - ends[0]);
     for (int iteration = 0;; iteration++) {
         vec3 xyz;
         if (!mesh2d_point_in_box(mesh, uv))
@@ -262,7 +265,8 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
         if (found || iteration == placement_iterations || reached == 0)
             return status_ok;
         const vec2 at_distance = is_off ? vertex.uv + distance / reached * (uv - vertex.uv) : uv;
-        const vec2 balanced = is_leaning ? uv + (lean > 0 ? sideways : -sideways) : at_distance;
+        const double sideways = std::copysign(balancing_step * length(uv - vertex.uv), lean);
+        const vec2 balanced = is_leaning ? uv + sideways * along : at_distance;
         uv = 0.5 * (at_distance + balanced);
     }
 }
@@ -293,14 +297,18 @@ static int count_concave(const growth &g)
     return count;
 }
 
-// Whether the outermost point of a row, which stands at its new place, folds no element of the layers.
-static bool keeps_layers(const growth &g, const mesh2d_layer_row &row, int point)
+// Whether a triangle around the point at hand is turned over, also one that was flat before the point moved.
+static bool folds_triangle(const growth &g)
 {
-    const mesh2d &mesh = g.mesh;
-    for (int t : g.ball)
-        if (const int *v = mesh.triangles[t].vertices;
-            mesh.triangles[t].mark == mesh2d_mark_layer && signed_area(mesh, v[0], v[1], v[2]) < folded_area)
-            return false;
+    return std::any_of(g.ball.begin(), g.ball.end(), [&](int t) {
+        const int *v = g.mesh.triangles[t].vertices;
+        return signed_area(g.mesh, v[0], v[1], v[2]) < folded_area;
+    });
+}
+
+// Whether the outermost point of a row, which stands at its new place, leaves the quadrangles beside it convex.
+static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int point)
+{
     for (int i = 0; i < 2; i++) {
         const mesh2d_layer_row &other = mesh.layers->rows[row.neighbour_rows[i]];
         if (!row.neighbour_rows[i] || (other.flags & mesh2d_row_no_layers))
@@ -328,8 +336,8 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     TRY(mesh2d_locate_point(mesh, uv, point.triangle, g.located, last));
     if (g.located.empty())
         TRY(mesh2d_locate_point_robust(mesh, uv, last, g.located));
-    for (int t : g.located)
-        if (mesh.triangles[t].mark != mesh2d_mark_free)
+    for (int t : g.located) // the fan of a free end may meet in this very point
+        if (mesh.triangles[t].mark == mesh2d_mark_layer && corner_of(mesh.triangles[t], id) < 0)
             return status_ok;
     TRY(mesh2d_vertex_ball(mesh, id, g.ball));
     TRY(mesh2d_check_vertex_move_strict(mesh, id, uv, g.ball, ok));
@@ -340,12 +348,37 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     const int concave = count_concave(g);
     point.uv = uv;
     const int status = surface_at(mesh, uv, point.xyz);
-    moved = status == status_ok && count_concave(g) <= concave && keeps_layers(g, row, id);
+    moved = status == status_ok && !folds_triangle(g) && count_concave(g) <= concave && keeps_layers(mesh, row, id);
     if (moved)
         point.flags |= mesh2d_point_inserted;
     else
         point = before;
     return status;
+}
+
+// Shifts the free vertices around a layer point by its next step, those that fold nothing by it. There are some when
+// the face was meshed before its layers grow.
+static int make_way(growth &g, int point, const vec2 &step)
+{
+    mesh2d &mesh = g.mesh;
+    buffer<int> around;
+    TRY(mesh2d_vertex_ball(mesh, point, around));
+    for (int t : around) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const int id = triangle.vertices[next_corner(corner_of(triangle, point))];
+        mesh2d_point &vertex = mesh.points[id];
+        if (id <= mesh.base_point_count || vertex.layer != mesh2d_layer_none || (vertex.flags & mesh2d_point_tight))
+            continue;
+        const vec2 before = vertex.uv, after = before + step;
+        TRY(mesh2d_vertex_ball(mesh, id, g.ball));
+        const int concave = count_concave(g);
+        vertex.uv = after;
+        const bool ok = !folds_triangle(g) && count_concave(g) <= concave;
+        vertex.uv = before;
+        if (ok)
+            TRY(mesh2d_place_vertex(mesh, id, after));
+    }
+    return status_ok;
 }
 
 // Merges the layer points of a row into its vertex.
@@ -377,8 +410,14 @@ static int grow_rows(mesh2d &mesh)
             const double thickness = mesh.layer_specs[row.specification].thickness;
             vec2 uv;
             bool moved = false;
-            if (mesh2d_layers_place_points(mesh, row, thickness * step / growth_steps, uv))
+            if (mesh2d_layers_place_points(mesh, row, thickness * step / growth_steps, uv)) {
+                const int outermost = mesh2d_layers_row_point(layers, row, row.layer_count);
                 TRY(move_outermost(g, row, uv, moved));
+                if (!moved) {
+                    TRY(make_way(g, outermost, uv - mesh.points[outermost].uv));
+                    TRY(move_outermost(g, row, uv, moved));
+                }
+            }
             any |= moved;
             if (!moved && step == 1)
                 TRY(remove_layers(mesh, row));

@@ -48,10 +48,11 @@ static bool find_push(const mesh2d &mesh, int t, int v, int edge, push &p)
     return true;
 }
 
-// Checks a quadrangle that is given in the sense of the push.
+// Checks a quadrangle that is given in the sense of the push. In a clockwise one the first corner stays the first, so
+// that both diagonals have the parts they have in its mirror image.
 static bool check(push_context &context, const push &p, int a, int b, int c, int d)
 {
-    return p.clockwise ? mesh2d_quad_check(context.mesh, d, c, b, a, context.thresholds, 1)
+    return p.clockwise ? mesh2d_quad_check(context.mesh, a, d, c, b, context.thresholds, 1)
                        : mesh2d_quad_check(context.mesh, a, b, c, d, context.thresholds, 1);
 }
 
@@ -115,7 +116,7 @@ static int place_inner(push_context &context, const push &p, int &point, double 
         status = mesh2d_place_vertex(mesh, point, from + place * (to - from));
         if (status != status_ok)
             break;
-        if (check(context, p, p.v, p.far, p.near, point) && check(context, p, p.v, point, p.opposite, p.beyond)) {
+        if (check(context, p, p.v, p.far, p.near, point) && check(context, p, p.beyond, p.v, point, p.opposite)) {
             quality = mesh2d_quad_quality_3d(mesh, p.v, p.far, p.near, point) +
                       mesh2d_quad_quality_3d(mesh, p.v, point, p.opposite, p.beyond);
             return status_ok;
@@ -196,7 +197,7 @@ static int place_on_side(push_context &context, const push &p, int &point, doubl
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     const vec2 from = mesh.points[p.v].uv, to = mesh.points[p.beyond].uv;
     const int status = mesh2d_place_vertex(mesh, point, from + side_place * (to - from));
-    if (status == status_ok && check(context, p, p.v, p.far, p.near, point) &&
+    if (status == status_ok && check(context, p, p.far, p.near, point, p.v) &&
         check(context, p, point, p.near, p.opposite, p.beyond)) {
         quality = mesh2d_quad_quality_3d(mesh, p.v, p.far, p.near, point) +
                   mesh2d_quad_quality_3d(mesh, point, p.near, p.opposite, p.beyond);

@@ -78,6 +78,49 @@ TEST(layers, have_the_heights_asked_for)
         }
 }
 
+// A plane whose parameter lines cross at an angle of 63 degrees.
+static int skewed_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                        double dvv[3], void *)
+{
+    const vec3 derivatives[] = {{1, 0, 0}, {0.5, 1, 0}, {}, {}, {}};
+    double *const out[] = {du, dv, duu, duv, dvv};
+    for (int i = 0; i < 3; i++) {
+        xyz[i] = uv[0] * derivatives[0][i] + uv[1] * derivatives[1][i];
+        for (int k = 0; k < 5; k++)
+            if (out[k])
+                out[k][i] = derivatives[k][i];
+    }
+    return 0;
+}
+
+// The heights are those in space: along the sides and in the corners, how ever the parameter lines run.
+TEST(layers, stand_upright_in_space)
+{
+    for (const char *elements : all_elements) {
+        SCOPED_TRACE(elements);
+        test_face face = square_face(10);
+        face.surface = skewed_plane;
+        if (*elements == 'f')
+            face.size = [](const vec2 &) { return 0.2; };
+        layered_run run;
+        std::vector<mesh2d_layer_spec> sides;
+        for (int curve = 1; curve <= 4; curve++)
+            sides.push_back(layers_on(curve, 3, 0.005, 2));
+        ASSERT_EQ(run.compute(elements, face, sides), 0);
+        EXPECT_EQ(run.count(*elements == 't' ? 3 : 4, layer_kind), (*elements == 't' ? 2 : 1) * 40 * 3);
+        for (const result_element &e : face_elements(*run.mesher))
+            for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
+                const vec2 &uv = run.mesher->result->vertices[e.vertices[i]].uv;
+                const double across = 1 / std::sqrt(1.25); // between the skewed sides, for every unit of u
+                const double height = std::min({uv.y, 1 - uv.y, across * uv.x, across * (1 - uv.x)});
+                double error = 1;
+                for (double wanted : {0.0, 0.005, 0.015, 0.035})
+                    error = std::min(error, std::fabs(height - wanted) - 0.01 * wanted);
+                EXPECT_LT(error, 1e-12) << height;
+            }
+    }
+}
+
 // Whatever the boundary is like, the face stays covered once and no element is turned over.
 TEST(layers, keep_faces_valid)
 {
@@ -99,6 +142,7 @@ TEST(layers, keep_faces_valid)
         {"hole", hole, {layers_on(5, 5, 0.003, 1.4)}, 0, 1 - 12 * 0.04 * std::sin(2 * M_PI / 24)},
         {"cracks", cracks, {layers_on(5, 3, 0.005, 1.5), layers_on(6, 3, 0.005, 1.5), layers_on(7, 2, 0.01, 1)}, 1, 1},
         {"strip", strip, {layers_on(1, 4, 0.02, 1.2), layers_on(3, 4, 0.02, 1.2)}, 1, 0.1}, // thicker than half of it
+        {"level", square_face(20), {layers_on(1, 3, 0.1, 1)}, 1, 1}, // the steps stop level with vertices of the sides
     };
     for (const auto &c : cases)
         for (const char *elements : all_elements) {
@@ -125,6 +169,20 @@ TEST(layers, change_their_number_at_corners)
     ASSERT_EQ(run.compute("quad_dominant", face, {layers_on(1, 5, 0.003, 1.2), layers_on(2, 3, 0.005, 1.2)}), 0);
     EXPECT_EQ(run.count(4, layer_kind), 10 * 5 + 10 * 3);
     EXPECT_EQ(run.count(3, layer_kind), 2 + 5 + 3); // at the corner between them, and at their other ends
+}
+
+// Where the free ends of a line point straight at vertices of the boundary, rows grow there too.
+TEST(layers, grow_towards_free_ends)
+{
+    test_face face = square_face(10);
+    face.loops.push_back(inner_line({0.3, 0.5}, {0.7, 0.5}, 4));
+    std::vector<mesh2d_layer_spec> layers;
+    for (int curve = 1; curve <= 5; curve++)
+        layers.push_back(layers_on(curve, 3, 0.01, 1));
+    layered_run run;
+    ASSERT_EQ(run.compute("quad_dominant", face, layers), 0);
+    EXPECT_EQ(run.count(4, layer_kind), (4 * 10 + 2 * 4) * 3);
+    EXPECT_EQ(run.count(3, layer_kind), 2 * 2 * 3);
 }
 
 TEST(layers, can_be_many)

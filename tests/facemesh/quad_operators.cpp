@@ -142,6 +142,22 @@ static const std::vector<operator_case> cases = {
       {3}},
      {{0, 1, 7, 8}, {1, 2, 3, 8}, {0, 5, 6, 7}, {5, 7, 8}, {4, 5, 8}, {3, 4, 8}},
      {{0.17, 1.34}}},
+    {"the same with a locked quadrangle across that side",
+     mesh2d_quad_run_boundary_operators,
+     {{{0, 0}, {1, 0}, {1.6, 1.3}, {0.5, 2}, {-0.5, 2.2}, {-0.9, 1.3}, {-1, 0.2}, {0, 1}},
+      7,
+      {{7, 0, 1}, {7, 1, 2, 3}, {7, 3, 4, 5}, {7, 5, 6, 0}},
+      3,
+      {2, 3}},
+     {{0, 1, 7}, {1, 2, 3, 7}, {3, 4, 5, 7}, {0, 5, 6, 7}}},
+    {"triangle with one boundary point between two quadrangles",
+     mesh2d_quad_run_boundary_operators,
+     {{{0, 0}, {0.4, -1.9}, {1.7, -1.6}, {1.2, -0.3}, {1.1, 0.8}, {0.3, 1.6}, {-0.8, 0.9}},
+      7,
+      {{0, 3, 4}, {0, 4, 5, 6}, {0, 1, 2, 3}},
+      1},
+     {{0, 3, 4, 7}, {0, 5, 6, 7}, {4, 5, 7}, {0, 1, 2, 3}},
+     {{0.53, 0.83}}},
 };
 
 TEST(quad_operators, change_what_they_are_for_and_its_mirror_image)
@@ -157,11 +173,19 @@ TEST(quad_operators, change_what_they_are_for_and_its_mirror_image)
                 places.push_back({mirror ? -p.x : p.x, p.y});
             const owned<mesh2d> mesh = make_patch(patch, size);
             const double area = domain_area(*mesh);
+            const element_set before = elements_of(*mesh, places);
             ASSERT_EQ(c.apply(*mesh, 7, thresholds), 0);
             EXPECT_EQ(check_mesh2d(*mesh), "");
             EXPECT_NEAR(domain_area(*mesh), area, 1e-9);
             EXPECT_EQ(elements_of(*mesh, places), c.after);
             EXPECT_TRUE(mesh->colours.empty());
+            if (c.apply != mesh2d_quad_run_boundary_operators)
+                continue;
+            // Later passes keep the quadrangles made there, whatever their angles.
+            ASSERT_EQ(mesh2d_quad_unpair_invalid(*mesh, 8, {.equiangle_skew = 0}), 0);
+            const element_set left = elements_of(*mesh, places);
+            for (const std::set<int> &element : c.after)
+                EXPECT_TRUE(before.count(element) || left.count(element));
         }
 }
 

@@ -1,5 +1,6 @@
-// Where the front of the quadrangle modes puts its points, and the order of its edges.
+// Where the front of the quadrangle modes puts its points, the order of its edges, and how it closes them.
 #include "front_face.h"
+#include "quad_patch.h"
 
 // A face ten units wide whose lower side has an edge of a length in the middle: points 6 and 7.
 struct edge_over_face {
@@ -42,6 +43,50 @@ TEST(quad_placement, squares_over_edges)
         EXPECT_GE(q.x - p.x, c.low - 1e-6) << c.length;
         EXPECT_LE(q.x - p.x, c.high + 1e-6) << c.length;
     }
+}
+
+// The lines u = const of this plane lean: a side that is square to the edge leans in the parameters.
+static int slanting_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                          double dvv[3], void *)
+{
+    const vec3 values[6] = {{uv[0] + 0.7 * uv[1], uv[1], 0}, {1, 0, 0}, {0.7, 1, 0}, {}, {}, {}};
+    double *out[6] = {xyz, du, dv, duu, duv, dvv};
+    for (int i = 0; i < 6; i++)
+        for (int k = 0; out[i] && k < 3; k++)
+            out[i][k] = values[i][k];
+    return 0;
+}
+
+TEST(quad_placement, turns_sides_square_in_space)
+{
+    test_face face = square_face(1);
+    face.surface = slanting_plane;
+    edge_over_face edge(1, face);
+    int accepted = 0;
+    ASSERT_EQ(mesh2d_quad_ideal_points(*edge.mesh, edge.candidate, 1, accepted), 0);
+    ASSERT_EQ(accepted, 1);
+    for (int j : {0, 1}) {
+        const vec3 side = edge.candidate.points[j].xyz - edge.mesh->points[6 + j].xyz;
+        EXPECT_NEAR(length(side), 1, 0.006);
+        EXPECT_LE(std::fabs(side.x), 0.1);
+    }
+}
+
+// Over a boundary layer the points stay where the layer's sizes put them, and carry its mark.
+TEST(quad_placement, keeps_sides_over_layers)
+{
+    edge_over_face edge(2.9, square_face(1));
+    edge.mesh->size = [](mesh2d_surface_eval &at, double *size, void *) {
+        at.flags |= surface_eval_in_layer;
+        *size = 1;
+        return 0;
+    };
+    int accepted = 0;
+    ASSERT_EQ(mesh2d_quad_ideal_points(*edge.mesh, edge.candidate, 0, accepted), 0);
+    ASSERT_EQ(accepted, 1);
+    EXPECT_NEAR(edge.place(1).x - edge.place(0).x, 2.9, 1e-6);
+    for (const mesh2d_front_point &point : edge.candidate.points)
+        EXPECT_TRUE(point.size.flags & mesh2d_size_in_layer);
 }
 
 TEST(quad_placement, refuses_what_leaves_the_face)
@@ -117,4 +162,60 @@ TEST(quad_placement, chains_the_front)
     EXPECT_EQ(seen.size(), 10u);
     EXPECT_LE(breaks, 3);
     EXPECT_EQ(check_mesh2d(*mesh), "");
+}
+
+// Front edges along the lower side of a patch, each with the vertices that its two points became.
+TEST(quad_placement, closes_edges_with_quadrangles)
+{
+    const std::vector<vec2> points = {{-1, 0}, {0, 0}, {1, 0}, {2, 0}, {2, 2}, {-1, 2}, {0, 1}, {1, 1}};
+    const struct {
+        const char *name;
+        std::vector<std::array<int, 4>> front; // its ends and new vertices
+        size_t closed;                         // place of the edge to close
+        std::array<int, 2> constrained;        // an edge that nothing crosses
+        element_set quads;
+        int accepted; // triangles
+    } cases[] = {
+        {"a square, with the diagonal to turn", {{1, 2, 6, 7}}, 0, {1, 6}, {{1, 2, 6, 7}}, 2},
+        {"both points on one vertex", {{1, 2, 6, 6}}, 0, {1, 6}, {}, 1},
+        {"a constrained diagonal", {{1, 2, 6, 7}}, 0, {2, 6}, {}, 2},
+        {"the first point out of reach", {{1, 2, 6, 7}}, 0, {1, 7}, {}, 1},
+        {"the neighbour before has the common point", {{1, 2, 6, 7}, {2, 3, 6, 4}}, 1, {1, 6}, {{2, 3, 4, 7}}, 2},
+        {"the neighbour behind has it", {{1, 2, 6, 4}, {2, 3, 7, 4}}, 0, {1, 6}, {{1, 2, 6, 7}}, 2},
+    };
+    double size = 1;
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const bool turned = c.constrained == std::array{2, 6};
+        const owned<mesh2d> mesh =
+            make_patch({points, 6, {turned ? patch_element{1, 2, 6} : patch_element{1, 2, 7}, {6, 7, 4}}}, size);
+        for (int t = 1; t <= mesh->triangle_count; t++) {
+            mesh2d_triangle &triangle = mesh->triangles[t];
+            const int i = corner_of(triangle, c.constrained[0] + 5), j = corner_of(triangle, c.constrained[1] + 5);
+            if (i >= 0 && j >= 0)
+                triangle.kinds[3 - i - j] = mesh2d_kind_internal;
+        }
+        mesh2d_frontal_context context;
+        context.mesh = mesh.get();
+        ASSERT_EQ(mesh2d_next_colour(*mesh), 0);
+        context.frozen_colour = mesh2d_colour_counter(*mesh);
+        for (const auto &[a, b, p0, p1] : c.front) {
+            mesh2d_front_candidate candidate;
+            candidate.a = a + 5;
+            candidate.b = b + 5;
+            candidate.point_count = 2;
+            candidate.points[0].vertex = p0 + 5;
+            candidate.points[1].vertex = p1 + 5;
+            for (mesh2d_front_point &point : candidate.points)
+                point.flags = mesh2d_front_existing;
+            ASSERT_EQ(context.candidates.append(candidate), 0);
+        }
+        ASSERT_EQ(mesh2d_quad_accept_candidate(context, static_cast<int>(c.closed)), 0);
+        EXPECT_TRUE(context.candidates[static_cast<int>(c.closed)].flags & mesh2d_candidate_done);
+        EXPECT_EQ(context.accepted.count, c.accepted);
+        element_set quads = elements_of(*mesh, points);
+        std::erase_if(quads, [](const std::set<int> &element) { return element.size() == 3; });
+        EXPECT_EQ(quads, c.quads);
+        EXPECT_EQ(check_mesh2d(*mesh), "");
+    }
 }

@@ -1,0 +1,116 @@
+// Boundary layers as a program asks for them: options and a size map of type 15.
+#include "session_on_model.h"
+
+#include <map>
+#include <set>
+
+constexpr int layer_count = 3;
+constexpr double first_height = 0.02, growth_ratio = 1.5;
+
+static int layers_on_edge(int32_t edge, int32_t *count, double *tangential_size, double *height, double *growth,
+                          void *curves)
+{
+    *count = static_cast<const std::set<int32_t> *>(curves)->count(edge) ? layer_count : 0;
+    *tangential_size = 1;
+    *height = first_height;
+    *growth = growth_ratio;
+    return 0;
+}
+
+struct mesh_sides {
+    std::map<int32_t, std::set<int32_t>> neighbours; // of vertices, along sides of elements
+    std::map<int32_t, std::set<int32_t>> curves;     // their vertices
+
+    explicit mesh_sides(orvel_mesh *mesh)
+    {
+        int32_t triangles = 0, quadrangles = 0, edges = 0, v[4], tag = 0;
+        const auto add = [&](int corners) {
+            for (int k = 0; k < corners; k++) {
+                neighbours[v[k]].insert(v[(k + 1) % corners]);
+                neighbours[v[(k + 1) % corners]].insert(v[k]);
+            }
+        };
+        orvel_mesh_get_triangle_count(mesh, &triangles);
+        orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+        orvel_mesh_get_edge_count(mesh, &edges);
+        for (int32_t i = 1; i <= triangles; i++)
+            orvel_mesh_get_triangle_vertices(mesh, i, v), add(3);
+        for (int32_t i = 1; i <= quadrangles; i++)
+            orvel_mesh_get_quadrangle_vertices(mesh, i, v), add(4);
+        for (int32_t i = 1; i <= edges; i++) {
+            orvel_mesh_get_edge_vertices(mesh, i, v);
+            orvel_mesh_get_edge_tag(mesh, i, &tag);
+            curves[tag].insert(v, v + 2);
+        }
+    }
+};
+
+// How many rows of vertices stand on a vertex, one above the other at the heights asked for.
+static size_t count_rows(orvel_mesh *mesh, const mesh_sides &sides, int32_t vertex)
+{
+    vec3 foot, place;
+    orvel_mesh_get_vertex_coordinates(mesh, vertex, foot.data());
+    std::set<int32_t> level = {vertex};
+    double height = 0, layer = first_height;
+    for (int i = 0; i < layer_count; i++, layer *= growth_ratio) {
+        height += layer;
+        std::set<int32_t> above;
+        for (int32_t below : level)
+            for (int32_t v : sides.neighbours.at(below)) {
+                orvel_mesh_get_vertex_coordinates(mesh, v, place.data());
+                if (std::abs(length(place - foot) - height) < 0.02 * height)
+                    above.insert(v);
+            }
+        level = above;
+    }
+    return level.size();
+}
+
+TEST(layers, stand_on_the_edges_that_ask_for_them)
+{
+    const struct {
+        session_on_model::maker make;
+        std::set<int32_t> curves;
+        size_t faces; // that meet at each of them
+        int ends;     // of layers, at edges without any
+    } cases[] = {
+        {model_square, {1}, 1, 2},
+        {model_holes, {5, 6, 7, 8}, 1, 0},
+        {model_drilled_box, {13, 14}, 2, 4},
+        {model_capped_cylinder, {1, 2}, 2, 4},
+    };
+    const orvel_size_layer_fn function = layers_on_edge;
+    for (const auto &c : cases)
+        for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+            for (const char *threads : {"1", "4"}) {
+                session_on_model on(c.make);
+                SCOPED_TRACE(on.model->name + " " + elements + " " + threads);
+                std::set<int32_t> curves = c.curves;
+                orvel_sizemap *map =
+                    orvel_sizemap_new(on.model->cad, 15, reinterpret_cast<orvel_any_fn>(function), &curves);
+                ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+                on.set("physical_size_mode", "local");
+                on.set("structured_boundary_layers", "yes");
+                on.set("max_size", "0.05r");
+                on.set("element_generation", elements);
+                on.set("max_number_of_threads", threads);
+                ASSERT_EQ(on.compute(), 0) << on.said;
+                orvel_sizemap_delete(map);
+
+                EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-3), "");
+                const mesh_sides sides(on.mesh());
+                for (int32_t curve : curves) {
+                    const std::set<int32_t> &feet = sides.curves.at(curve);
+                    size_t complete = 0;
+                    for (int32_t foot : feet)
+                        complete += count_rows(on.mesh(), sides, foot) == c.faces;
+                    EXPECT_GE(feet.size(), 7u);
+                    EXPECT_GE(complete + 2, feet.size()); // rows lean over at the ends of curves
+                }
+                if (*elements == 'f') {
+                    int32_t triangles = 0;
+                    orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+                    EXPECT_EQ(triangles, c.ends * layer_count);
+                }
+            }
+}
