@@ -169,34 +169,47 @@ static int reserve(dcm_face &face, int vertices, int elements)
     return dcm_points_reserve(*face.model, vertices);
 }
 
-// A new vertex of the face, and a new point of the model with the size that the mesher worked with.
-static int add_vertex(dcm_face &face, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
+// New vertices of the face, each a new point of the model.
+static int add_vertices(dcm_face &face, int count)
 {
     dcm &model = *face.model;
-    const int point = model.point_count();
-    TRY(dcm_points_resize(model, point + 1));
+    const int first = model.point_count();
+    TRY(dcm_points_resize(model, first + count));
+    TRY(face.mesh->uv.resize(face.mesh->vertex_count + count));
+    for (int i = 0; i < count; i++)
+        TRY(face.points.append(first + i));
+    face.mesh->vertex_count += count;
+    return status_ok;
+}
+
+// Fills a new vertex, with the size that the mesher worked with.
+static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
+{
+    dcm &model = *face.model;
+    const int point = face.points[vertex - 1];
     model.xyz[point] = xyz;
     if (model.run->params.anisotropic())
         model.sizes[point] = size;
     else
         model.sizes[point].size() = size.size();
     model.boundary_sizes[point] = model.sizes[point];
-    TRY(face.points.append(point));
-    TRY(face.mesh->uv.append(uv));
-    face.mesh->vertex_count++;
-    return status_ok;
+    face.mesh->uv[vertex - 1] = uv;
 }
 
-// The vertices that the mesher made, in their order.
-static int add_new_vertices(dcm_face &face, const patch_mesher_result &result)
+// The vertices that the mesher made; those of the face come before them.
+static int new_vertex_count(const dcm_face &face, const patch_mesher_result &result)
 {
-    for (int r = face.points.count + box_corners + 1; r <= result.vertex_count; r++) {
+    return result.vertex_count - box_corners - face.points.count;
+}
+
+static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, int first)
+{
+    for (int r = first + box_corners; r <= result.vertex_count; r++) {
         const aniso_metric &size = result.sizes[r];
         if (!face.model->run->params.anisotropic() && !(size.size() > 0))
             (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1);
-        TRY(add_vertex(face, result.vertices[r].uv, result.vertices[r].xyz, size));
+        set_vertex(face, r - box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);
     }
-    return status_ok;
 }
 
 static void move_embedded_points(dcm_face &face, const buffer<vec3> &places)
@@ -260,10 +273,12 @@ int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
     const patch_mesher_result &result = *mesher.result;
     buffer<vec3> embedded;
     TRY(evaluate_embedded_points(face, embedded));
-    TRY(reserve(face, result.vertex_count - box_corners - face.points.count, result.element_count));
+    const int first = face.points.count + 1, added = new_vertex_count(face, result);
+    TRY(reserve(face, added, result.element_count));
 
     move_boundary_vertices(face, mesher);
-    TRY(add_new_vertices(face, result));
+    TRY(add_vertices(face, added));
+    set_new_vertices(face, result, first);
     TRY(add_box_corners(face, result));
     move_embedded_points(face, embedded);
     buffer<dcm_element> &elements = face.mesh->elements;
@@ -299,29 +314,31 @@ int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mesher)
     const auto is_kept = [&](int t) {
         return previous.elements[t].region != dcm_region_support && !background.boundary.selected[t];
     };
-    buffer<int> local_of_previous; // 0 when the vertex is not in the new mesh yet
+    const int first = face.points.count + 1;
+    int last = first - 1 + new_vertex_count(face, result);
+    buffer<int> local_of_previous; // 0 when the vertex is not in the new mesh
+    buffer<int> added;             // the vertices that come with the elements kept
     TRY(local_of_previous.copy_from(background.boundary.boundary_of_previous));
     int kept = 0;
-    for (int t = 0; t < previous.elements.count; t++)
-        kept += is_kept(t);
-    buffer<vec3> embedded;
-    TRY(evaluate_embedded_points(face, embedded));
-    const int new_vertices = result.vertex_count - box_corners - face.points.count;
-    TRY(reserve(face, new_vertices + previous.vertex_count, result.element_count + kept));
-
-    // Vertex i of the region's boundary is local vertex i: those of the face come first, then the others.
-    TRY(add_new_vertices(face, result));
     for (int t = 0; t < previous.elements.count; t++) {
         if (!is_kept(t))
             continue;
-        for (int k = 0; k < 3; k++) {
-            const int v = previous.elements[t].vertices[k];
-            if (local_of_previous[v])
-                continue;
-            TRY(add_vertex(face, previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]));
-            local_of_previous[v] = face.mesh->vertex_count;
-        }
+        kept++;
+        for (int k = 0; k < 3; k++)
+            if (int &local = local_of_previous[previous.elements[t].vertices[k]]; !local) {
+                local = ++last;
+                TRY(added.append(previous.elements[t].vertices[k]));
+            }
     }
+    buffer<vec3> embedded;
+    TRY(evaluate_embedded_points(face, embedded));
+    TRY(reserve(face, last - first + 1, result.element_count + kept));
+
+    // Vertex i of the region's boundary is local vertex i: those of the face come first, then the others.
+    TRY(add_vertices(face, last - first + 1));
+    set_new_vertices(face, result, first);
+    for (const int v : added)
+        set_vertex(face, local_of_previous[v], previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]);
     TRY(add_box_corners(face, result));
     move_embedded_points(face, embedded);
 

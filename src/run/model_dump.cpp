@@ -120,8 +120,8 @@ int pass_write_face_meshes(dcm &model, const char *name)
         return status_error;
     mesh_dump dump;
     TRY(fill(model, tags::ids, dump));
-    (void)dump.write("%s.mesh", name); // a folder that cannot be written to is no reason to end the run
-    return status_ok;
+    // A folder that cannot be written to is no reason to end the run.
+    return dump.write("%s.mesh", name) == status_no_memory ? status_no_memory : status_ok;
 }
 
 int pass_write_hyperpatch_mesh(dcm &model, const char *name)

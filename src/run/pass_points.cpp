@@ -24,38 +24,29 @@ template <class visitor> static void for_each_point_use(dcm &model, visitor &&vi
             visit(face.points[k]);
 }
 
-template <class value>
-static int reorder(const buffer<value> &from, const buffer<int> &numbers, int count, buffer<value> &to)
+namespace
 {
-    TRY(to.reserve_exact(count));
-    to.count = count; // every entry is written
-    for (int i = 0; i < from.count; i++)
-        if (numbers[i] >= 0)
-            to[numbers[i]] = from[i];
-    return status_ok;
+
+// What the model keeps of a point.
+struct point_record {
+    aniso_metric boundary_size, size;
+    vec3 xyz;
+    unsigned flags;
+};
+
+} // namespace
+
+static point_record read_point(const dcm &model, int point)
+{
+    return {model.boundary_sizes[point], model.sizes[point], model.xyz[point], model.point_flags[point]};
 }
 
-// Gives every point its new number, from 0 to count - 1; -1 drops it.
-static int renumber(dcm &model, const buffer<int> &numbers, int count)
+static void write_point(dcm &model, int point, const point_record &record)
 {
-    int same = 0;
-    while (same < numbers.count && numbers[same] == same)
-        same++;
-    if (same == numbers.count)
-        return status_ok;
-    buffer<aniso_metric> boundary_sizes, sizes;
-    buffer<vec3> xyz;
-    buffer<unsigned> flags;
-    TRY(reorder(model.boundary_sizes, numbers, count, boundary_sizes));
-    TRY(reorder(model.sizes, numbers, count, sizes));
-    TRY(reorder(model.xyz, numbers, count, xyz));
-    TRY(reorder(model.point_flags, numbers, count, flags));
-    model.boundary_sizes.swap(boundary_sizes);
-    model.sizes.swap(sizes);
-    model.xyz.swap(xyz);
-    model.point_flags.swap(flags);
-    for_each_point_use(model, [&](int &point) { point = numbers[point]; });
-    return status_ok;
+    model.boundary_sizes[point] = record.boundary_size;
+    model.sizes[point] = record.size;
+    model.xyz[point] = record.xyz;
+    model.point_flags[point] = record.flags;
 }
 
 int pass_compact_points(dcm &model)
@@ -67,10 +58,38 @@ int pass_compact_points(dcm &model)
         numbers[i] = i;
     for_each_point_use(model, [&](int &point) { numbers[point] = 0; });
     int count = 0;
-    for (int &number : numbers)
-        if (number >= 0)
-            number = count++;
-    return renumber(model, numbers, count);
+    for (int point = 0; point < numbers.count; point++)
+        if (numbers[point] >= 0) {
+            if (count != point)
+                write_point(model, count, read_point(model, point));
+            numbers[point] = count++;
+        }
+    if (count == numbers.count)
+        return status_ok;
+    for_each_point_use(model, [&](int &point) { point = numbers[point]; });
+    return dcm_points_resize(model, count);
+}
+
+// Moves every point to its new number, along the rings in which they take each other's places.
+static int move_points(dcm &model, const buffer<int> &numbers)
+{
+    buffer<char> moved;
+    TRY(moved.resize(numbers.count));
+    for (int first = 0; first < numbers.count; first++) {
+        if (moved[first] || numbers[first] == first)
+            continue;
+        point_record record = read_point(model, first);
+        int point = first;
+        do {
+            point = numbers[point];
+            const point_record next = read_point(model, point);
+            write_point(model, point, record);
+            record = next;
+            moved[point] = 1;
+        } while (point != first);
+    }
+    for_each_point_use(model, [&](int &point) { point = numbers[point]; });
+    return status_ok;
 }
 
 int pass_renumber_points(dcm &model)
@@ -93,5 +112,5 @@ int pass_renumber_points(dcm &model)
             give_number(point);
     for (int i = 0; i < numbers.count; i++)
         give_number(i);
-    return renumber(model, numbers, next);
+    return move_points(model, numbers);
 }

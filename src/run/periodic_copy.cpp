@@ -220,6 +220,64 @@ int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_m
     return status_ok;
 }
 
+// ---- Parameters ----
+
+namespace
+{
+
+// An affine map between the parameter planes of two faces, fitted to their boundaries. Surfaces that correspond mostly
+// have the same parameters up to such a map, and then it is exact.
+struct parameter_map {
+    vec2 source, target; // means
+    vec2 u, v;           // images of the directions
+
+    vec2 operator()(const vec2 &uv) const
+    {
+        const vec2 d = uv - source;
+        return target + d.x * u + d.y * v;
+    }
+};
+
+} // namespace
+
+static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &point_link)
+{
+    parameter_map map;
+    for (int i = 1; i <= point_link.count(); i++) {
+        map.source += source.uv[point_link.key(i)] / point_link.count();
+        map.target += target.uv[point_link.value(i)] / point_link.count();
+    }
+    double uu = 0, uv = 0, vv = 0;
+    vec2 u, v;
+    for (int i = 1; i <= point_link.count(); i++) {
+        const vec2 s = source.uv[point_link.key(i)] - map.source, t = target.uv[point_link.value(i)] - map.target;
+        uu += s.x * s.x;
+        uv += s.x * s.y;
+        vv += s.y * s.y;
+        u += s.x * t;
+        v += s.y * t;
+    }
+    const double determinant = uu * vv - uv * uv;
+    map.u = (vv * u - uv * v) / determinant;
+    map.v = (uu * v - uv * u) / determinant;
+    return map;
+}
+
+static int evaluate(orvel_cad_face *face, vec2 &uv, vec3 &xyz, double (*jacobian)[2] = nullptr)
+{
+    vec3 su, sv;
+    if (!std::isfinite(uv.x) || !std::isfinite(uv.y))
+        return status_error;
+    (void)orvel_cad_face_check_point_parametric_range(face, uv.data(), 0);
+    TRY(orvel_cad_face_surface(face, uv.data(), xyz.data(), jacobian ? su.data() : nullptr,
+                               jacobian ? sv.data() : nullptr, nullptr, nullptr, nullptr));
+    for (int i = 0; jacobian && i < 3; i++) {
+        jacobian[i][0] = su[i];
+        jacobian[i][1] = sv[i];
+    }
+    return status_ok;
+}
+
 // ---- Transformation ----
 
 namespace
@@ -278,6 +336,26 @@ static bool fits(const dcm &model, const buffer<point_pair> &pairs, const period
     return true;
 }
 
+// Whether the faces bulge to different sides of their boundaries, which lie in planes with these normals.
+static bool bulge_apart(const dcm_face &target, const dcm_face &source, const int_map &point_link,
+                        const vec3 &target_normal, const vec3 &source_normal)
+{
+    const dcm_face_mesh &mesh = *source.mesh;
+    const vec3 &source_boundary = place_of(source, point_link.key(1));
+    const vec3 &target_boundary = place_of(target, point_link.value(1));
+    const auto height = [&](int v) { return dot(source_normal, place_of(source, v) - source_boundary); };
+    int top = mesh.boundary_point_count;
+    for (int v = top; v < mesh.vertex_count; v++)
+        if (std::abs(height(v)) > std::abs(height(top)))
+            top = v;
+    if (top >= mesh.vertex_count || std::abs(height(top)) <= source.model->run->params.periodic_tolerance)
+        return false;
+    vec2 uv = fit_parameters(*target.mesh, mesh, point_link)(mesh.uv[top]);
+    vec3 image;
+    return evaluate(target.cad, uv, image) == status_ok &&
+           height(top) * dot(target_normal, image - target_boundary) < 0;
+}
+
 // The directions are those to the points that lie farthest out: the farther, the less their errors turn the map.
 int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &point_link,
                                     periodic_transform &transform)
@@ -310,7 +388,9 @@ int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const in
             return report(target, status_error, "ERROR : periodicity null vector...");
         d = unit(third.source);
         e = unit(third.target);
-    } else if (std::abs(height) > target.model->run->params.periodic_tolerance && height * image_height < 0) {
+    } else if (std::abs(height) > target.model->run->params.periodic_tolerance
+                   ? height * image_height < 0
+                   : bulge_apart(target, source, point_link, e, d)) {
         e = -e; // a mirrored face
     }
 
@@ -382,19 +462,6 @@ int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, const pe
 constexpr int search_budget = 1000; // evaluations of the surface for one point
 constexpr int search_patience = 50; // evaluations without coming nearer
 
-static int evaluate(orvel_cad_face *face, vec2 &uv, vec3 &xyz, double (*jacobian)[2] = nullptr)
-{
-    vec3 su, sv;
-    (void)orvel_cad_face_check_point_parametric_range(face, uv.data(), 0);
-    TRY(orvel_cad_face_surface(face, uv.data(), xyz.data(), jacobian ? su.data() : nullptr,
-                               jacobian ? sv.data() : nullptr, nullptr, nullptr, nullptr));
-    for (int i = 0; jacobian && i < 3; i++) {
-        jacobian[i][0] = su[i];
-        jacobian[i][1] = sv[i];
-    }
-    return status_ok;
-}
-
 // Broyden's method. A search that does not converge answers the nearest place that it met, and its whole budget.
 int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, double jacobian[3][2], double tolerance,
                                int &evaluations)
@@ -413,7 +480,7 @@ int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, 
             return status_ok;
         }
         vec2 step;
-        if (!smesh_solve_3x2_lsq(&jacobian[0][0], step, -rest) || !std::isfinite(step.x) || !std::isfinite(step.y))
+        if (!smesh_solve_3x2_lsq(&jacobian[0][0], step, -rest))
             return status_error;
         if (std::abs(step.x) < 1e-15 && std::abs(step.y) < 1e-15)
             step += {0.01, 0.01};
@@ -446,19 +513,6 @@ struct surface_place {
     vec3 xyz;
 };
 
-// An affine map between the parameter planes of two faces, fitted to their boundaries. Surfaces that correspond mostly
-// have the same parameters up to such a map, and then it is exact.
-struct parameter_map {
-    vec2 source, target; // means
-    vec2 u, v;           // images of the directions
-
-    vec2 operator()(const vec2 &uv) const
-    {
-        const vec2 d = uv - source;
-        return target + d.x * u + d.y * v;
-    }
-};
-
 // The elements around each vertex, both from 0.
 struct vertex_elements {
     buffer<int> starts;
@@ -483,29 +537,6 @@ static int read_vertex_elements(const buffer<dcm_element> &elements, int vertex_
     return status_ok;
 }
 
-static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &point_link)
-{
-    parameter_map map;
-    for (int i = 1; i <= point_link.count(); i++) {
-        map.source += source.uv[point_link.key(i)] / point_link.count();
-        map.target += target.uv[point_link.value(i)] / point_link.count();
-    }
-    double uu = 0, uv = 0, vv = 0;
-    vec2 u, v;
-    for (int i = 1; i <= point_link.count(); i++) {
-        const vec2 s = source.uv[point_link.key(i)] - map.source, t = target.uv[point_link.value(i)] - map.target;
-        uu += s.x * s.x;
-        uv += s.x * s.y;
-        vv += s.y * s.y;
-        u += s.x * t;
-        v += s.y * t;
-    }
-    const double determinant = uu * vv - uv * uv;
-    map.u = (vv * u - uv * v) / determinant;
-    map.v = (uu * v - uv * u) / determinant;
-    return map;
-}
-
 // Moves a point onto the surface of the face: from its guessed parameters or from those of a neighbour, whichever lie
 // nearer.
 static int place_point(const dcm_face &face, const vec3 &image, const vec2 &guess, const vec2 &neighbour,
@@ -514,7 +545,7 @@ static int place_point(const dcm_face &face, const vec3 &image, const vec2 &gues
     const double tolerance = 1e-5 * face.model->size;
     double distance = INFINITY;
     place.uv = guess;
-    if (std::isfinite(guess.x) && std::isfinite(guess.y) && evaluate(face.cad, place.uv, place.xyz) == status_ok)
+    if (evaluate(face.cad, place.uv, place.xyz) == status_ok)
         distance = length(place.xyz - image);
     if (distance <= tolerance)
         return status_ok;

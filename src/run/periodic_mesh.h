@@ -47,8 +47,8 @@ struct periodic_transform {
 
 using size_stamp = uint32_t; // the iteration of a gradation in which the size of a point last changed
 
-// Give corresponding points the smallest of their sizes; answer the largest relative decrease. The points that change
-// get the stamp, unless there are no stamps.
+// Give corresponding points the smallest of their sizes; answer the largest relative decrease. When there are stamps,
+// the points of periodic faces and edges get the stamp, and so do CAD vertices whose size changes.
 [[nodiscard]] int periodic_mesh_sync_iso_sizes(dcm &model, aniso_metric *sizes, double &change);
 [[nodiscard]] int periodic_mesh_sync_aniso_sizes(dcm &model, aniso_metric *metrics, size_stamp *stamps,
                                                  size_stamp stamp, double &change);

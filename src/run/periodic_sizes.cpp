@@ -27,8 +27,10 @@ struct size_sync {
                 smallest[i] = size;
     }
 
-    void assign(int point, const float smallest[3])
+    // Tells whether a size of the point changed.
+    bool assign(int point, const float smallest[3])
     {
+        bool changed = false;
         for (int i = 0; i < count; i++) {
             float &size = sizes[point].data()[first + i];
             if (smallest[i] == INFINITY || size == smallest[i])
@@ -36,9 +38,15 @@ struct size_sync {
             if (size != 0)
                 change = std::max(change, (static_cast<double>(size) - smallest[i]) / size);
             size = smallest[i];
-            if (stamps)
-                stamps[point] = stamp;
+            changed = true;
         }
+        return changed;
+    }
+
+    void mark(int point)
+    {
+        if (stamps)
+            stamps[point] = stamp;
     }
 
     void assign_group(const buffer<int> &group)
@@ -46,8 +54,10 @@ struct size_sync {
         float smallest[3] = {INFINITY, INFINITY, INFINITY};
         for (const int point : group)
             lower(point, smallest);
-        for (const int point : group)
+        for (const int point : group) {
             assign(point, smallest);
+            mark(point);
+        }
     }
 };
 
@@ -128,7 +138,8 @@ static int sync_vertices(size_sync &sync)
             sync.lower(i, &smallest[3 * *number]);
     for (int i = 0; i < model.vertex_points.count; i++)
         if (const int *number = hash_value(classes.point_class_of, model.vertex_points[i].id))
-            sync.assign(i, &smallest[3 * *number]);
+            if (sync.assign(i, &smallest[3 * *number]))
+                sync.mark(i);
     return status_ok;
 }
 

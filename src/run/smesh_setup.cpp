@@ -248,12 +248,16 @@ int smesh_count_edge_incidence(smesh &mesh)
     return status_ok;
 }
 
+static bool joins(const smesh_edge &edge, int a, int b)
+{
+    return (edge.vertices[0] == a && edge.vertices[1] == b) || (edge.vertices[0] == b && edge.vertices[1] == a);
+}
+
 bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind)
 {
     for (const int i : multimap_items(mesh.vertex_edges, a)) {
         const smesh_edge &edge = mesh.edge(i);
-        if (is_live(edge) && kind(edge) >= minimum_kind && edge.vertices[0] + edge.vertices[1] == a + b &&
-            (edge.vertices[0] == b || edge.vertices[1] == b))
+        if (is_live(edge) && kind(edge) >= minimum_kind && joins(edge, a, b))
             return true;
     }
     return false;
@@ -264,7 +268,7 @@ int smesh_find_curve_edge(const smesh &mesh, int a, int b)
     for (const int i : multimap_items(mesh.vertex_edges, a)) {
         const smesh_edge &edge = mesh.edge(i);
         if (is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_curve &&
-            ((edge.vertices[0] == a && edge.vertices[1] == b) || (edge.vertices[0] == b && edge.vertices[1] == a)))
+            joins(edge, a, b))
             return i;
     }
     return 0;

@@ -81,3 +81,36 @@ TEST(periodic, faces_of_the_output_correspond)
                 expect_same_mesh(on, on.mesh(), pair);
         }
 }
+
+// Sizes that grow from one corner of the box are not periodic: corresponding curves are cut as finely as any of them
+// wants.
+TEST(periodic, curves_follow_the_smallest_size_of_their_class)
+{
+    for (vec3 fine : {vec3{0, 0, 0}, vec3{1, 1, 1}}) {
+        const auto size_by_distance = [](const double *xyz, double *size, void *data) {
+            *size = 0.035 + 0.15 * length(vec3{xyz[0], xyz[1], xyz[2]} - *static_cast<const vec3 *>(data));
+            return 0;
+        };
+        const orvel_size_space_fn function = size_by_distance;
+        session_on_model on(model_periodic_box);
+        orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(function), &fine);
+        ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+        on.set("physical_size_mode", "local");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 10);
+        for (const face_pair &pair : box_pairs)
+            expect_same_mesh(on, on.mesh(), pair);
+        // The curve along x through the other corner has as many segments as that at this one wants: the integral of
+        // 1 / size.
+        int along_x = 0;
+        const int count = on.vertex_count();
+        for (int32_t i = 1; i <= count; i++) {
+            vec3 p;
+            orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+            along_x += p.y == 1 - fine.y && p.z == 1 - fine.z;
+        }
+        EXPECT_NEAR(along_x - 1, std::log(1 + 0.15 / 0.035) / 0.15, 0.6);
+    }
+}

@@ -250,6 +250,22 @@ TEST_F(periodic, curved_faces_with_seams_and_poles_are_copied)
         }
 }
 
+// Nobody tells the directions of circles and poles, so the copy may be the mirror image.
+TEST_F(periodic, closed_edges_of_unknown_direction_give_a_valid_copy)
+{
+    for (const auto kind :
+         {model_surface::cylinder, model_surface::cone, model_surface::sphere, model_surface::torus}) {
+        SCOPED_TRACE(kind);
+        const cad_model_ptr cad = model_twins(context, kind, {.coorientation = false, .reversed = true});
+        model_run at(context, *cad, {.size = 0.02});
+        ASSERT_EQ(at.set_up(), 0);
+        ASSERT_EQ(pass_loop_run(at.run), 0);
+        orvel_mesh *mesh = at.mesh();
+        EXPECT_EQ(check_mesh(mesh, *cad, 0.05, 0.01), "");
+        orvel_mesh_delete(mesh);
+    }
+}
+
 TEST_F(periodic, later_passes_keep_faces_alike)
 {
     for (const bool reversed : {false, true}) {
@@ -305,6 +321,8 @@ TEST_F(periodic, the_map_between_faces_keeps_their_shape)
             model.size = 10;
             dcm_face face, image;
             face.model = image.model = &model;
+            face.mesh = owned<dcm_face_mesh>::make();
+            image.mesh = owned<dcm_face_mesh>::make();
             int_map point_link;
             ASSERT_EQ(int_map_resize(point_link, 5, 5), 0);
             for (int k = 0; k < 5; k++) {
@@ -420,17 +438,12 @@ TEST_F(periodic, corresponding_points_get_the_smallest_size)
                               : periodic_mesh_sync_iso_sizes(model, sizes.data, change),
                   0);
         EXPECT_DOUBLE_EQ(change, 1.0 / 3);
-        std::map<int, int> changed; // points of an id
         for (int point = 0; point < model.point_count(); point++) {
             const bool smaller = all[point] == all[corner] || all[point] == all[inside] || all[point] == all[on_edge];
             EXPECT_EQ(size(point, 1), smaller ? 2 : 3);
             EXPECT_EQ(size(point, 2), anisotropic || !smaller ? 3 : 2);
-            changed[all[point]] += stamps[point] == 300;
+            EXPECT_EQ(stamps[point], anisotropic ? 300u : 0u); // all are on periodic faces and edges
         }
-        EXPECT_EQ(changed[all[corner]], anisotropic ? 7 : 0);
-        EXPECT_EQ(changed[all[inside]], anisotropic ? 1 : 0);
-        EXPECT_EQ(changed[all[on_edge]], anisotropic ? 3 : 0);
-        EXPECT_EQ(changed[all[unset]], anisotropic ? 1 : 0);
     }
 }
 
