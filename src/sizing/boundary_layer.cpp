@@ -60,16 +60,15 @@ static int read_segments(boundary_layer_set &set)
 
 int size_boundary_layer_build(dcm &model)
 {
-    if (!model.run)
-        return status_error;
     veldra_params &params = model.run->params;
-    if (params.boundary_layers)
+    const bool wanted = params.anisotropic() && params.physical_mode == size_mode_local &&
+                        params.sizes.boundary_layer && !(model.run->flags & run_structured_layers);
+    if (!wanted || params.boundary_layers)
         return status_ok;
     auto set = owned<boundary_layer_set>::make();
     if (!set)
         return status_no_memory;
-    if (params.sizes.boundary_layer.call)
-        TRY(read_curves(model, *set));
+    TRY(read_curves(model, *set));
     if (!set->curves.empty()) {
         TRY(read_segments(*set));
         set->grid = nested_grid_new(model.min, model.max, set->segments.count - 1, {set.get(), reached_box});

@@ -25,7 +25,7 @@ struct boundary_layer_segment {
     int curve = 0; // index of its curve
 };
 
-// The support polylines of all curves with boundary layers. Built once, in the set-up of a run, and only read
+// The support polylines of all curves with boundary layers. Built once, before any face is meshed, and only read
 // afterwards; empty when no curve has layers.
 struct boundary_layer_set {
     buffer<boundary_layer_curve> curves;
@@ -33,8 +33,9 @@ struct boundary_layer_set {
     owned<nested_grid> grid;
 };
 
-// Builds the set of a run whose metrics follow boundary layers and hangs it on the run's parameters. The import of the
-// CAD does so; a set that is there stays.
+// Builds the set when the metrics of the run follow boundary layers, and hangs it on the run's parameters; a set that
+// is there stays. Called in the set-up and again before each pass, on the run's own thread: an update may bring in the
+// caller's local sizes, and workers must find the set ready.
 [[nodiscard]] int size_boundary_layer_build(dcm &model);
 
 // The metric at a point: found is 1 when it lies inside some layers, 0 when it lies beyond those of the nearest edge;

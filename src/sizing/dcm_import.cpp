@@ -176,7 +176,7 @@ static void dcm_face_sample_surface(dcm_face &face)
     }
 }
 
-static int import_face(dcm &model, int index, int_set &edge_ids)
+static int import_face(dcm &model, int index)
 {
     dcm_face &face = model.faces[index];
     face.model = &model;
@@ -193,7 +193,8 @@ static int import_face(dcm &model, int index, int_set &edge_ids)
         return status_no_memory; // what callers know a face without edges by
     TRY(face.edges.make(edge_count));
 
-    int_set_clear(edge_ids);
+    int_set edge_ids;
+    TRY(int_set_resize(edge_ids, edge_count, edge_count));
     face.min = {INFINITY, INFINITY, INFINITY};
     face.max = -face.min;
     face.uv_min = {INFINITY, INFINITY};
@@ -223,18 +224,34 @@ static int import_face(dcm &model, int index, int_set &edge_ids)
     return status_ok;
 }
 
+// The edges of all faces together: the curve table has a bucket for each, since one face may have very many.
+static int count_face_edges(orvel_cad *cad, int face_count, int &edge_count)
+{
+    edge_count = 0;
+    for (int i = 1; i <= face_count; i++) {
+        orvel_cad_face *face = nullptr;
+        int32_t count = 0;
+        TRY(orvel_cad_get_face(cad, i, &face));
+        if (!face)
+            return status_error;
+        TRY(orvel_cad_face_get_edge_count(face, &count));
+        edge_count += count;
+    }
+    return status_ok;
+}
+
 static int import_faces(dcm &model)
 {
     int32_t count = 0;
+    int edge_count = 0;
     TRY(orvel_cad_get_face_count(model.cad, &count));
     if (count == 0)
         return status_ok;
-    TRY(multimap_init(model.curves, count, count, 2, 2));
+    TRY(count_face_edges(model.cad, count, edge_count));
+    TRY(multimap_init(model.curves, std::max(count, edge_count), edge_count, 2, 1));
     TRY(model.faces.make(count));
-    int_set edge_ids;
-    TRY(int_set_resize(edge_ids, 31, 31));
     for (int i = 0; i < count; i++)
-        TRY(import_face(model, i, edge_ids));
+        TRY(import_face(model, i));
     return status_ok;
 }
 
@@ -329,7 +346,7 @@ static int number_vertex(dcm &model, id_map &numbers, int id, int &point)
 static int dcm_number_vertex_points(dcm &model)
 {
     id_map numbers;
-    const int room = std::max(4 * model.faces.count, 11);
+    const int room = std::max(model.curve_count() + 2 * model.wires.count, 11);
     TRY(id_map_resize(numbers, room, room));
     for (dcm_face &face : model.faces) {
         for (dcm_edge &edge : face.edges)
@@ -420,12 +437,7 @@ int dcm_import_cad(dcm &model)
     TRY(read_element_codes(model));
     dcm_count_curve_sides(model);
     model.flags &= ~dcm_periodic;
-    // Here and not on the first request, which may come from several workers at once.
-    const veldra_params &params = model.run->params;
-    if (params.anisotropic() && params.physical_mode == size_mode_local && params.sizes.boundary_layer.call &&
-        !(model.run->flags & run_structured_layers))
-        TRY(size_boundary_layer_build(model));
-    return status_ok;
+    return size_boundary_layer_build(model);
 }
 
 // ---- Patches meshed as one ----

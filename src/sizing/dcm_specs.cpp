@@ -35,6 +35,8 @@ static int read_layers(dcm_face &face)
 {
     veldra_process &run = *face.model->run;
     const auto &function = run.params.sizes.boundary_layer;
+    int_set known; // edges that have their layers
+    TRY(int_set_resize(known, face.edges.count, 0));
     for (const dcm_edge &edge : face.edges) {
         mesh2d_layer_spec layer;
         layer.edge_id = edge.id;
@@ -46,10 +48,9 @@ static int read_layers(dcm_face &face)
             veldra_message_format(run, "Wrong boundary layers specifications on edge with id %ld \n", edge.id);
             continue;
         }
-        if ((edge.flags & dcm_edge_degenerated) ||
-            std::any_of(face.layers.begin(), face.layers.end(),
-                        [&](const mesh2d_layer_spec &known) { return known.edge_id == edge.id && known.layer_count; }))
+        if ((edge.flags & dcm_edge_degenerated) || int_set_find(known, edge.id))
             continue;
+        TRY(hash_stored(int_set_insert(known, edge.id)));
         double height = layer.first_height;
         for (int i = 0; i < layer.layer_count; i++, height *= layer.growth)
             layer.thickness += height;

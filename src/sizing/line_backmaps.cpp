@@ -91,13 +91,17 @@ static void dcm_backmap_pin_vertex_sizes(dcm &model)
     }
 }
 
-// The points that lie on no curve: those embedded in faces, and the corners of fixed elements, whose sides are as long
-// as they are.
+// The points that lie on no curve: those embedded in faces, which later passes take as the one before left them, and
+// the corners of fixed elements, whose sides are as long as they are.
 static int dcm_point_sizes_from_faces(dcm &model)
 {
     const veldra_params &params = model.run->params;
     for (const dcm_face &face : model.faces)
         for (const dcm_face_point &point : face.embedded_points) {
+            if (model.run->pass > 1) {
+                model.vertex_points[point.point].size = model.sizes[point.point];
+                continue;
+            }
             size_place place{face, point.uv};
             aniso_metric size;
             int in_layer = 0;
@@ -326,6 +330,7 @@ static void smooth_curves(dcm &model)
 int dcm_compute_line_backmaps(dcm &model)
 {
     const veldra_process &run = *model.run;
+    TRY(size_boundary_layer_build(model));
     for (dcm_curve_spec &spec : model.curve_specs)
         TRY(spec.reference ? dcm_curve_compute_backmap(model, spec) : dcm_wire_compute_backmap(model, spec));
     TRY(dcm_point_sizes_from_faces(model));

@@ -19,8 +19,13 @@ int dcm_edge_map_parameter(const dcm_edge &from, const dcm_edge &to, double t, i
         mapped = to.support_t[start != reversed ? 0 : to_last];
         return status_ok;
     }
-    if (!(from.length() > 0) || !(to.length() > 0))
+    if ((from.length() > 0) != (to.length() > 0))
         return status_error;
+    if (!(from.length() > 0)) { // a pole, where the parameters still run round it
+        const double part = (t - from.support_t[0]) / (from.support_t[last] - from.support_t[0]);
+        mapped = to.support_t[0] + (reversed ? 1 - part : part) * (to.support_t[to_last] - to.support_t[0]);
+        return status_ok;
+    }
 
     int i = std::clamp(search, 0, last - 1);
     if (t < from.support_t[i]) // the sweep starts anew

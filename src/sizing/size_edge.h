@@ -48,7 +48,7 @@ void metric_dcm_edge_point(const dcm_wire &wire, int i, const aniso_metric &a, c
 [[nodiscard]] int dcm_polyline_tangent_at(const dcm_edge *edge, const dcm_wire *wire, double t, vec3 &tangent);
 
 // The parameter on `to` of the place that has parameter t on `from`, both of one curve. `search` is 0 at first and kept
-// from call to call while t increases. -1 when there is no such place.
+// from call to call while t increases. -1 when only one of the two has a length.
 [[nodiscard]] int dcm_edge_map_parameter(const dcm_edge &from, const dcm_edge &to, double t, int &search,
                                          double &mapped);
 

@@ -51,6 +51,26 @@ TEST(dcm, edges_of_a_curve_match)
         }
 }
 
+// Two faces may meet at a pole whose support polylines have points between their ends.
+TEST(dcm, edges_of_a_pole_match)
+{
+    const double t[] = {0, 1, 4};
+    dcm_edge edges[2];
+    for (dcm_edge &edge : edges) {
+        edge.coorientation = 1;
+        edge.support_count = 3;
+        edge.support_t = t;
+        ASSERT_EQ(edge.support_length.resize(3), 0);
+    }
+    for (const int direction : {1, -1}) {
+        int search = 0;
+        double mapped = 0;
+        edges[1].coorientation = direction;
+        ASSERT_EQ(dcm_edge_map_parameter(edges[0], edges[1], 1, search, mapped), 0);
+        EXPECT_DOUBLE_EQ(mapped, direction > 0 ? 1 : 3);
+    }
+}
+
 TEST(dcm, wrong_coorientation_is_corrected)
 {
     sizing_run r(model_box);

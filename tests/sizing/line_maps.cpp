@@ -147,6 +147,23 @@ TEST(line_maps, imposed_points_have_the_size_of_their_segments)
     }
 }
 
+// An update may have made it larger than the first pass did.
+TEST(line_maps, later_passes_take_embedded_points_as_they_are)
+{
+    sizing_run r(model_embedded_point);
+    ASSERT_EQ(r.import(), 0);
+    dcm &model = r.model();
+    const int point = model.faces[0].embedded_points[0].point;
+    for (const int pass : {1, 2}) {
+        r.run.pass = pass;
+        ASSERT_EQ(dcm_compute_line_backmaps(model), 0);
+        ASSERT_EQ(cut_all(model, 4), 0);
+        ASSERT_EQ(dcm_compute_line_maps(model), 0);
+        EXPECT_FLOAT_EQ(model.sizes[point].size(), static_cast<float>(pass * r.params().max_size));
+        model.sizes[point].size() *= 2;
+    }
+}
+
 TEST(line_maps, corners_of_a_fixed_triangle)
 {
     sizing_run r(model_square);

@@ -1,5 +1,6 @@
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
+#include "sizing/line_maps.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
 #include "support/sizing_run.h"
@@ -352,30 +353,35 @@ TEST(edge_size, ridges)
 
 // ---- Boundary layers ----
 
+// Also when an update is the first to bring in the caller's local sizes.
 TEST(boundary_layers, heights)
 {
-    sizing_run r(model_square);
-    r.params().flags |= params_anisotropic;
-    r.params().physical_mode = size_mode_local;
-    r.params().min_size = 0.01;
-    r.params().sizes.boundary_layer = {
-        [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *) {
-            *count = id == 1 ? 2 : 0; // along y = 0
-            *size = 3, *height = 1, *growth = 2;
-            return 0;
-        },
-        nullptr};
-    ASSERT_EQ(r.import(), 0);
-    const struct {
-        double distance, height;
-    } cases[] = {{0.5, 1}, {2.5, 2}, {6.5, 4}, {7.5, 0}};
-    for (const auto &c : cases) {
-        aniso_metric metric;
-        int in_layer = 0;
-        ASSERT_EQ(size_face_metric(r.model().faces[0], {5, c.distance}, nullptr, in_layer, metric), 0);
-        EXPECT_EQ(in_layer, c.height > 0);
-        EXPECT_NEAR(size_in(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
-        EXPECT_NEAR(size_in(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
+    for (const bool in_update : {false, true}) {
+        sizing_run r(model_square);
+        r.params().flags |= params_anisotropic;
+        r.params().physical_mode = in_update ? size_mode_global : size_mode_local;
+        r.params().min_size = 0.01;
+        r.params().sizes.boundary_layer = {
+            [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *) {
+                *count = id == 1 ? 2 : 0; // along y = 0
+                *size = 3, *height = 1, *growth = 2;
+                return 0;
+            },
+            nullptr};
+        ASSERT_EQ(r.import(), 0);
+        r.params().physical_mode = size_mode_local;
+        ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+        const struct {
+            double distance, height;
+        } cases[] = {{0.5, 1}, {2.5, 2}, {6.5, 4}, {7.5, 0}};
+        for (const auto &c : cases) {
+            aniso_metric metric;
+            int in_layer = 0;
+            ASSERT_EQ(size_face_metric(r.model().faces[0], {5, c.distance}, nullptr, in_layer, metric), 0);
+            EXPECT_EQ(in_layer, c.height > 0);
+            EXPECT_NEAR(size_in(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
+            EXPECT_NEAR(size_in(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
+        }
     }
 }
 
