@@ -15,7 +15,10 @@
    Functions answer a status: 0 success; 1 (compute and update only) done with warnings; -1 a bad argument, a missing
    object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. What went wrong
    with a model is told by messages. Results come back through the last arguments. Everything counts from 1. A session
-   is for one thread at a time; several sessions may work at once. */
+   is for one thread at a time; several sessions may work at once.
+
+   What is given to a session (models, maps, functions with their user data) stays the caller's, and must live as long
+   as the session. What a session hands out is the session's: do not delete it. */
 #ifndef ORVEL_VELDRA_H
 #define ORVEL_VELDRA_H
 
@@ -52,18 +55,24 @@ orvel_veldra_session *orvel_veldra_session_new(orvel_context *context);
 /* Deletes a session with its results: a mesh that was handed out goes too. The inputs stay the caller's. */
 void orvel_veldra_session_delete(orvel_veldra_session *session);
 
-/* Banner texts at the start and end of a session: 0 none, 1 or more some. */
+/* Whether the session sends a closing text when it is deleted: 0 no, 1 or more yes. Whether it sends one at its start
+   is up to orvel_context_set_banner. */
 int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode);
 
 /* ---- Options ---- */
 
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
    with an r at the end: "0.01r". -1 for an unknown name, and for a value that is not one of the option's, which then
-   stays as it was. The README lists all options. */
+   stays as it was. Options count from the next compute call on. The README lists all of them.
+
+   A compute call puts options right that do not go together, and they stay so: without any size mode,
+   physical_size_mode becomes "global" and metric "isotropic"; optimise_meshflow is switched off for triangles, and else
+   makes metric "anisotropic". */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
-   orvel_veldra_calloc_generic_buffer. -1 for a name that cannot be read back. */
+   orvel_veldra_calloc_generic_buffer. Numbers come as "1.500000", switches as "0" or "1", relative lengths as
+   "1.000000e-02r". -1 for a name that cannot be read back: a second name, and some of the rarer options. */
 int orvel_veldra_get_param(orvel_veldra_session *session, const char *key, char *buffer);
 
 /* A zeroed buffer long enough for every text of orvel_veldra_get_param, and its release (null is accepted). */
@@ -78,7 +87,8 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 /* ---- Callbacks ---- */
 
 /* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1. Both may be called from
-   worker threads. A null function brings the context's own callback back. Messages to know by their numbers:
+   worker threads, also by several at once. A null function brings the context's own callback back. Messages to know by
+   their numbers:
      3009001  progress: real data, the percentage (with the option verbose from 1)
      3008001  a face could not be meshed: integer data, its id */
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
@@ -92,8 +102,8 @@ int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_v
 
 /* ---- Inputs ---- */
 
-/* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh.
-   Each is given once and stays the caller's; it must live as long as the session. */
+/* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh
+   (which cannot be meshed yet). It is given once; -1 for a second one. Another model needs another session. */
 int orvel_veldra_set_cad(orvel_veldra_session *session, orvel_cad *cad);
 int orvel_veldra_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad);
 int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
@@ -101,14 +111,15 @@ int orvel_veldra_data_set_cad(orvel_veldra_session *session, orvel_cad *cad);   
 int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad); /* and as orvel_veldra_set_dcad */
 
 /* Sizes wanted on the model: one map of each type (see orvel_sizemap_new); a later one takes the place of an earlier
-   one. They count only with options: geometric sizes with geometric_size_mode at "local", the others with
-   physical_size_mode at "local". With metric at "anisotropic", metrics (9, 18), sizes across an edge (11) and boundary
-   layers (15) take the place of plain sizes (1, 2, 3, 7); structured_boundary_layers makes rows of 15 in any metric. */
+   one, and counts from the next compute call on. They count only with options: geometric sizes with geometric_size_mode
+   at "local", the others with physical_size_mode at "local". With metric at "anisotropic", metrics (9, 18), sizes
+   across an edge (11) and boundary layers (15) take the place of plain sizes (1, 2, 3, 7); structured_boundary_layers
+   makes rows of 15 in any metric. */
 int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
 
-/* The same by function, without a map: on faces at (id, uv), on edges at (id, t), at CAD points by id; null for none.
- */
+/* The same by function, without a map: on faces at (id, uv), on edges at (id, t), at CAD points by id; null for none. A
+   map of type 3, 2 or 1 comes before them. */
 int orvel_veldra_set_sizemap_iso_cad_face(orvel_veldra_session *session, orvel_size_face_fn function, void *user_data);
 int orvel_veldra_set_sizemap_iso_cad_edge(orvel_veldra_session *session, orvel_size_edge_fn function, void *user_data);
 int orvel_veldra_set_sizemap_iso_cad_point(orvel_veldra_session *session, orvel_size_point_fn function,
@@ -120,43 +131,47 @@ int orvel_veldra_data_set_sizemap_iso_cad_edge(orvel_veldra_session *session, or
 int orvel_veldra_data_set_sizemap_iso_cad_point(orvel_veldra_session *session, orvel_size_point_fn function,
                                                 void *user_data);
 
-/* Which elements each face gets, with the option element_generation at "local". */
+/* Which elements each face gets, with the option element_generation at "local": a map of type 2. Triangles without. */
 int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel_element_generation_map *map);
 
 /* ---- Meshing ---- */
 
-/* Meshes the model. 1 when some face could not be meshed: messages name it, and the mesh has the other faces. A call
-   deletes the mesh of the one before. */
+/* Meshes the model, and returns when the mesh is there. 1 when some face could not be meshed: messages name it, and the
+   mesh has the other faces. A call deletes the mesh of the one before, also when it fails. */
 int orvel_veldra_compute_mesh(orvel_veldra_session *session);
 
-/* With the option updatable_meshing_mode, after a compute call: the first takes new sizes (a map of type 4, 7, 8 or 9)
-   and deletes the mesh, the second makes the new one, which changes only where the sizes did. `reserved` counts
-   for nothing. */
+/* New sizes for the mesh that is there. Switch the option updatable_meshing_mode on before the compute call. Then the
+   first function takes the sizes (a map of type 7, or of type 9 when metric is "anisotropic"; types 4 and 8 need an
+   input mesh) and deletes the mesh, and the second one makes the new mesh, which changes only where the sizes did. They
+   answer as a compute call does; a map that is refused leaves the mesh as it is, an update that fails leaves none, and
+   a compute call must come before the next one. `reserved` counts for nothing. */
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
 
 /* ---- The mesh ---- */
 
-/* Lends the mesh until the next compute call, change of sizes or end of the session; null and -1 when there is none. It
-   is the session's: do not delete it. orvel_veldra_regain_mesh gives it back; -1 when it is not lent. */
+/* Lends the mesh until the next compute call, update or end of the session; null and -1 when there is none. Whoever
+   needs it longer takes a copy (orvel_mesh_new_in_memory_copy). orvel_veldra_regain_mesh notes that the caller is done
+   with it, which nobody has to tell; -1 when it is not lent. */
 int orvel_veldra_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh);
 int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh); /* the same */
 int orvel_veldra_regain_mesh(orvel_veldra_session *session);
 
-/* The sizes that were wanted at the vertices of the mesh: one at a time, as a length or as a metric (xx, xy, yy, xz,
-   yz, zz), or all as a size map on the mesh, which is the session's and there until it ends. 0 where none is known. */
+/* The sizes that were wanted at the vertices of the mesh: one at a time, as a length (the smallest one of a metric) or
+   as a metric (xx, xy, yy, xz, yz, zz), or all as a size map on the mesh, of type 4, or 8 when the elements are
+   stretched. The map is there until the session ends, though its mesh may go before. 0 where no size is known. */
 int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size);
 int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t vertex, double metric[6]);
 int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map);
 
 /* ---- Where the mesh lies on the CAD ----
 
-   Vertices, edges and elements go by their numbers in the mesh, CAD entities by their uids: set them before, one for
-   each face, edge and vertex, since edges on one curve have parameters of their own. A vertex may lie on several
-   entities: ask for their count, then for each from 1. `exact` is 1 when the vertex lies exactly at the place given, 0
-   when only near it, and 2 when it was moved away and the place is not known. Entities that the caller gave as meshes
-   answer through the `discrete` queries alone, with the numbers of the points (edges and wires) or of the triangle
-   (faces) around the vertex in the caller's mesh. */
+   Vertices, edges and elements go by their numbers in the mesh, CAD entities by their uids: set them before
+   (orvel_cad_face_set_uid and its kin), one for each face, edge and vertex, since edges on one curve have parameters of
+   their own. A vertex may lie on several entities: ask for their count, then for each from 1; -1 beyond the count.
+   `exact` is 1 when the vertex lies exactly at the place given, 0 when only near it, and 2 when it was moved away and
+   the place is not known. Entities that the caller gave as meshes answer through the `discrete` queries alone, with the
+   numbers of the points (edges and wires) or of the triangle (faces) around the vertex in the caller's mesh. */
 
 int orvel_veldra_get_vertex_location_on_edge_count(orvel_veldra_session *session, int32_t vertex, uint32_t *count);
 int orvel_veldra_get_vertex_location_on_edge(orvel_veldra_session *session, int32_t vertex, int32_t index,
@@ -183,9 +198,9 @@ int orvel_veldra_get_vertex_location_on_vertex_count(orvel_veldra_session *sessi
 int orvel_veldra_get_vertex_location_on_vertex(orvel_veldra_session *session, int32_t vertex, int32_t index,
                                                uint32_t *uid, uint32_t *exact);
 
-/* The face under an element and the uv of the element's corners on it. `found` is 0, and nothing else is written, when
-   the place is not known: the element was changed in the end, or has none. The extended forms add the face object and
-   the tag of the group of faces that was meshed as one (0 for none). */
+/* The face under an element and the uv of the element's corners on it, in their order. `found` is 0, and nothing else
+   is written, when the place is not known: the element was changed in the end, or has none. The extended forms add the
+   face object and the tag of the group of faces that was meshed as one (0 for none). */
 int orvel_veldra_get_triangle_location_on_face(orvel_veldra_session *session, int32_t triangle, uint32_t *found,
                                                uint32_t *uid, double uv0[2], double uv1[2], double uv2[2]);
 int orvel_veldra_get_triangle_location_on_face_extended(orvel_veldra_session *session, int32_t triangle, uint32_t *uid,

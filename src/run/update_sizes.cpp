@@ -26,7 +26,7 @@ static int update_size(const update_place &at, double &size)
     if (const auto &map = at.params.sizes.xyz_size) {
         double s = 0;
         TRY(map.call(at.xyz.data(), &s, map.data));
-        if (s != 0)
+        if (s > 0)
             size = size_clamp(at.params, s);
     }
     if (const auto &map = at.params.sizes.input_vertex_size; map && at.input_vertex) {

@@ -128,7 +128,7 @@ static int open_debug_output(veldra_session &session)
     if (session.input_mesh) {
         text_buffer path;
         TRY(path.append_format("%s/input_discrete_cad.mesh", session.options.debug_path()));
-        TRY(orvel_mesh_write_mesh(session.input_mesh, path.c_str()));
+        (void)orvel_mesh_write_mesh(session.input_mesh, path.c_str()); // the run does not need it
     }
     TRY(veldra_session_dump_options(&session));
     session.options.verbose = 10;
@@ -153,27 +153,38 @@ static void reconcile_patches(veldra_session &session)
 // Nobody shall take a mesh for what it is not: options that ask for steps that are still to come say so.
 static void report_missing_steps(veldra_session &session)
 {
+    const char *const missing = "is not available yet", *const in_part = "acts on the wanted sizes alone so far";
     const veldra_options &o = session.options;
+    const auto repair = [&](int kordo_options::*option) {
+        return o.use_kordo && session.kordo && session.kordo->options.*option;
+    };
     const struct {
         const char *name;
         bool on;
+        const char *state;
     } options[] = {
-        {"element_order", o.element_order == 2},
-        {"volume_gradation", o.volume_gradation >= 1},
-        {"use_volume_proximity", o.use_volume_proximity != 0},
-        {"use_surface_proximity", o.use_surface_proximity != 0},
-        {"remove_tiny_edges", o.remove_tiny_edges != 0},
-        {"optimise_tiny_edges", o.optimise_tiny_edges != 0},
-        {"force_bad_surface_element_removal", o.force_bad_surface_element_removal != 0},
-        {"split_overconstrained_surface_elements", o.split_overconstrained_surface_elements != 0},
-        {"split_overconstrained_surface_edges", o.split_overconstrained_surface_edges != 0},
+        {"gradation", o.gradation >= 1, "acts along curves alone so far"},
+        {"force_max_size", o.force_max_size != 0, in_part},
+        {"force_chordal_error", o.force_chordal_error != 0, in_part},
+        {"element_order", o.element_order == 2, missing},
+        {"volume_gradation", o.volume_gradation >= 1, missing},
+        {"use_volume_proximity", o.use_volume_proximity != 0, missing},
+        {"use_surface_proximity", o.use_surface_proximity != 0, missing},
+        {"remove_tiny_edges", o.remove_tiny_edges != 0, missing},
+        {"optimise_tiny_edges", o.optimise_tiny_edges != 0, missing},
+        {"force_bad_surface_element_removal", o.force_bad_surface_element_removal != 0, missing},
+        {"split_overconstrained_surface_elements", o.split_overconstrained_surface_elements != 0, missing},
+        {"split_overconstrained_surface_edges", o.split_overconstrained_surface_edges != 0, missing},
+        {"closed_geometry", repair(&kordo_options::closed_geometry), missing},
+        {"manifold_geometry", repair(&kordo_options::manifold_geometry), missing},
+        {"discard_input_topology", repair(&kordo_options::discard_input_topology), missing},
+        {"process_3d_topology", repair(&kordo_options::process_3d_topology), missing},
+        {"process_sliver_patches_recognition", repair(&kordo_options::process_sliver_patches_recognition), missing},
     };
-    if (o.gradation >= 1)
-        veldra_session_message_text(&session, "The option gradation acts along curves alone so far\n");
     for (const auto &option : options)
         if (option.on) {
             char text[128];
-            format_text(text, "The option %s is not available yet\n", option.name);
+            format_text(text, "The option %s %s\n", option.name, option.state);
             veldra_session_message_text(&session, text);
         }
 }
@@ -270,6 +281,8 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
         veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
         return status_error;
     }
+    if (!session->input_mesh && (sizes.input_vertex_size || sizes.input_vertex_metric))
+        veldra_session_message_text(session, "Warning : sizes at mesh vertices need an input mesh\n");
 
     veldra_session_drop_mesh(session);
     params.sizes = sizes;

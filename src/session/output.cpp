@@ -201,12 +201,10 @@ static int collect_unrespected(const smesh &mesh, buffer<int> &ids)
                 const smesh_edge_support &support = mesh.support(edge, k);
                 int32_t count = 0, id = 0;
                 if (support.kind == smesh_edge_on_curve)
-                    TRY(orvel_cad_edge_get_original_id_count(support.cad_edge(), &count));
-                for (int i = 1; i <= count; i++) {
-                    TRY(orvel_cad_edge_get_original_id(support.cad_edge(), i, &id));
-                    if (id != 0)
+                    (void)orvel_cad_edge_get_original_id_count(support.cad_edge(), &count);
+                for (int i = 1; i <= count; i++)
+                    if (orvel_cad_edge_get_original_id(support.cad_edge(), i, &id) == status_ok && id != 0)
                         TRY(ids.append(id));
-                }
             }
         }
     }

@@ -120,9 +120,15 @@ static int print_counters(int status)
 
 // ---- Sizes ----
 
-// Sizes on tags and on the vertices of a mesh act through their translation onto the CAD that is meshed.
-static int check_sizemaps(veldra_session &session)
+// A map on the CAD comes before a function that was given for the same entities. Sizes on tags and on the vertices of a
+// mesh act through their translation onto the CAD that is meshed.
+static int take_sizemaps(veldra_session &session)
 {
+    for (int slot = sizemap_slot_face; slot <= sizemap_slot_boundary_layer; slot++) {
+        int32_t type = 0;
+        if (session.used.sizemaps[slot])
+            TRY(veldra_take_sizemap(session.used.sizemaps[slot], type, session.used.sizes));
+    }
     for (const int slot : {sizemap_slot_mesh_vertex, sizemap_slot_mesh_vertex_metric})
         if (session.used.sizemaps[slot]) {
             veldra_session_message_text(&session, "Sizes at mesh vertices need an input mesh\n");
@@ -164,5 +170,5 @@ int veldra_session_run_kordo(veldra_session *session)
         return status_error;
     }
     session->used.cad = cad;
-    return check_sizemaps(*session);
+    return take_sizemaps(*session);
 }

@@ -260,6 +260,11 @@ int veldra_message_silent_callback(orvel_message *message, void *user_data);
 // Sends every option as a text; at the start of a compute call in debug mode.
 [[nodiscard]] int veldra_session_dump_options(veldra_session *session);
 
+// ---- Sizes (sizemaps.cpp) ----
+
+// Answers the type of a map and puts its function among the others; sizes on tags and on mesh vertices have none there.
+[[nodiscard]] int veldra_take_sizemap(orvel_sizemap *map, int32_t &type, size_functions &sizes);
+
 // ---- Run (run_setup.cpp, compute.cpp) ----
 
 // Fills the session's run from its options.

@@ -50,19 +50,25 @@ static void set_function(int type, orvel_any_fn call, void *data, size_functions
     }
 }
 
-int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
+int veldra_take_sizemap(orvel_sizemap *map, int32_t &type, size_functions &sizes)
 {
-    int32_t type = 0;
     void *data = nullptr;
     orvel_any_fn call = nullptr;
-    if (!session || !map)
-        return status_error;
     TRY(orvel_sizemap_get_type(map, &type));
     TRY(orvel_sizemap_get_user_data(map, &data));
     TRY(orvel_sizemap_get_function(map, &call));
     if (type < 1 || type >= static_cast<int>(std::size(slots)))
         return status_error;
-    set_function(type, call, data, session->given.sizes);
+    set_function(type, call, data, sizes);
+    return status_ok;
+}
+
+int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
+{
+    int32_t type = 0;
+    if (!session || !map)
+        return status_error;
+    TRY(veldra_take_sizemap(map, type, session->given.sizes));
     if (slots[type] != no_slot)
         session->given.sizemaps[slots[type]] = map;
     return status_ok;
