@@ -128,6 +128,11 @@ inline bool is_triangle_mode(const mesh2d &mesh)
 // A vertex as the end of a segment to measure, with its metric of the plane when that counts.
 [[nodiscard]] int mesh2d_vertex_end(mesh2d &mesh, int vertex, bool with_metric, mesh2d_length_end &end);
 
+// The metric length between a point and the edge a-b under it, infinite where the edge doesn't reach. A point lower
+// than the least height makes a useless triangle with an edge that stays.
+constexpr double mesh2d_least_height = 0.25;
+[[nodiscard]] int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a, int b, double &height);
+
 // A candidate's point as the end of a segment to measure.
 inline mesh2d_length_end mesh2d_front_point_end(const mesh2d_front_point &point)
 {

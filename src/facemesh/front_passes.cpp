@@ -9,7 +9,6 @@
 
 constexpr double first_area_tolerance = 0.0001;
 constexpr double last_area_tolerance = 1e-6;
-constexpr double least_height = 0.25;    // of a new point over an edge that stays
 constexpr double least_area_left = 0.01; // of the triangles around a vertex that is moved
 constexpr int insertion_passes = 6;
 constexpr int last_retry = 7; // carried over more often, an edge is dropped
@@ -145,16 +144,10 @@ static int lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, 
         for (int k = 0; k < 3 && !flat; k++) {
             if (!triangle.kinds[k])
                 continue;
-            const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
-            const vec3 &start = mesh.points[a].xyz, d = mesh.points[b].xyz - start;
-            const double part = dot(point.xyz - start, d) / length2(d);
-            if (!(part > 0 && part < 1))
-                continue;
-            mesh2d_size size; // of the edge there: that of the point may be much larger, past a boundary layer
-            double distance = 0;
-            TRY(mesh2d_vertex_size(mesh, part < 0.5 ? a : b, size));
-            TRY(mesh2d_length_3d(mesh, point.xyz, point.size, start + part * d, size, distance));
-            flat = distance < least_height;
+            double height;
+            TRY(mesh2d_height_over_edge(mesh, point, triangle.vertices[next_corner(k)],
+                                        triangle.vertices[previous_corner(k)], height));
+            flat = height < mesh2d_least_height;
         }
     }
     return status_ok;

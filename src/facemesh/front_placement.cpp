@@ -9,7 +9,9 @@ constexpr double sqrt3_over_2 = 0.86602540378;
 constexpr double sqrt3_over_4 = 0.4330127018922193;
 constexpr double apex_limit = 1.4142135623730951; // length of the edges to an existing apex
 constexpr double strict_apex_limit = 1.0;         // the same when a size is a bound and not an aim
-constexpr double flat_share = 0.1;                // of the area over an edge that the first guess had
+constexpr double least_share = 1e-4;              // of the area over an edge that a good point has, for any point
+constexpr double flat_share = 0.1;                // the same over an edge that stays
+constexpr double halving_tolerance = 0.3;         // of the lengths to a point that cuts an inner edge in two
 constexpr double same_length = 0.0001;            // between the plane and space
 constexpr double lost_deviation = 3.0;            // of the two lengths, beyond which a point is worse than none
 
@@ -27,6 +29,25 @@ int mesh2d_vertex_end(mesh2d &mesh, int vertex, bool with_metric, mesh2d_length_
     if (with_metric)
         TRY(mesh2d_vertex_metric2d(mesh, vertex, end.metric));
     return mesh2d_vertex_size(mesh, vertex, end.size);
+}
+
+int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a, int b, double &height)
+{
+    height = INFINITY;
+    const vec3 &start = mesh.points[a].xyz, d = mesh.points[b].xyz - start;
+    const double part = dot(point.xyz - start, d) / length2(d);
+    if (!(part > 0 && part < 1))
+        return status_ok;
+    mesh2d_size size; // of the edge there: that of the point may be much larger, past a boundary layer
+    TRY(mesh2d_vertex_size(mesh, part < 0.5 ? a : b, size));
+    TRY(mesh2d_length_3d(mesh, point.xyz, point.size, start + part * d, size, height));
+    const int *middle = mesh.midpoints.heads.empty() ? nullptr : pair_map_find(mesh.midpoints, {a, b});
+    if (!middle || *middle < 0)
+        return status_ok;
+    double distance; // the edge will be bent there
+    TRY(mesh2d_length_3d(mesh, point.xyz, point.size, mesh.points[*middle].xyz, size, distance));
+    height = std::min(height, distance);
+    return status_ok;
 }
 
 // ---- Unit points ----
@@ -162,6 +183,28 @@ static bool lengths_agree(const mesh2d &mesh)
     return true;
 }
 
+static double area_over_edge(const mesh2d &mesh, const mesh2d_front_candidate &candidate)
+{
+    return signed_area(mesh.points[candidate.a].uv, mesh.points[candidate.b].uv, candidate.points[0].uv);
+}
+
+// Over an edge longer than two sizes the unit lengths meet on the edge. That does for an edge that can be swapped later
+// when its halves have the right length: points from above would make edges of two sizes again and again. The surface
+// may bulge over a long edge, so that the height in space is not enough: area is that of a point well over the edge.
+static int is_too_flat(mesh2d &mesh, const mesh2d_front_candidate &candidate, double area, double deviation, bool &flat)
+{
+    const mesh2d_triangle &inner = mesh.triangles[candidate.inner_triangle];
+    const int edge = 3 - corner_of(inner, candidate.a) - corner_of(inner, candidate.b);
+    const int outer = candidate.outer_triangle;
+    const bool stays = inner.kinds[edge] || (outer && mesh.triangles[outer].mark == mesh2d_mark_layer);
+    double height;
+    TRY(mesh2d_height_over_edge(mesh, candidate.points[0], candidate.a, candidate.b, height));
+    const double left = area_over_edge(mesh, candidate);
+    flat = left < least_share * area ||
+           ((stays || deviation > halving_tolerance) && (height < mesh2d_least_height || left < flat_share * area));
+    return status_ok;
+}
+
 // A point that ended flat on the edge is tried once more from twice the height. serves is 0 when that is no better.
 static int retry_from_above(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2d_front_point &point, bool &serves)
 {
@@ -186,17 +229,29 @@ static int retry_from_above(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2
 }
 
 // Hands the point over to the placement by lengths in space and decides between the two places.
-static int place_tightly(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
+static int place_tightly(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2d_front_candidate &candidate,
+                         int &accepted)
 {
     mesh2d_front_point &point = candidate.points[0];
     point.flags |= mesh2d_front_tight;
     const mesh2d_front_point kept = point;
     const auto off = [](double length_a, double length_b) { return std::fabs(length_a + length_b - 2); };
     const double before = off(mesh.polylines[0].samples.back().length_3d, mesh.polylines[1].samples.back().length_3d);
+    const double area = area_over_edge(mesh, candidate);
+    TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
+    // From end to end by way of a point is no shorter than the edge.
+    const double unavoidable = std::max(mesh.polylines[0].samples.back().length_3d - 2.0, 0.0);
+
     int placed = 0;
     double length_a = 0, length_b = 0;
     TRY(mesh2d_frontal_tight_point(mesh, candidate, placed, length_a, length_b));
-    if (!(placed && off(length_a, length_b) < before) && before <= lost_deviation) {
+    bool better = placed && off(length_a, length_b) < before;
+    if (better) {
+        bool flat;
+        TRY(is_too_flat(mesh, candidate, area, 0, flat)); // halves are better than nothing
+        better = !flat;
+    }
+    if (!better && before - unavoidable <= lost_deviation) {
         point = kept;
         placed = 1;
     }
@@ -237,7 +292,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     for (mesh2d_length_polyline &polyline : mesh.polylines)
         polyline.flags |= mesh2d_polyline_length_2d;
     TRY(move_and_measure(mesh, ends, point, uv));
-    const double first_area = signed_area(ends[0].uv, ends[1].uv, uv);
+    const double first_area = area_over_edge(mesh, candidate);
     int iteration = 1;
     while (iteration < limits.iterations && !(deviation_2d(mesh) <= limits.length_tolerance)) {
         vec2 from_a, from_b;
@@ -249,8 +304,9 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
         TRY(move_and_measure(mesh, ends, point, uv));
         iteration++;
     }
-    // Over an edge longer than two sizes the unit lengths meet on the edge.
-    if (signed_area(ends[0].uv, ends[1].uv, point.uv) < flat_share * first_area) {
+    bool flat;
+    TRY(is_too_flat(mesh, candidate, first_area, deviation_2d(mesh), flat));
+    if (flat) {
         bool serves;
         TRY(retry_from_above(mesh, ends, point, serves));
         if (!serves)
@@ -260,7 +316,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     const bool right = deviation_3d(mesh) <= limits.surface_tolerance;
     if (!lengths_agree(mesh) && !right) {
         if (mesh.flags & mesh2d_tight_mode_mask)
-            return place_tightly(mesh, candidate, accepted);
+            return place_tightly(mesh, ends, candidate, accepted);
         mesh.flags |= mesh2d_tight_suspected;
     }
     accepted = 1;

@@ -4,6 +4,7 @@
 // it is to cut, so the elements along the boundary are changed first where cutting them would fold.
 #include "facemesh/full_quads.h"
 
+#include "facemesh/poles.h"
 #include "facemesh/quads.h"
 #include "foundation/multimap.h"
 #include "foundation/text.h"
@@ -14,6 +15,7 @@ constexpr int no_midpoint = -1; // of an edge that may not be cut
 constexpr double inside_tolerance = 1e-4;
 constexpr float insertion_tolerance = 1e-4f;
 constexpr int fitting_rounds = 20; // far more than are needed
+constexpr int convex_rounds = 4;   // of these, that look for convex parts; later ones are content when no part folds
 
 // ---- Coarse boundary ----
 
@@ -60,9 +62,11 @@ static int coarsen_curve(const mesh2d_boundary_edges &edges, const int *ids, int
         TRY(hash_stored(multimap_insert(neighbours, v[0], v[1])));
         TRY(hash_stored(multimap_insert(neighbours, v[1], v[0])));
     }
-    int start = 1; // an end of the chain, or the last vertex of a closed one
-    while (start < neighbours.keys.count() && multimap_count(neighbours, start) == 2)
+    int start = 1; // an end of the chain
+    while (start <= neighbours.keys.count() && multimap_count(neighbours, start) == 2)
         start++;
+    if (start > neighbours.keys.count())
+        start = 1; // closed: the line mesh looked for crossings of the chords from here on
     const auto after = [&](int vertex, int before) {
         for (int v : multimap_items(neighbours, vertex))
             if (v != before)
@@ -122,11 +126,23 @@ int mesh2d_fullquad_prepare_boundary(mesh2d &mesh)
 
 // An element's corners and the points that cut its sides, in turns.
 struct element_outline {
-    int count = 0; // of corners
+    int count; // of corners
     vec2 places[8];
 
+    // A pole stands where the element sees it. The points that cut the sides are left to set.
+    element_outline(const mesh2d &mesh, const int *corners, int corner_count) : count(corner_count)
+    {
+        const auto uv = [&](int i) { return mesh.points[corners[i % count]].uv; };
+        for (int i = 0; i < count; i++)
+            places[2 * i] = mesh2d_seen_from(mesh, corners[i], 0.5 * (uv(i + 1) + uv(i + count - 1)));
+    }
     const vec2 &operator[](int i) const { return places[i % (2 * count)]; }
 };
+
+static vec2 edge_middle(const mesh2d &mesh, int a, int b)
+{
+    return 0.5 * (mesh2d_seen_from(mesh, a, mesh.points[b].uv) + mesh2d_seen_from(mesh, b, mesh.points[a].uv));
+}
 
 static bool sees_outline(const vec2 &centre, const element_outline &outline)
 {
@@ -146,8 +162,11 @@ static bool parts_are_convex(const vec2 &centre, const element_outline &outline)
     return true;
 }
 
-// Where the parts of an element meet; false when that folds one of them or leaves it concave.
-static bool find_centre(const element_outline &outline, vec2 &centre)
+// What becomes of an element's parts, from bad to good.
+enum class element_parts { folded, concave, convex };
+
+// Where the parts of an element meet best.
+static element_parts find_centre(const element_outline &outline, vec2 &centre)
 {
     vec2 corners, sides;
     for (int i = 0; i < 2 * outline.count; i += 2) {
@@ -159,32 +178,33 @@ static bool find_centre(const element_outline &outline, vec2 &centre)
                             sides / outline.count, 0.5 * (outline[0] + outline[3]), 0.5 * (outline[2] + outline[5]),
                             0.5 * (outline[4] + outline[7])};
     const int count = outline.count == 4 ? 2 : 5;
-    bool seen = false;
+    element_parts parts = element_parts::folded;
     centre = places[0];
     for (int i = 0; i < count; i++) {
         if (!sees_outline(places[i], outline))
             continue;
-        if (!seen)
+        const bool convex = parts_are_convex(places[i], outline);
+        if (convex || parts == element_parts::folded)
             centre = places[i];
-        seen = true;
-        if (parts_are_convex(places[i], outline)) {
-            centre = places[i];
-            return true;
-        }
+        if (convex)
+            return element_parts::convex;
+        parts = element_parts::concave;
     }
-    return false;
+    return parts;
 }
 
 // ---- Elements that can be cut ----
 
-// The edge of a triangle beyond which a place lies, -1 when it lies inside.
-static int edge_beyond(const mesh2d &mesh, const vec2 &uv, const mesh2d_triangle &t)
+// Whether a place lies in a triangle; if not, side is the edge beyond which it lies.
+static bool mesh2d_point_in_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_triangle &t, int &side)
 {
     for (int k : {2, 0, 1})
         if (signed_area(uv, mesh.points[t.vertices[next_corner(k)]].uv,
-                        mesh.points[t.vertices[previous_corner(k)]].uv) < -inside_tolerance)
-            return k;
-    return -1;
+                        mesh.points[t.vertices[previous_corner(k)]].uv) < -inside_tolerance) {
+            side = k;
+            return false;
+        }
+    return true;
 }
 
 // The point that will cut a boundary edge of a triangle; 0 when it is no boundary edge or stays whole.
@@ -196,48 +216,59 @@ static int boundary_midpoint(const mesh2d &mesh, const mesh2d_triangle &t, int k
     return found && *found != no_midpoint ? *found : 0;
 }
 
-// Whether an element can be cut: no part folds, and none has a corner of more than a half turn.
-static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, int count)
+// Whether an element can be cut in parts that are no worse than wanted.
+static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, int count, element_parts wanted)
 {
-    element_outline outline;
-    outline.count = count;
+    element_outline outline(mesh, corners, count);
     for (int i = 0; i < count; i++) {
         const int a = corners[i], b = corners[(i + 1) % count];
         const int *middle = pair_map_find(mesh.midpoints, {a, b});
         if (middle && *middle == no_midpoint)
             return true;
-        outline.places[2 * i] = mesh.points[a].uv;
-        outline.places[2 * i + 1] = middle ? mesh.points[*middle].uv : 0.5 * (mesh.points[a].uv + mesh.points[b].uv);
+        outline.places[2 * i + 1] = middle ? mesh.points[*middle].uv : edge_middle(mesh, a, b);
     }
     vec2 centre;
-    return find_centre(outline, centre);
+    return find_centre(outline, centre) >= wanted;
 }
 
 // Whether a free triangle can be cut; if not, a midpoint that is in the way and the edge that it is to cut, and the
 // edge beyond which it lies, -1 when it lies inside.
-static bool mesh2d_fullquad_check_triangle(const mesh2d &mesh, int t, int &midpoint, int &edge, int &beyond)
+static bool mesh2d_fullquad_check_triangle(const mesh2d &mesh, int t, element_parts wanted, int &midpoint, int &edge,
+                                           int &beyond)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
     midpoint = 0;
     beyond = -1;
-    for (int k = 0; k < 3 && beyond < 0; k++)
+    bool inside = true;
+    for (int k = 0; k < 3 && inside; k++)
         if (const int middle = boundary_midpoint(mesh, triangle, k)) {
             midpoint = middle;
             edge = k;
-            beyond = edge_beyond(mesh, mesh.points[middle].uv, triangle);
+            inside = mesh2d_point_in_triangle(mesh, mesh.points[middle].uv, triangle, beyond);
         }
-    return !midpoint || mesh2d_fullquad_element_ok(mesh, triangle.vertices, 3);
+    return !midpoint || mesh2d_fullquad_element_ok(mesh, triangle.vertices, 3, wanted);
 }
 
-static bool mesh2d_fullquad_check_pair(const mesh2d &mesh, int t)
+static bool mesh2d_fullquad_check_pair(const mesh2d &mesh, int t, element_parts wanted)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[partner(triangle)];
     int corners[4], midpoints = 0;
     for (int k = 0; k < 3; k++)
         midpoints += (boundary_midpoint(mesh, triangle, k) != 0) + (boundary_midpoint(mesh, other, k) != 0);
     mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
-    return midpoints ? mesh2d_fullquad_element_ok(mesh, corners, 4)
+    return midpoints ? mesh2d_fullquad_element_ok(mesh, corners, 4, wanted)
                      : mesh2d_pair_convex_uv(mesh, t, partner_edge(triangle)); // a vertex beside it may have moved
+}
+
+// Whether the triangles around a vertex keep an area when it moves; they lose it where another vertex stands already.
+static bool has_room_at(const mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball)
+{
+    return std::all_of(ball.begin(), ball.end(), [&](int t) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const int k = corner_of(triangle, vertex);
+        return k < 0 || signed_area(uv, mesh.points[triangle.vertices[next_corner(k)]].uv,
+                                    mesh.points[triangle.vertices[previous_corner(k)]].uv) >= insertion_tolerance;
+    });
 }
 
 // Moves a free vertex, or merges it into a neighbour when it can't go there.
@@ -247,12 +278,13 @@ static int clear_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
     int done;
     TRY(mesh2d_vertex_ball(mesh, vertex, ball));
     TRY(mesh2d_check_vertex_move(mesh, vertex, uv, ball, done));
-    if (done) {
+    if (done && has_room_at(mesh, vertex, uv, ball)) {
         TRY(mesh2d_place_vertex(mesh, vertex, uv));
         for (int t : ball)
             mesh2d_triangle_changed(mesh, t);
         return status_ok;
     }
+    done = 0;
     for (int i = 0; i < ball.count && !done; i++) {
         const mesh2d_triangle &t = mesh.triangles[ball[i]];
         TRY(mesh2d_collapse_vertex(mesh, vertex, t.vertices[next_corner(corner_of(t, vertex))], &ball, 0, done));
@@ -291,24 +323,26 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
     return status_ok;
 }
 
-// One visit of all elements, which swaps edges or inserts points where cutting would fold.
-static int fit_elements(mesh2d &mesh, mesh2d_insert_workspace &workspace, bool swapping, bool &changed)
+// One visit of all elements, which swaps edges or inserts points where cutting would make worse parts than wanted.
+static int fit_elements(mesh2d &mesh, mesh2d_insert_workspace &workspace, element_parts wanted, bool swapping,
+                        bool &changed)
 {
     changed = false;
-    for (int t = 1; t <= mesh.triangle_count; t++) {
+    const int count = mesh.triangle_count; // inserted points make more, for the next visit
+    for (int t = 1; t <= count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         const int other = partner(triangle);
         if (!in_domain(mesh, triangle) || triangle.mark == mesh2d_mark_layer ||
             (other && mesh.triangles[other].mark == mesh2d_mark_layer))
             continue;
         if (other) {
-            if (mesh2d_fullquad_check_pair(mesh, t))
+            if (mesh2d_fullquad_check_pair(mesh, t, wanted))
                 continue;
             mesh2d_unpair(mesh, t);
             changed = true;
         }
         int midpoint, edge, beyond, swapped;
-        if (mesh2d_fullquad_check_triangle(mesh, t, midpoint, edge, beyond))
+        if (mesh2d_fullquad_check_triangle(mesh, t, wanted, midpoint, edge, beyond))
             continue;
         changed = true;
         if (!swapping) {
@@ -334,8 +368,10 @@ static int fit_mesh(mesh2d &mesh)
         mesh.colours[t] = static_cast<uint16_t>(in_domain(mesh, mesh.triangles[t]) ? inside : outside);
     workspace.colour = inside;
     bool changed = true;
-    for (int round = 0; round < fitting_rounds && changed; round++)
-        TRY(fit_elements(mesh, workspace, round % 2 == 0, changed));
+    for (int round = 0; round < fitting_rounds && changed; round++) {
+        const element_parts wanted = round < convex_rounds ? element_parts::convex : element_parts::concave;
+        TRY(fit_elements(mesh, workspace, wanted, round % 2 == 0, changed));
+    }
     return status_ok;
 }
 
@@ -383,7 +419,7 @@ static int mesh2d_fullquad_edge_midpoint(split &s, int t, int k, int &point)
         if (point != no_midpoint)
             mesh.points[point].flags = (mesh.points[point].flags & ~mesh2d_point_set_aside) | mesh2d_point_inserted;
     } else {
-        TRY(add_split_point(mesh, 0.5 * (mesh.points[ends.a].uv + mesh.points[ends.b].uv), point));
+        TRY(add_split_point(mesh, edge_middle(mesh, ends.a, ends.b), point));
         if (triangle.kinds[k])
             TRY(hash_stored(pair_map_set(mesh.midpoints, ends, point)));
     }
@@ -428,12 +464,9 @@ static int put_triangle(split &s, cut_element &element, const int (&vertices)[3]
 
 static int mesh2d_fullquad_centre(mesh2d &mesh, const cut_element &element, int &centre)
 {
-    element_outline outline;
-    outline.count = element.count;
-    for (int i = 0; i < element.count; i++) {
-        outline.places[2 * i] = mesh.points[element.corners[i]].uv;
+    element_outline outline(mesh, element.corners, element.count);
+    for (int i = 0; i < element.count; i++)
         outline.places[2 * i + 1] = mesh.points[element.sides[i]].uv;
-    }
     vec2 uv;
     find_centre(outline, uv);
     return add_split_point(mesh, uv, centre);

@@ -8,18 +8,33 @@ int mesh2d_add_pole(mesh2d &mesh, int a, int b)
 {
     constexpr int most_poles = UINT8_MAX; // what a point can number; the others count as common points
     const int reference = mesh.points[a].reference;
-    if (!reference || mesh.points[b].reference != reference || mesh.poles.count == most_poles)
+    if (!reference || mesh.points[b].reference != reference || mesh.poles.count == most_poles ||
+        length2(mesh.points[b].uv - mesh.points[a].uv) == 0)
         return status_ok;
     TRY(mesh.poles.append({mesh.points[a].uv, mesh.points[b].uv}));
     mesh.points[a].pole = mesh.points[b].pole = static_cast<uint8_t>(mesh.poles.count);
     return status_ok;
 }
 
-// Where the side passes a place.
-static vec2 foot_on(const mesh2d_pole &pole, const vec2 &place)
+// Where the line through a side passes a place, in lengths of the side.
+static double along(const mesh2d_pole &pole, const vec2 &place)
 {
     const vec2 side = pole.b - pole.a;
-    return pole.a + (dot(place - pole.a, side) / length2(side)) * side;
+    return dot(place - pole.a, side) / length2(side);
+}
+
+static vec2 foot_on(const mesh2d_pole &pole, const vec2 &place)
+{
+    return pole.a + along(pole, place) * (pole.b - pole.a);
+}
+
+vec2 mesh2d_seen_from(const mesh2d &mesh, int point, const vec2 &place)
+{
+    const mesh2d_point &p = mesh.points[point];
+    if (!p.pole)
+        return p.uv;
+    const mesh2d_pole &pole = mesh.poles[p.pole - 1];
+    return pole.a + std::clamp(along(pole, place), 0.0, 1.0) * (pole.b - pole.a);
 }
 
 bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3])

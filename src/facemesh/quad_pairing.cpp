@@ -160,12 +160,13 @@ static int merge_adjacent(mesh2d &mesh, int a, int stamp, const quad_thresholds 
 
 int mesh2d_quad_merge_adjacent(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
-    for (int t = 1; t <= mesh.triangle_count; t++)
-        for (int e = 0; e < 3 && is_free(mesh, t); e++) {
-            const int a = mesh.triangles[t].neighbours[e];
-            if (partner(mesh.triangles[a]) && may_dissolve(mesh, a))
-                TRY(merge_adjacent(mesh, a, stamp, thresholds));
-        }
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        if (!is_free(mesh, t))
+            continue;
+        for (int n : mesh.triangles[t].neighbours)
+            if (partner(mesh.triangles[n]) && may_dissolve(mesh, n))
+                TRY(merge_adjacent(mesh, n, stamp, thresholds));
+    }
     return status_ok;
 }
 
@@ -177,6 +178,13 @@ struct pentagon_split {
     int apex; // of the quadrangle's half beside the free triangle
     bool turns_edge;
 };
+
+// Whether the triangles that an edge a-b makes with a corner on either side are folded onto each other in space.
+static bool is_folded(const mesh2d &mesh, int a, int b, int left, int right)
+{
+    const vec3 &p = mesh.points[a].xyz, d = mesh.points[b].xyz - p;
+    return dot(cross(d, mesh.points[left].xyz - p), cross(mesh.points[right].xyz - p, d)) < 0;
+}
 
 // Cuts the free triangle t and the quadrangle beyond its edge e in the best way; done is 1 when that is a new one.
 static int resplit_pentagon(mesh2d &mesh, int t, int e, int stamp, const quad_thresholds &thresholds, int &done)
@@ -206,7 +214,8 @@ static int resplit_pentagon(mesh2d &mesh, int t, int e, int stamp, const quad_th
         const double triangle_gain = triangle_now - shape_quality(mesh, s.triangle[0], s.triangle[1], s.triangle[2]);
         const double quad_gain = quad_now - mesh2d_quad_quality_3d(mesh, s.quad[0], s.quad[1], s.quad[2], s.quad[3]);
         if (!(triangle_gain + quad_weight * quad_gain >= 0) || !(triangle_gain + quad_gain > best_gain) ||
-            !check(mesh, s.quad, thresholds) || (s.turns_edge && !mesh2d_quad_fold_test(mesh, t0, t1, s.apex, t2)))
+            !check(mesh, s.quad, thresholds) ||
+            (s.turns_edge && !mesh2d_quad_fold_test(mesh, t0, t1, s.apex, t2) && is_folded(mesh, t0, s.apex, t1, t2)))
             continue;
         best = &s;
         best_gain = triangle_gain + quad_gain;

@@ -241,18 +241,16 @@ static bool find_diagonal(const mesh2d &mesh, int t, const int corners[4], int &
     return false;
 }
 
-// Both corners meet in the middle of the diagonal between them.
+// Both corners meet in the middle of the diagonal between them. When they can't, x returns to its place: in the middle
+// it would flatten the quadrangle.
 static int collapse_diagonal(mesh2d &mesh, int t, int x, int y, buffer<int> &ball, int &done)
 {
     done = 0;
-    TRY(mesh2d_vertex_ball(mesh, y, ball));
-    for (int n : ball)
-        if (is_pinned(mesh, n))
+    for (int corner : {y, x}) {
+        TRY(mesh2d_vertex_ball(mesh, corner, ball));
+        if (std::any_of(ball.begin(), ball.end(), [&](int n) { return is_pinned(mesh, n); }))
             return status_ok;
-    TRY(mesh2d_vertex_ball(mesh, x, ball));
-    for (int n : ball)
-        if (is_pinned(mesh, n))
-            return status_ok;
+    }
     const mesh2d_point before = mesh.points[x];
     const mesh2d_size size = mesh.sizes[x];
     const mesh2d_metric2d metric = mesh.metrics[x];
@@ -384,7 +382,7 @@ static int collapse_edge(mesh2d &mesh, int v, int w, const lone_triangle &at_v, 
     pair_triangles(mesh, at_w.triangle, half_w);
     int collapsed;
     TRY(mesh2d_collapse_vertex(mesh, v, w, nullptr, 0, collapsed));
-    if (!collapsed) {
+    if (!collapsed) { // the new quadrangles are made for the mesh without the edge
         pair_triangles(mesh, quad_v.first, quad_v.second);
         pair_triangles(mesh, quad_w.first, quad_w.second);
         return status_ok;
@@ -398,7 +396,7 @@ static int collapse_edge(mesh2d &mesh, int v, int w, const lone_triangle &at_v, 
     return status_ok;
 }
 
-// Tries both sides of the quadrangle opposite the lone triangle of a vertex.
+// Tries both sides of the quadrangle opposite the lone triangle of a vertex: the pattern has a mirror image.
 static int collapse_triangle_edge(mesh2d &mesh, int v, buffer<int> &ball, int stamp, bool &done)
 {
     if (v <= mesh.base_point_count || mesh.points[v].layer)

@@ -68,7 +68,7 @@ static bool is_straight(const mesh2d &mesh, const split_ring &r)
     });
 }
 
-// Splits a point that has the pattern around it.
+// Splits a point that has the pattern around it. When no second point fits in, the first stays where it was.
 static int split_vertex(mesh2d &mesh, mesh2d_insert_workspace &workspace, int v, buffer<int> &ball, int stamp,
                         bool &done)
 {

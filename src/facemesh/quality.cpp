@@ -152,9 +152,10 @@ static void close_triangle(mesh2d &mesh, int vanishing, int p, int q)
     if (far_edge >= 0 && near_edge >= 0) {
         mesh2d_triangle &kept = mesh.triangles[far], &moved = mesh.triangles[near];
         moved.kinds[near_edge] = kept.kinds[far_edge];
-        // A quadrangle that lost a half takes the triangle beyond, unless that one belongs to another.
-        const auto pass_on = [](mesh2d_triangle &left, mesh2d_triangle &beyond, int edge) {
-            if (beyond.pair)
+        // A quadrangle that lost a half takes the triangle beyond, unless that one belongs to another or lies beyond a
+        // boundary.
+        const auto pass_on = [&](mesh2d_triangle &left, mesh2d_triangle &beyond, int edge) {
+            if (beyond.pair || moved.kinds[near_edge])
                 left.pair = 0;
             else
                 beyond.pair = (edge + 1) & 3;

@@ -25,19 +25,22 @@ struct seam_images {
 
 } // namespace
 
-// The vertices that stand twice on the boundary.
+// Every two places on the boundary that are one vertex in space. Where two seams meet it has four.
 static int find_images(const mesh2d &mesh, buffer<seam_images> &images)
 {
-    int_map numbers; // reference -> its first point, -1 when there are more than two
-    TRY(int_map_resize(numbers, std::max(mesh.point_count, 1), mesh.point_count));
+    int_map last; // point found last with a reference
+    buffer<int> before;
+    TRY(int_map_resize(last, std::max(mesh.point_count, 1), mesh.point_count));
+    TRY(before.resize(mesh.point_count + 1));
     for (int p = 1; p <= mesh.point_count; p++) {
         const mesh2d_point &point = mesh.points[p];
         if ((point.flags & mesh2d_point_box) || !point.reference || point.pole)
             continue;
-        if (const int *first = hash_value(numbers, point.reference))
-            TRY(images.append({*first, p}));
-        else
-            TRY(hash_stored(int_map_set(numbers, point.reference, p)));
+        if (const int *known = hash_value(last, point.reference))
+            before[p] = *known;
+        for (int q = before[p]; q; q = before[q])
+            TRY(images.append({q, p}));
+        TRY(hash_stored(int_map_set(last, point.reference, p)));
     }
     return status_ok;
 }
@@ -101,6 +104,17 @@ static int cut_edge(mesh2d &mesh, mesh2d_insert_workspace &workspace, const inne
     return status_ok;
 }
 
+// Whether a vertex stands where the edge would be cut, right beside its middle.
+static bool has_vertex_at_middle(const mesh2d &mesh, const inner_edge &e)
+{
+    constexpr double beside = 0.1; // of the edge's length, along it
+    const mesh2d_triangle &t = mesh.triangles[e.triangle], &n = mesh.triangles[t.neighbours[e.edge]];
+    const vec2 a = mesh.points[t.vertices[next_corner(e.edge)]].uv;
+    const vec2 d = mesh.points[t.vertices[previous_corner(e.edge)]].uv - a;
+    const auto is_beside = [&](int v) { return std::fabs(dot(mesh.points[v].uv - a, d) / length2(d) - 0.5) < beside; };
+    return is_beside(t.vertices[e.edge]) || is_beside(n.vertices[edge_towards(n, e.triangle)]);
+}
+
 // Finds an edge that both images of a vertex have, or one between them, and takes it away.
 static int part(mesh2d &mesh, mesh2d_insert_workspace &workspace, int reference, const buffer<inner_edge> &first,
                 const buffer<inner_edge> &second, bool &found)
@@ -108,7 +122,8 @@ static int part(mesh2d &mesh, mesh2d_insert_workspace &workspace, int reference,
     found = true;
     for (const inner_edge &e : first)
         if (e.to == -reference && !e.fixed)
-            return cut_edge(mesh, workspace, e);
+            return has_vertex_at_middle(mesh, e) && can_swap(mesh, e) ? mesh2d_flip_edge(mesh, e.triangle, e.edge)
+                                                                      : cut_edge(mesh, workspace, e);
     found = false;
     for (const inner_edge &a : first)
         for (const inner_edge &b : second) {

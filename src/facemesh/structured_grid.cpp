@@ -162,6 +162,13 @@ static int write_vertices(const structured_quad_patch &patch)
     return status_ok;
 }
 
+// Makes room for more vertices; there may be more of them in a grid than an int can count.
+static int structured_quad_patch_reserve(structured_quad_patch &patch, int64_t more)
+{
+    const int64_t wanted = patch.vertices.count + more;
+    return wanted <= INT32_MAX ? patch.vertices.reserve_exact(static_cast<int>(wanted)) : status_no_memory;
+}
+
 // Adds a point inside the loop.
 static int add_vertex(structured_quad_patch &patch, const vec2 &uv)
 {
@@ -187,6 +194,7 @@ int structured_quad_patch_mesh(structured_quad_patch &patch)
     const int rows = left.count, columns = last.count;
     const auto uv = [&](int vertex) { return patch.vertices[vertex].uv; };
 
+    TRY(structured_quad_patch_reserve(patch, static_cast<int64_t>(rows) * columns - vertex_count(patch)));
     buffer<int> grid;
     TRY(grid.resize(rows * columns));
     for (int i = 0; i < rows; i++)
@@ -361,6 +369,7 @@ int structured_quad_patch_mesh_two(structured_quad_patch &patch)
 {
     const trapezoid t(patch);
     buffer<int> lower, upper;
+    TRY(structured_quad_patch_reserve(patch, static_cast<int64_t>(t.rows) * t.longer.count));
     TRY(start_mesh(patch));
     TRY(lower.copy_from(t.longer));
     for (int row = 2; row <= t.rows; row++) {
@@ -425,7 +434,7 @@ int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &a, in
     a = n / 4;
     b = (n - 2 * a) / 2;
     const double side = length(at(2) - at(1)), diameter = length(at(a + b + 1) - at(1));
-    const double diagonal = std::sqrt(a * a + b * b);
+    const double diagonal = std::hypot(a, b);
     if (!(side > 0) || !(diameter > 0) || f < smallest_factor)
         return status_error;
     double least = 2, cells = 0;
@@ -451,7 +460,7 @@ static int add_perimeter(structured_quad_patch &patch, const polygon_grid &grid,
     const int a = grid.a, b = grid.b;
     const auto at = [&](int k) { return patch.vertices[patch.loop[k]].uv; };
     const double side = length(at(2) - at(1)), diameter = length(at(a + b + 1) - at(1));
-    const double near = t / diameter, far = near + f * side * std::sqrt(a * a + b * b) / diameter;
+    const double near = t / diameter, far = near + f * side * std::hypot(a, b) / diameter;
     const vec2 diagonal1 = at(a + b + 1) - at(1), diagonal2 = at(2 * a + b + 1) - at(a + 1);
     const vec2 corners[4] = {at(1) + diagonal1 * near, at(a + 1) + diagonal2 * near, at(1) + diagonal1 * far,
                              at(a + 1) + diagonal2 * far};
@@ -507,6 +516,7 @@ int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int
     if (a < 1 || b < 1 || m < 1)
         return status_error;
     const polygon_grid grid(patch, a, b, m);
+    TRY(structured_quad_patch_reserve(patch, (a + 1) * (b + 1LL) + static_cast<int64_t>(grid.n) * (m - 1)));
     TRY(add_perimeter(patch, grid, t, f));
     for (int j = 2; j <= b; j++)
         for (int i = 2; i <= a; i++)

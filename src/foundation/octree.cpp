@@ -340,8 +340,7 @@ uint64_t octree_free(owned<octree> tree)
     if (!tree)
         return 0;
     const auto bytes = [](const auto &b) { return sizeof(*b.data) * static_cast<uint64_t>(b.capacity); };
-    uint64_t held =
-        sizeof(octree) + bytes(tree->cells) + bytes(tree->octants) + bytes(tree->items) + bytes(tree->balls);
+    uint64_t held = bytes(tree->cells) + bytes(tree->octants) + bytes(tree->items) + bytes(tree->balls);
     for (const octree_query_state &search : tree->threads)
         held += sizeof(search) + bytes(search.cell_stamps) + bytes(search.queue) + bytes(search.face_stamps);
     return held;
@@ -513,6 +512,7 @@ static void search_cells(octree_query &query)
 int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double &distance, double max_distance,
                        octree_filter filter, void *data, int thread)
 {
+    distance = max_distance > 0 ? max_distance : std::sqrt(DBL_MAX); // until something is found
     if (thread < 0 || thread >= tree.threads.count || kind < octree_vertex || kind > octree_tetrahedron)
         return 0;
     octree_query_state &search = tree.threads[thread];
@@ -535,6 +535,8 @@ int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double
     search_cells(query);
     if (any_triangle && query.nearest >= 0)
         search.last_triangle = query.nearest;
-    distance = query.nearest >= 0 || !(max_distance > 0) ? query.distance : max_distance;
-    return std::max(query.nearest, 0);
+    if (query.nearest < 0)
+        return 0;
+    distance = query.distance;
+    return query.nearest;
 }

@@ -79,5 +79,5 @@ using octree_filter = int (*)(void *data, int number);
 int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double &distance, double max_distance,
                        octree_filter filter, void *data, int thread);
 
-// Frees an octree and answers the number of bytes that it held.
+// Frees an octree and answers the number of bytes that it held beside its own record.
 uint64_t octree_free(owned<octree> tree);

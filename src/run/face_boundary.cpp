@@ -140,12 +140,13 @@ static bool is_full_quad(const dcm_face &face)
 // Whether quadrangles alone can fill the face. They come from a mesh on a boundary with half as many segments, whose
 // middles return when its elements are cut. So every edge needs an even number of segments, and the halved boundary
 // must still enclose something: no closed edge of fewer than 3 segments, no two edges of 1 segment between the same
-// ends.
+// ends, and no fewer than 3 segments in all, as on a sphere cut open from pole to pole.
 static int allows_full_quads(const dcm_face &face, bool &allowed)
 {
     pair_hash single; // ends of the edges that become 1 segment
     TRY(pair_hash_resize(single, face.edges.count, face.edges.count));
     allowed = false;
+    int enclosing = 0; // segments that have a length
     for (const dcm_edge &edge : face.edges) {
         const int segments = edge.discretization.points.count - 1;
         const bool stays_whole = edge.flags & dcm_edge_degenerated;
@@ -153,6 +154,7 @@ static int allows_full_quads(const dcm_face &face, bool &allowed)
         const int *ends = edge.uv_extremities;
         if ((segments % 2 == 1 && !stays_whole) || (ends[0] == ends[1] && halved < 3))
             return status_ok;
+        enclosing += stays_whole ? 0 : halved;
         if (halved > 1)
             continue;
         const int known = single.count();
@@ -161,7 +163,7 @@ static int allows_full_quads(const dcm_face &face, bool &allowed)
         if (id <= known)
             return status_ok;
     }
-    allowed = true;
+    allowed = enclosing > 2;
     return status_ok;
 }
 

@@ -79,47 +79,6 @@ TEST(compute, meshes_a_sphere_coarsely_or_says_that_it_vanishes)
     EXPECT_EQ(on.said.find("Nothing remains of the face with Id 1: its sizes are too large\n"), 0u) << on.said;
 }
 
-// Towards its apex a cone gets as thin as two elements; they must not fall together.
-TEST(compute, goes_round_thin_bodies)
-{
-    for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
-        for (const char *size : {"0.08r", "0.12r", "0.16r"}) {
-            session_on_model on(model_cone);
-            on.set("element_generation", elements);
-            on.set("max_size", "0.3r");
-            on.set("global_physical_size", size);
-            ASSERT_EQ(on.compute(), 0);
-            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << elements << " " << size;
-        }
-}
-
-// With a largest size vertices may be pulled towards others, where one may stand already.
-TEST(compute, keeps_vertices_apart_under_a_forced_size)
-{
-    session_on_model on(model_drilled_box, {.samples = 99});
-    const auto points_on_edge = [](int32_t, int32_t *count, void *) { return *count = 24, 0; };
-    const orvel_size_count_fn function = points_on_edge;
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 10, reinterpret_cast<orvel_any_fn>(function), nullptr);
-    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
-    on.set("physical_size_mode", "local");
-    on.set("max_size", "0.1333r");
-    on.set("force_max_size", "yes");
-    ASSERT_EQ(on.compute(), 0);
-    std::string faults;
-    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1);
-}
-
-// A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
-TEST(compute, keeps_elements_upright_at_poles)
-{
-    session_on_model on(
-        [](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::sphere, o); });
-    on.set("element_generation", "quad_dominant");
-    on.set("global_physical_size", "0.0445r");
-    ASSERT_EQ(on.compute(), 0);
-    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "");
-}
-
 TEST(compute, meshes_with_the_default_options)
 {
     for (const auto make : {model_box, model_capped_cylinder}) {
@@ -128,6 +87,27 @@ TEST(compute, meshes_with_the_default_options)
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.001, 1e-3), "");
         EXPECT_GT(lengths_within(on.mesh(), 0.005 * on.model->diagonal, 0.015 * on.model->diagonal), 0.99);
     }
+}
+
+// A map comes before a function for the same entities, whichever was given last.
+TEST(compute, prefers_a_size_map_to_a_function)
+{
+    double fine = 0.5, coarse = 2;
+    const orvel_size_face_fn size = [](int32_t, const double *, double *out, void *value) {
+        *out = *static_cast<const double *>(value);
+        return 0;
+    };
+    session_on_model on(model_square);
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "2");
+    orvel_veldra_set_sizemap_iso_cad_face(on.session, size, &coarse);
+    ASSERT_EQ(on.compute(), 0);
+    const int few = on.vertex_count();
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 3, reinterpret_cast<orvel_any_fn>(size), &fine);
+    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    orvel_veldra_set_sizemap_iso_cad_face(on.session, size, &coarse);
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_GT(on.vertex_count(), 3 * few);
 }
 
 // The sanitizers tell what is freed twice or not at all.

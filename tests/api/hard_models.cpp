@@ -103,12 +103,26 @@ const hard_model hard_models[] = {
          return model_plane(c, {square(2), circle({-1, 0}, 0.9999, -1)}, o);
      },
      usual},
+    {"coarse holes at a corner",
+     [](context c, how o) {
+         return model_plane(c, {square(2), circle({-1.2, -1.1}, 0.7, -1), circle({0.2, -0.8}, 0.5, -1)}, o);
+     },
+     {{"global_physical_size", "0.62"}},
+     0,
+     nullptr,
+     0.2},
     {"apex", model_cone, {{"global_physical_size", "0.02r"}}},
     {"hole at a pole", [](context c, how o) { return model_open_sphere(c, 1e-4, o); }, usual},
     {"tiny corner", model_box, local, 1, any(tiny_at_point_1)},
     {"size jump", model_box, local, 7, any(tiny_around_origin)},
     {"coarse box", model_drilled_box, coarse},
     {"coarse sphere", model_sphere, coarse, 0, nullptr, 0.15},
+    {"coarse spheres",
+     [](context c, how o) { return model_twins(c, model_surface::sphere, o); },
+     {{"global_physical_size", "1.4"}},
+     0,
+     nullptr,
+     0.7},
     {"coarse torus", model_torus, coarse, 0, nullptr, 0.25},
     {"coarse cone", model_cone, coarse, 0, nullptr, 0.1},
 };

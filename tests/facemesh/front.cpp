@@ -185,6 +185,35 @@ TEST(front, keeps_off_long_edges)
     }
 }
 
+// Whatever the border's edges, two or more sizes long, the sizes inside are those wanted.
+TEST(front, fills_the_face_behind_long_edges)
+{
+    const int n = 40;
+    for (int level : {0, 1})
+        for (int border : {20, 19, 18, 17, 16, 10, 5}) {
+            SCOPED_TRACE(std::to_string(border) + ", " + std::to_string(level));
+            test_face face = square_face(n);
+            face.loops = {rectangle({0, 0}, {1, 1}, border, border, border, border)};
+            owned<mesh2d> mesh;
+            ASSERT_EQ(start_face(face, mesh), 0);
+            mesh->optimisation_level = level;
+            ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+            ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+            const double expected = 4 / std::sqrt(3.0) * n * n;
+            EXPECT_NEAR(measure_face(*mesh).triangles, expected, 0.25 * expected);
+            EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.9);
+        }
+
+    // Nor does it matter that the surface stands high over such an edge.
+    for (uint32_t mode : {0, 1}) {
+        test_face face = sphere_face(0.03, 1.2, -0.5, 0.9);
+        face.loops = {rectangle({0, -0.5}, {1.2, 0.9}, 2, 2, 2, 2)};
+        owned<mesh2d> mesh;
+        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.9) << mode;
+    }
+}
+
 TEST(front, is_repeatable)
 {
     test_face face = square_face(20);

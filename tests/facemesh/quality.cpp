@@ -1,9 +1,7 @@
 #include "facemesh/quality.h"
 #include "facemesh/boundary.h"
 
-#include "support/mesh2d_check.h"
-
-#include <gtest/gtest.h>
+#include "quad_patch.h"
 
 #include <cmath>
 
@@ -103,4 +101,15 @@ TEST(quality, collapse_keeps_the_mesh_whole)
         ASSERT_EQ(mesh2d_collapse_vertex(*mesh, 7, 8, nullptr, 0, done), 0); // of the boundary
         EXPECT_EQ(done, 0);
     }
+}
+
+// Half of a quadrangle vanishes at the boundary of the face: the other half is free, and not joined to the outside.
+TEST(quality, collapse_onto_the_boundary_frees_a_half)
+{
+    const quad_patch patch = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.5, 0.5}}, 4, {{1, 2, 4, 0}, {2, 3, 4}, {3, 0, 4}}};
+    const owned<mesh2d> mesh = make_patch(patch, unit_size);
+    int done = 0;
+    ASSERT_EQ(mesh2d_collapse_vertex(*mesh, 9, 5, nullptr, 0, done), 0);
+    ASSERT_EQ(done, 1);
+    EXPECT_EQ(elements_of(*mesh, patch.points), (element_set{{0, 1, 2}, {0, 2, 3}}));
 }

@@ -156,6 +156,11 @@ TEST(structured_grid, fails_on_parallel_lines)
 
 TEST(structured_grid, reports_exhausted_memory)
 {
+    const points square = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    for (const points &loop : {polygon(square, {65537, 65536, 65537, 65536}), regular_polygon(1 << 18)}) {
+        loop_test test;
+        EXPECT_EQ(test.grid({loop}), -5); // there are no ids for so many vertices
+    }
     for (const points &loop : {polygon({{0, 0}, {0, 4}, {6, 4}, {6, 0}}, {7, 5, 3, 5}),
                                polygon({{0, 0}, {4, 0}, {4, 2}, {0, 2}}, {5, 3, 5, 3}), regular_polygon(8)})
         every_allocation_fails_in_turn([&] {

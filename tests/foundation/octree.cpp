@@ -159,7 +159,8 @@ TEST(octree, respects_limit_filter_and_thread)
     EXPECT_EQ(d, 0.1);
     EXPECT_EQ(octree_get_nearest(*tree, octree_triangle, {9, 9, 9}, d, 0.7, nullptr, nullptr, 1), 0);
     EXPECT_EQ(d, 0.7);
-    EXPECT_EQ(octree_get_nearest(*tree, octree_vertex, p, d, 0, nullptr, nullptr, 2), 0);
+    EXPECT_EQ(octree_get_nearest(*tree, octree_vertex, p, d, 0.9, nullptr, nullptr, 2), 0);
+    EXPECT_EQ(d, 0.9);
     EXPECT_EQ(octree_get_nearest(*tree, octree_vertex, {NAN, 0, 0}, d, 0, nullptr, nullptr, 0), 0);
 }
 

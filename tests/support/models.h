@@ -80,8 +80,8 @@ cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {});
 cad_model_ptr model_sector(orvel_context *, const model_options & = {}); // 60 degrees of a cylinder, sides periodic
 cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}); // a plate with round holes
 cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});     // n x n equal faces of 1 x 1
-// Five faces and one whose boundary crosses itself.
 cad_model_ptr model_divided_box(orvel_context *, int nx, int ny, int nz, const model_options & = {}); // in unit squares
+// Five faces and one whose boundary crosses itself.
 cad_model_ptr model_crossed(orvel_context *, const model_options & = {});
 
 // A plane face between closed chains of curves: the outer one counter-clockwise, then the holes clockwise.

@@ -1,0 +1,83 @@
+// What elements look like at awkward places: poles, thin bodies, edges that the caller has given points.
+#include "session_on_model.h"
+
+// Towards its apex a cone gets as thin as two elements; they must not fall together.
+TEST(elements, goes_round_thin_bodies)
+{
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+        for (const char *size : {"0.08r", "0.12r", "0.16r"}) {
+            session_on_model on(model_cone);
+            on.set("element_generation", elements);
+            on.set("max_size", "0.3r");
+            on.set("global_physical_size", size);
+            ASSERT_EQ(on.compute(), 0);
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << elements << " " << size;
+        }
+}
+
+// The corners of quadrangles that turn the other way than the whole.
+static int count_reflex_corners(orvel_mesh *mesh)
+{
+    int32_t quadrangles = 0;
+    int reflex = 0;
+    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+    for (int32_t i = 1; i <= quadrangles; i++) {
+        int32_t v[4];
+        vec3 p[4];
+        orvel_mesh_get_quadrangle_vertices(mesh, i, v);
+        for (int k = 0; k < 4; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
+        for (int k = 0; k < 4; k++)
+            reflex += dot(cross(p[(k + 1) % 4] - p[k], p[(k + 3) % 4] - p[k]), cross(p[2] - p[0], p[3] - p[1])) <= 0;
+    }
+    return reflex;
+}
+
+TEST(elements, makes_convex_quadrangles_around_poles)
+{
+    for (const auto make : {model_sphere, model_cone}) {
+        session_on_model on(make);
+        on.set("element_generation", "full_quad");
+        on.set("global_physical_size", "0.05r");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(count_reflex_corners(on.mesh()), 0);
+    }
+}
+
+// A flat triangle stands on edge over a curved surface; beside quadrangles only another cut takes it away.
+TEST(elements, leaves_no_flat_triangle_among_quadrangles)
+{
+    session_on_model on(model_cone);
+    on.set("element_generation", "quad_dominant");
+    on.set("global_physical_size", "0.09136r");
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 15);
+}
+
+// With a largest size vertices may be pulled towards others, where one may stand already.
+TEST(elements, keeps_vertices_apart_under_a_forced_size)
+{
+    session_on_model on(model_drilled_box, {.samples = 99});
+    const auto points_on_edge = [](int32_t, int32_t *count, void *) { return *count = 24, 0; };
+    const orvel_size_count_fn function = points_on_edge;
+    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 10, reinterpret_cast<orvel_any_fn>(function), nullptr);
+    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "0.1333r");
+    on.set("force_max_size", "yes");
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1);
+}
+
+// A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
+TEST(elements, keeps_elements_upright_at_poles)
+{
+    session_on_model on(
+        [](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::sphere, o); });
+    on.set("element_generation", "quad_dominant");
+    on.set("global_physical_size", "0.0445r");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "");
+}
