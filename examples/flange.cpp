@@ -14,6 +14,8 @@
 static constexpr double pi = 3.141592653589793;
 static constexpr int samples = 360; // points on a full circle
 
+// ---- Surfaces ----
+
 // A plane at height z, or the surface swept around the z axis by a vertical line or by an arc.
 struct surface {
     enum kind_t { plane, cylinder, fillet } kind;
@@ -22,41 +24,51 @@ struct surface {
     double size; // of the elements wanted here
 };
 
+static void set(double *out, double x, double y, double z)
+{
+    if (!out) // not wanted
+        return;
+    out[0] = x;
+    out[1] = y;
+    out[2] = z;
+}
+
 static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
                     double dvv[3], void *data)
 {
     const surface &s = *static_cast<const surface *>(data);
-    const double u = uv[0], v = uv[1], cu = std::cos(u), su = std::sin(u);
-    const auto set = [](double *out, double x, double y, double z) {
-        if (out)
-            out[0] = x, out[1] = y, out[2] = z;
-    };
+    const double u = uv[0], v = uv[1];
     if (s.kind == surface::plane) {
-        set(xyz, u, v, s.z), set(du, 1, 0, 0), set(dv, 0, 1, 0);
-        set(duu, 0, 0, 0), set(duv, 0, 0, 0), set(dvv, 0, 0, 0);
+        set(xyz, u, v, s.z);
+        set(du, 1, 0, 0);
+        set(dv, 0, 1, 0);
+        set(duu, 0, 0, 0);
+        set(duv, 0, 0, 0);
+        set(dvv, 0, 0, 0);
         return 0;
     }
-    // r and z with their derivatives by v
+    // The line or arc that is swept: its distance r from the axis, its height z, and their derivatives by v.
     double r = s.radius, r1 = 0, r2 = 0, z = v, z1 = 1, z2 = 0;
     if (s.kind == surface::fillet) {
-        r = 3 - s.radius * std::sin(v), r1 = -s.radius * std::cos(v), r2 = s.radius * std::sin(v);
-        z = s.z + s.radius - s.radius * std::cos(v), z1 = s.radius * std::sin(v), z2 = s.radius * std::cos(v);
+        const double c = s.radius * std::cos(v), d = s.radius * std::sin(v);
+        r = 3 - d, r1 = -c, r2 = d; // a quarter turn inwards and up
+        z = s.z + s.radius - c, z1 = d, z2 = c;
     }
+    const double cu = std::cos(u), su = std::sin(u);
     set(xyz, s.x + r * cu, s.y + r * su, z);
-    set(du, -r * su, r * cu, 0), set(dv, r1 * cu, r1 * su, z1);
-    set(duu, -r * cu, -r * su, 0), set(duv, -r1 * su, r1 * cu, 0), set(dvv, r2 * cu, r2 * su, z2);
+    set(du, -r * su, r * cu, 0);
+    set(dv, r1 * cu, r1 * su, z1);
+    set(duu, -r * cu, -r * su, 0);
+    set(duv, -r1 * su, r1 * cu, 0);
+    set(dvv, r2 * cu, r2 * su, z2);
     return 0;
 }
 
-static int size_of_face(int32_t id, const double *, double *size, void *data)
-{
-    *size = (*static_cast<std::deque<surface> *>(data))[static_cast<size_t>(id - 1)].size;
-    return 0;
-}
+// ---- The model ----
 
 struct part {
     orvel_cad *cad;
-    std::deque<surface> surfaces;
+    std::deque<surface> surfaces; // of face i + 1; a deque, since the faces point at them
 
     orvel_cad_face *add_face(const surface &s, int orientation)
     {
@@ -69,21 +81,22 @@ struct part {
         return face;
     }
 
-    // An edge of the newest face through points of its parameter plane; `corners` name its two ends there.
+    // An edge on curve `id` through points of the parameter plane, from point `first` to `last` in space; the corners
+    // are these ends in the parameter plane.
     void add_edge(orvel_cad_face *face, int id, const std::vector<double> &uv, int first, int last, int first_corner,
                   int last_corner)
     {
-        std::vector<double> xyz(uv.size() / 2 * 3);
-        for (size_t i = 0; i < uv.size() / 2; i++)
-            evaluate(&uv[2 * i], &xyz[3 * i], nullptr, nullptr, nullptr, nullptr, nullptr, &surfaces.back());
-        orvel_cad_edge *edge =
-            orvel_cad_edge_new_newton1(face, id, static_cast<int32_t>(uv.size() / 2), uv.data(), xyz.data());
+        const size_t count = uv.size() / 2;
+        std::vector<double> xyz(3 * count);
+        for (size_t i = 0; i < count; i++)
+            orvel_cad_face_surface(face, &uv[2 * i], &xyz[3 * i], nullptr, nullptr, nullptr, nullptr, nullptr);
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, id, static_cast<int32_t>(count), uv.data(), xyz.data());
         orvel_cad_edge_set_extremities(edge, first, last);
         orvel_cad_edge_set_uv_extremities(edge, first_corner, last_corner);
         orvel_cad_edge_set_tag(edge, id);
     }
 
-    // A circle of a plane: curve and point have the same id.
+    // A circle of a plane: its curve and the point where it closes have the same id.
     void add_circle(orvel_cad_face *face, int id, double x, double y, double radius)
     {
         std::vector<double> uv;
@@ -115,41 +128,104 @@ struct part {
     }
 };
 
+static void build_flange(part &flange, double coarse, double fine)
+{
+    // The circles; those of the bolt holes are six each.
+    enum {
+        rim_below = 1,
+        rim_above,
+        bore_below,
+        fillet_below,
+        fillet_above,
+        bore_above,
+        hub_above,
+        bolt_below = 10,
+        bolt_above = 20
+    };
+    const auto bolt_x = [](int i) { return 4 * std::cos(pi * i / 3); };
+    const auto bolt_y = [](int i) { return 4 * std::sin(pi * i / 3); };
+
+    orvel_cad_face *below = flange.add_face({surface::plane, 0, 0, 0, 0, coarse}, -1);
+    flange.add_circle(below, rim_below, 0, 0, 5);
+    flange.add_circle(below, bore_below, 0, 0, 1.5);
+    for (int i = 0; i < 6; i++)
+        flange.add_circle(below, bolt_below + i, bolt_x(i), bolt_y(i), 0.5);
+
+    orvel_cad_face *above = flange.add_face({surface::plane, 0, 0, 1, 0, coarse}, 1);
+    flange.add_circle(above, rim_above, 0, 0, 5);
+    flange.add_circle(above, fillet_below, 0, 0, 3);
+    for (int i = 0; i < 6; i++)
+        flange.add_circle(above, bolt_above + i, bolt_x(i), bolt_y(i), 0.5);
+
+    orvel_cad_face *end = flange.add_face({surface::plane, 0, 0, 4, 0, coarse}, 1);
+    flange.add_circle(end, hub_above, 0, 0, 2.5);
+    flange.add_circle(end, bore_above, 0, 0, 1.5);
+
+    flange.add_tube({surface::cylinder, 0, 0, 0, 5, coarse}, 1, rim_below, rim_above, 0, 1);
+    flange.add_tube({surface::cylinder, 0, 0, 0, 1.5, coarse}, -1, bore_below, bore_above, 0, 4);
+    flange.add_tube({surface::fillet, 0, 0, 1, 0.5, fine}, 1, fillet_below, fillet_above, 0, pi / 2);
+    flange.add_tube({surface::cylinder, 0, 0, 0, 2.5, coarse}, 1, fillet_above, hub_above, 1.5, 4);
+    for (int i = 0; i < 6; i++)
+        flange.add_tube({surface::cylinder, bolt_x(i), bolt_y(i), 0, 0.5, fine}, -1, bolt_below + i, bolt_above + i, 0,
+                        1);
+    orvel_cad_set_thread_safety(flange.cad, 1); // `evaluate` may run on several threads at once
+}
+
+static int size_of_face(int32_t id, const double *, double *size, void *data)
+{
+    *size = static_cast<part *>(data)->surfaces[static_cast<size_t>(id - 1)].size;
+    return 0;
+}
+
+// ---- The mesh ----
+
+// The smallest corner of the triangles and quadrangles, in degrees.
+static double smallest_angle(orvel_mesh *mesh)
+{
+    int32_t triangles = 0, quadrangles = 0;
+    orvel_mesh_get_triangle_count(mesh, &triangles);
+    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+    double smallest = 180;
+    for (int32_t i = 1; i <= triangles + quadrangles; i++) {
+        int32_t v[4];
+        double p[4][3];
+        const int n = i <= triangles ? 3 : 4;
+        if (n == 3)
+            orvel_mesh_get_triangle_vertices(mesh, i, v);
+        else
+            orvel_mesh_get_quadrangle_vertices(mesh, i - triangles, v);
+        for (int k = 0; k < n; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k]);
+        for (int k = 0; k < n; k++) {
+            const double *a = p[(k + n - 1) % n], *b = p[k], *c = p[(k + 1) % n];
+            double aa = 0, cc = 0, ac = 0; // products of the sides b-a and b-c
+            for (int d = 0; d < 3; d++) {
+                aa += (a[d] - b[d]) * (a[d] - b[d]);
+                cc += (c[d] - b[d]) * (c[d] - b[d]);
+                ac += (a[d] - b[d]) * (c[d] - b[d]);
+            }
+            smallest = std::min(smallest, std::acos(std::clamp(ac / std::sqrt(aa * cc), -1.0, 1.0)) * 180 / pi);
+        }
+    }
+    return smallest;
+}
+
 int main(int argc, char **argv)
 {
     const char *file = argc > 1 ? argv[1] : "flange.mesh";
     const double scale = argc > 2 ? std::atof(argv[2]) : 1;
     const char *elements = argc > 3 ? argv[3] : "triangle";
-    const double coarse = 0.4 * scale, fine = 0.15 * scale;
 
-    // Circles: 1, 2 rim; 3, 6 bore; 4, 5 fillet; 7 hub. Bolt hole i has 10 + i below and 20 + i above.
     orvel_context *context = orvel_context_new();
     part flange{orvel_cad_new(context), {}};
-    orvel_cad_face *below = flange.add_face({surface::plane, 0, 0, 0, 0, coarse}, -1);
-    flange.add_circle(below, 1, 0, 0, 5), flange.add_circle(below, 3, 0, 0, 1.5);
-    for (int i = 0; i < 6; i++)
-        flange.add_circle(below, 10 + i, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0.5);
-    orvel_cad_face *above = flange.add_face({surface::plane, 0, 0, 1, 0, coarse}, 1);
-    flange.add_circle(above, 2, 0, 0, 5), flange.add_circle(above, 4, 0, 0, 3);
-    for (int i = 0; i < 6; i++)
-        flange.add_circle(above, 20 + i, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0.5);
-    orvel_cad_face *end = flange.add_face({surface::plane, 0, 0, 4, 0, coarse}, 1);
-    flange.add_circle(end, 7, 0, 0, 2.5), flange.add_circle(end, 6, 0, 0, 1.5);
-    flange.add_tube({surface::cylinder, 0, 0, 0, 5, coarse}, 1, 1, 2, 0, 1);
-    flange.add_tube({surface::cylinder, 0, 0, 0, 1.5, coarse}, -1, 3, 6, 0, 4);
-    flange.add_tube({surface::fillet, 0, 0, 1, 0.5, fine}, 1, 4, 5, 0, pi / 2);
-    flange.add_tube({surface::cylinder, 0, 0, 0, 2.5, coarse}, 1, 5, 7, 1.5, 4);
-    for (int i = 0; i < 6; i++)
-        flange.add_tube({surface::cylinder, 4 * std::cos(pi * i / 3), 4 * std::sin(pi * i / 3), 0, 0.5, fine}, -1,
-                        10 + i, 20 + i, 0, 1);
-    orvel_cad_set_thread_safety(flange.cad, 1);
+    build_flange(flange, 0.4 * scale, 0.15 * scale);
 
     orvel_veldra_session *session = orvel_veldra_session_new(context);
     orvel_veldra_set_cad(session, flange.cad);
     orvel_veldra_set_param(session, "physical_size_mode", "local");
     orvel_veldra_set_param(session, "gradation", "1.2");
     orvel_veldra_set_param(session, "element_generation", elements);
-    orvel_veldra_set_sizemap_iso_cad_face(session, size_of_face, &flange.surfaces);
+    orvel_veldra_set_sizemap_iso_cad_face(session, size_of_face, &flange);
 
     const auto start = std::chrono::steady_clock::now();
     const int status = orvel_veldra_compute_mesh(session);
@@ -163,30 +239,8 @@ int main(int argc, char **argv)
     orvel_mesh_get_vertex_count(mesh, &vertices);
     orvel_mesh_get_triangle_count(mesh, &triangles);
     orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
-
-    double smallest = 180; // corner of an element, in degrees
-    for (int32_t i = 1; i <= triangles + quadrangles; i++) {
-        int32_t v[4];
-        double p[4][3];
-        const int n = i <= triangles ? 3 : 4;
-        if (n == 3)
-            orvel_mesh_get_triangle_vertices(mesh, i, v);
-        else
-            orvel_mesh_get_quadrangle_vertices(mesh, i - triangles, v);
-        for (int k = 0; k < n; k++)
-            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k]);
-        for (int k = 0; k < n; k++) {
-            const double *a = p[(k + n - 1) % n], *b = p[k], *c = p[(k + 1) % n];
-            double aa = 0, cc = 0, ac = 0;
-            for (int d = 0; d < 3; d++) {
-                aa += (a[d] - b[d]) * (a[d] - b[d]), cc += (c[d] - b[d]) * (c[d] - b[d]);
-                ac += (a[d] - b[d]) * (c[d] - b[d]);
-            }
-            smallest = std::min(smallest, std::acos(std::clamp(ac / std::sqrt(aa * cc), -1.0, 1.0)) * 180 / pi);
-        }
-    }
     std::printf("%s: %d vertices, %d triangles, %d quadrangles, smallest angle %.1f degrees, %.2f s\n", file, vertices,
-                triangles, quadrangles, smallest, seconds);
+                triangles, quadrangles, smallest_angle(mesh), seconds);
     const int written = orvel_mesh_write_mesh(mesh, file);
 
     orvel_veldra_session_delete(session);

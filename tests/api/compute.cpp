@@ -1,6 +1,7 @@
 // Compute and update calls: what they refuse, what they keep, and what remains after a failure.
 #include "session_on_model.h"
-#include "support/allocation.h"
+
+#include <set>
 
 TEST(compute, needs_a_model)
 {
@@ -93,7 +94,7 @@ TEST(compute, meshes_with_the_default_options)
 TEST(compute, prefers_a_size_map_to_a_function)
 {
     double fine = 0.5, coarse = 2;
-    const orvel_size_face_fn size = [](int32_t, const double *, double *out, void *value) {
+    const auto size = [](int32_t, const double *, double *out, void *value) {
         *out = *static_cast<const double *>(value);
         return 0;
     };
@@ -103,11 +104,65 @@ TEST(compute, prefers_a_size_map_to_a_function)
     orvel_veldra_set_sizemap_iso_cad_face(on.session, size, &coarse);
     ASSERT_EQ(on.compute(), 0);
     const int few = on.vertex_count();
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 3, reinterpret_cast<orvel_any_fn>(size), &fine);
-    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    on.set_sizes(sizemap::on_faces, size, &fine);
     orvel_veldra_set_sizemap_iso_cad_face(on.session, size, &coarse);
     ASSERT_EQ(on.compute(), 0);
     EXPECT_GT(on.vertex_count(), 3 * few);
+}
+
+TEST(compute, gives_every_face_the_elements_that_its_map_says)
+{
+    session_on_model on(model_box);
+    const auto quadrangles_on_face_1 = [](int32_t face, int32_t *elements, void *) {
+        *elements = face == 1 ? 2 : 0;
+        return 0;
+    };
+    orvel_veldra_set_element_generation_map(
+        on.session, orvel_element_generation_map_new(on.model->cad, 2, quadrangles_on_face_1, nullptr));
+    on.set("element_generation", "local");
+    on.set("global_physical_size", "0.25");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-12), "");
+    int32_t triangles = 0, quadrangles = 0, tag = 0;
+    orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+    orvel_mesh_get_quadrangle_count(on.mesh(), &quadrangles);
+    EXPECT_GE(quadrangles, 16);
+    for (int32_t i = 1; i <= triangles; i++)
+        EXPECT_TRUE(orvel_mesh_get_triangle_tag(on.mesh(), i, &tag) == 0 && tag != 1);
+    for (int32_t i = 1; i <= quadrangles; i++)
+        EXPECT_TRUE(orvel_mesh_get_quadrangle_tag(on.mesh(), i, &tag) == 0 && tag == 1);
+}
+
+TEST(compute, keeps_the_points_given_on_an_edge)
+{
+    session_on_model on(model_square);
+    orvel_cad_face *face = nullptr;
+    orvel_cad_edge *edge = nullptr; // along y = 0
+    orvel_cad_get_face(on.model->cad, 1, &face);
+    orvel_cad_face_get_edge(face, 1, &edge);
+    orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
+    orvel_dcad_edge_discretization *points = nullptr;
+    ASSERT_EQ(orvel_dcad_get_edge_discretization(dcad, edge, &points), 0);
+    const double given[] = {0, 1, 4, 8, 10};
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(points, 5), 0);
+    for (int i = 0; i < 5; i++)
+        ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_coordinates(points, i + 1, given[i], nullptr, nullptr), 0);
+
+    orvel_veldra_session_delete(on.session); // it has its model already
+    on.session = orvel_veldra_session_new(on.context);
+    ASSERT_EQ(orvel_veldra_set_dcad(on.session, dcad), 0);
+    on.set("global_physical_size", "1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-12), "");
+    std::set<double> places;
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        if (p.y == 0)
+            places.insert(p.x);
+    }
+    EXPECT_EQ(places, std::set<double>(given, given + 5));
+    orvel_dcad_delete(dcad);
 }
 
 // The sanitizers tell what is freed twice or not at all.
@@ -154,28 +209,20 @@ TEST(compute, takes_the_tessellation_of_a_missing_face)
     EXPECT_EQ(count, 0u);
 }
 
-// One face stays unmeshed: the 1 that this gives must not hide a failure of what comes later.
-TEST(compute, survives_any_failing_allocation)
-{
-    session_on_model on(model_crossed);
-    on.set("global_physical_size", "0.3r");
-    on.set("max_size", "0.3r");
-    on.set("max_number_of_threads", "1");
-    testing::internal::CaptureStdout(); // every failure is told there
-    every_allocation_fails_in_turn([&] {
-        const int status = on.compute();
-        EXPECT_EQ(on.mesh() != nullptr, status >= 0);
-        return status;
-    });
-    testing::internal::GetCapturedStdout();
-}
-
 // ---- Updates ----
 
-static int size_in_space(const double *xyz, double *size, void *)
+static int finer_on_the_left(const double *xyz, double *size, void *)
 {
     *size = xyz[0] < 5 ? 0.5 : 2;
     return 0;
+}
+
+// Gives the session other sizes and meshes again.
+static void update(session_on_model &on, orvel_sizemap *map)
+{
+    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
+    EXPECT_EQ(on.mesh(), nullptr); // the old one has the old sizes
+    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
 }
 
 TEST(update, follows_a_size_map)
@@ -185,10 +232,7 @@ TEST(update, follows_a_size_map)
     on.set("global_physical_size", "2");
     ASSERT_EQ(on.compute(), 0);
     const int coarse = on.vertex_count();
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(size_in_space), nullptr);
-    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
-    EXPECT_EQ(on.mesh(), nullptr);
-    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    update(on, on.new_sizemap(sizemap::in_space, finer_on_the_left));
     EXPECT_GT(on.vertex_count(), 3 * coarse);
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
 }
@@ -213,10 +257,7 @@ TEST(update, keeps_the_rest_of_a_face)
         on.set("global_physical_size", "0.5");
         on.set("generate_rectangle_triangles", halves);
         ASSERT_EQ(on.compute(), 0);
-        orvel_sizemap *map =
-            orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(size_in_space), nullptr);
-        ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
-        ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+        update(on, on.new_sizemap(sizemap::in_space, finer_on_the_left));
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "") << halves;
     }
 }
@@ -230,18 +271,15 @@ TEST(update, keeps_the_body_of_a_cone_below_its_apex)
     on.set("physical_size_mode", "global");
     on.set("global_physical_size", "0.15r");
     ASSERT_EQ(on.compute(), 0);
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 9, reinterpret_cast<orvel_any_fn>(stretched_metric), nullptr);
-    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
-    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    update(on, on.new_sizemap(sizemap::metric_in_space, stretched_metric));
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.05, 1e-3), "");
 }
 
 TEST(update, leaves_the_mesh_when_a_map_is_refused)
 {
     session_on_model on(model_square);
-    const auto size_on_face = [](int32_t, const double *, double *size, void *) { return *size = 1, 0; };
-    const orvel_size_face_fn function = size_on_face;
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 3, reinterpret_cast<orvel_any_fn>(function), nullptr);
+    orvel_sizemap *map =
+        on.new_sizemap(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
     ASSERT_EQ(on.compute(), 0);
     EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);
     EXPECT_EQ(on.said, "Cannot update sizemap - updatable meshing mode required\n");

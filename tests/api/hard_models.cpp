@@ -1,8 +1,6 @@
 // Models that are hard on purpose: sizes and widths far apart, poles, needles, and a boundary that can't be meshed.
 #include "location_check.h"
 
-#include <cstring>
-
 namespace
 {
 
@@ -45,38 +43,20 @@ struct hard_model {
     const char *name;
     session_on_model::maker make;
     settings options;
-    int sizemap = 0;
-    orvel_any_fn size = nullptr;
     double relative = 0.02; // error of the area
+    void (*set_sizes)(session_on_model &) = [](session_on_model &) {};
 };
-
-template <class function> orvel_any_fn any(function f)
-{
-    return reinterpret_cast<orvel_any_fn>(f);
-}
 
 const settings local = {{"physical_size_mode", "local"}, {"min_size", "1e-6r"}};
 const settings coarse = {{"global_physical_size", "100"}};
 const settings usual = {{"global_physical_size", "0.05r"}};
 
 const hard_model hard_models[] = {
-    {"500 holes",
-     [](context c, how o) { return model_plate(c, 500, o); },
-     {{"global_physical_size", "0.2"}},
-     0,
-     nullptr,
-     0.03},
-    {"500 coarse holes",
-     [](context c, how o) { return model_plate(c, 500, o); },
-     {{"global_physical_size", "2"}},
-     0,
-     nullptr,
-     0.2},
+    {"500 holes", [](context c, how o) { return model_plate(c, 500, o); }, {{"global_physical_size", "0.2"}}, 0.03},
+    {"500 coarse holes", [](context c, how o) { return model_plate(c, 500, o); }, {{"global_physical_size", "2"}}, 0.2},
     {"500 coarse holes left as they are",
      [](context c, how o) { return model_plate(c, 500, o); },
      {{"global_physical_size", "2"}, {"optimisation", "no"}},
-     0,
-     nullptr,
      0.2},
     {"strip",
      [](context c, how o) {
@@ -108,30 +88,22 @@ const hard_model hard_models[] = {
          return model_plane(c, {square(2), circle({-1.2, -1.1}, 0.7, -1), circle({0.2, -0.8}, 0.5, -1)}, o);
      },
      {{"global_physical_size", "0.62"}},
-     0,
-     nullptr,
      0.2},
     {"apex", model_cone, {{"global_physical_size", "0.02r"}}},
     {"hole at a pole", [](context c, how o) { return model_open_sphere(c, 1e-4, o); }, usual},
-    {"tiny corner", model_box, local, 1, any(tiny_at_point_1)},
-    {"size jump", model_box, local, 7, any(tiny_around_origin)},
+    {"tiny corner", model_box, local, 0.02, [](auto &on) { on.set_sizes(sizemap::at_points, tiny_at_point_1); }},
+    {"size jump", model_box, local, 0.02, [](auto &on) { on.set_sizes(sizemap::in_space, tiny_around_origin); }},
     {"coarse box", model_drilled_box, coarse},
-    {"coarse sphere", model_sphere, coarse, 0, nullptr, 0.15},
-    {"coarse spheres",
-     [](context c, how o) { return model_twins(c, model_surface::sphere, o); },
-     {{"global_physical_size", "1.4"}},
-     0,
-     nullptr,
-     0.7},
-    {"coarse torus", model_torus, coarse, 0, nullptr, 0.25},
-    {"coarse cone", model_cone, coarse, 0, nullptr, 0.1},
+    {"coarse sphere", model_sphere, coarse, 0.15},
+    {"coarse spheres", model_twins<model_surface::sphere>, {{"global_physical_size", "1.4"}}, 0.7},
+    {"coarse torus", model_torus, coarse, 0.25},
+    {"coarse cone", model_cone, coarse, 0.1},
 };
 
 std::string mesh_faults(const hard_model &model, const char *elements)
 {
     session_on_model on(model.make);
-    if (model.sizemap)
-        orvel_veldra_set_sizemap(on.session, orvel_sizemap_new(on.model->cad, model.sizemap, model.size, nullptr));
+    model.set_sizes(on);
     for (const auto &[option, value] : model.options)
         on.set(option, value);
     on.set("element_generation", elements);
@@ -152,10 +124,11 @@ TEST(hard_models, are_meshed)
 
 TEST(hard_models, a_boundary_of_50000_segments_is_meshed)
 {
-    settings options = local;
-    options.push_back({"max_size", "0.1"});
+    hard_model disc = {"disc", model_disc, local};
+    disc.options.push_back({"max_size", "0.1"});
+    disc.set_sizes = [](auto &on) { on.set_sizes(sizemap::on_edges, tiny_on_edges); };
     for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
-        EXPECT_EQ(mesh_faults({"", model_disc, options, 2, any(tiny_on_edges)}, elements), "") << elements;
+        EXPECT_EQ(mesh_faults(disc, elements), "") << elements;
 }
 
 TEST(hard_models, a_face_that_cannot_be_meshed_is_reported)

@@ -1,4 +1,4 @@
-// Boundary layers as a program asks for them: options and a size map of type 15.
+// Boundary layers as a program asks for them: options and a size map.
 #include "session_on_model.h"
 
 #include <map>
@@ -79,23 +79,19 @@ TEST(layers, stand_on_the_edges_that_ask_for_them)
         {model_drilled_box, {13, 14}, 2, 4},
         {model_capped_cylinder, {1, 2}, 2, 4},
     };
-    const orvel_size_layer_fn function = layers_on_edge;
     for (const auto &c : cases)
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
             for (const char *threads : {"1", "4"}) {
                 session_on_model on(c.make);
                 SCOPED_TRACE(on.model->name + " " + elements + " " + threads);
                 std::set<int32_t> curves = c.curves;
-                orvel_sizemap *map =
-                    orvel_sizemap_new(on.model->cad, 15, reinterpret_cast<orvel_any_fn>(function), &curves);
-                ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+                on.set_sizes(sizemap::layers, layers_on_edge, &curves);
                 on.set("physical_size_mode", "local");
                 on.set("structured_boundary_layers", "yes");
                 on.set("max_size", "0.05r");
                 on.set("element_generation", elements);
                 on.set("max_number_of_threads", threads);
                 ASSERT_EQ(on.compute(), 0) << on.said;
-                orvel_sizemap_delete(map);
 
                 EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-3), "");
                 const mesh_sides sides(on.mesh());
@@ -107,7 +103,7 @@ TEST(layers, stand_on_the_edges_that_ask_for_them)
                     EXPECT_GE(feet.size(), 7u);
                     EXPECT_GE(complete + 2, feet.size()); // rows lean over at the ends of curves
                 }
-                if (*elements == 'f') {
+                if (std::string(elements) == "full_quad") {
                     int32_t triangles = 0;
                     orvel_mesh_get_triangle_count(on.mesh(), &triangles);
                     EXPECT_EQ(triangles, c.ends * layer_count);

@@ -24,4 +24,6 @@ TEST(memory, may_end_anywhere)
     let_every_allocation_fail(model_cone, {{"geometric_size_mode", "global"}, {"metric", "anisotropic"}});
     let_every_allocation_fail(model_ring, {{"element_generation", "quad_dominant"}, {"global_physical_size", "0.6"}});
     let_every_allocation_fail(model_tee, {{"element_generation", "full_quad"}, {"global_physical_size", "0.6"}});
+    // One face stays unmeshed: the 1 that this gives must not hide a failure of what comes later.
+    let_every_allocation_fail(model_crossed, {{"global_physical_size", "0.3r"}, {"max_size", "0.3r"}});
 }

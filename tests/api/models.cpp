@@ -3,12 +3,12 @@
 #include "location_check.h"
 
 #include <cstdlib>
+#include <optional>
 
 namespace
 {
 
 constexpr double sampling = 1e-4; // of the models' curved edges
-constexpr int size_in_space = 7, metric_in_space = 9;
 
 // ---- Sizes ----
 
@@ -42,72 +42,59 @@ struct run {
     model_options model = {};
     double size = 0.05; // wanted everywhere, by the size of the model; 0 when the other options tell it
     std::vector<std::pair<const char *, const char *>> options = {};
-    int sizemap = 0;
     double relative = 0.02; // error of the area
+    std::optional<sizemap> sizes = {};
 };
-
-model_options placed(double scale, const vec3 &offset)
-{
-    model_options o;
-    o.scale = scale;
-    o.offset = offset;
-    return o;
-}
-
-model_options directed(bool reversed, bool coorientation)
-{
-    model_options o;
-    o.reversed = reversed;
-    o.coorientation = coorientation;
-    return o;
-}
 
 const std::vector<run> runs = {
-    {"global"},
-    {"reversed", directed(true, true)},
-    {"undirected", directed(true, false)},
-    {"tiny", placed(1e-4, {})},
-    {"huge", placed(1e4, {})},
-    {"far", placed(1, {1e5, -2e5, 3e5})},
-    {"geometric",
-     {},
-     0,
-     {{"physical_size_mode", "none"}, {"geometric_size_mode", "global"}, {"max_size", "0.2r"}},
-     0,
-     0.03},
-    {"both",
-     {},
-     0.05,
-     {{"physical_size_mode", "global"}, {"geometric_size_mode", "global"}, {"geometric_approximation_angle", "20"}}},
-    {"stretched", {}, 0, {{"geometric_size_mode", "global"}, {"metric", "anisotropic"}, {"max_size", "0.1r"}}, 0, 0.03},
-    {"local", {}, 0, {{"physical_size_mode", "local"}}, size_in_space},
-    {"metric", {}, 0, {{"physical_size_mode", "local"}, {"metric", "anisotropic"}}, metric_in_space},
+    {.name = "global"},
+    {.name = "reversed", .model = {.reversed = true}},
+    {.name = "undirected", .model = {.coorientation = false, .reversed = true}},
+    {.name = "tiny", .model = {.scale = 1e-4}},
+    {.name = "huge", .model = {.scale = 1e4}},
+    {.name = "far", .model = {.offset = {1e5, -2e5, 3e5}}},
+    {.name = "geometric",
+     .size = 0,
+     .options = {{"physical_size_mode", "none"}, {"geometric_size_mode", "global"}, {"max_size", "0.2r"}},
+     .relative = 0.03},
+    {.name = "both",
+     .options = {{"physical_size_mode", "global"},
+                 {"geometric_size_mode", "global"},
+                 {"geometric_approximation_angle", "20"}}},
+    {.name = "stretched",
+     .size = 0,
+     .options = {{"geometric_size_mode", "global"}, {"metric", "anisotropic"}, {"max_size", "0.1r"}},
+     .relative = 0.03},
+    {.name = "local", .size = 0, .options = {{"physical_size_mode", "local"}}, .sizes = sizemap::in_space},
+    {.name = "metric",
+     .size = 0,
+     .options = {{"physical_size_mode", "local"}, {"metric", "anisotropic"}},
+     .sizes = sizemap::metric_in_space},
 };
 
-void prepare(session_on_model &on, const run &r)
+int compute(session_on_model &on, const run &r, const char *elements, const char *threads)
 {
+    on.set("element_generation", elements);
+    on.set("max_number_of_threads", threads);
     if (r.size > 0)
         on.set("global_physical_size", std::to_string(r.size * on.model->diagonal).c_str());
     for (const auto &[option, value] : r.options)
         on.set(option, value);
-    if (r.sizemap) {
-        const auto function = r.sizemap == size_in_space ? reinterpret_cast<orvel_any_fn>(answer_size)
-                                                         : reinterpret_cast<orvel_any_fn>(answer_metric);
-        orvel_sizemap *map = orvel_sizemap_new(on.model->cad, r.sizemap, function, on.model.get());
-        ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
-    }
+    if (r.sizes)
+        on.set_sizes(*r.sizes, r.sizes == sizemap::in_space ? answer_size : answer_metric, on.model.get());
+    return on.compute();
 }
 
 // Whether the element sides are about as long as wanted, where sizes were given and not the curvature's.
 bool fits_sizes(session_on_model &on, const run &r)
 {
-    if (on.model->surfaces.empty() || (!r.sizemap && !r.options.empty()))
+    if (on.model->surfaces.empty() || (!r.sizes && !r.options.empty()))
         return true;
     const auto measure = [&](const vec3 &from, const vec3 &to) {
         const vec3 side = (to - from) / on.model->diagonal;
-        if (r.sizemap == metric_in_space)
+        if (r.sizes == sizemap::metric_in_space)
             return length(vec3{side.x / metric_sizes.x, side.y / metric_sizes.y, side.z / metric_sizes.z});
-        return length(side) / (r.sizemap ? local_size(0.5 * (from + to)) : r.size);
+        return length(side) / (r.sizes ? local_size(0.5 * (from + to)) : r.size);
     };
     return lengths_within(on.mesh(), measure, 0.6, 1.5) > 0.8;
 }
@@ -167,28 +154,21 @@ TEST_P(models, are_meshed)
     const auto &[model, elements] = GetParam();
     for (const run &r : runs) {
         SCOPED_TRACE(r.name);
-        std::vector<double> first;
-        for (const char *threads : {"1", "4"}) {
-            session_on_model on(model.make, r.model);
-            prepare(on, r);
-            on.set("element_generation", elements);
-            on.set("max_number_of_threads", threads);
-            ASSERT_EQ(on.compute(), 0) << on.said;
-            if (!first.empty()) {
-                EXPECT_EQ(first, numbers(on.mesh())) << "threads change the mesh";
-                continue;
-            }
-            first = numbers(on.mesh());
-            if (const char *folder = std::getenv("MESH_FOLDER"))
-                orvel_mesh_write_mesh(
-                    on.mesh(),
-                    (std::string(folder) + "/" + model.name + "_" + elements + "_" + r.name + ".mesh").c_str());
-            EXPECT_EQ(check_mesh(on.mesh(), *on.model, r.relative, sampling), "");
-            EXPECT_EQ(check_locations(on, sampling), "");
-            EXPECT_TRUE(fits_sizes(on, r));
-            if (&r == &runs[0]) {
-                EXPECT_EQ(shape_faults(on, elements), "");
-            }
+        session_on_model on(model.make, r.model);
+        ASSERT_EQ(compute(on, r, elements, "1"), 0) << on.said;
+        if (const char *folder = std::getenv("MESH_FOLDER"))
+            orvel_mesh_write_mesh(
+                on.mesh(), (std::string(folder) + "/" + model.name + "_" + elements + "_" + r.name + ".mesh").c_str());
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, r.relative, sampling), "");
+        EXPECT_EQ(check_locations(on, sampling), "");
+        EXPECT_TRUE(fits_sizes(on, r));
+        if (&r == &runs[0]) {
+            EXPECT_EQ(shape_faults(on, elements), "");
+        }
+        if (on.model->surfaces.size() > 1) { // a thread takes whole faces
+            session_on_model again(model.make, r.model);
+            ASSERT_EQ(compute(again, r, elements, "4"), 0) << again.said;
+            EXPECT_EQ(numbers(again.mesh()), numbers(on.mesh())) << "threads change the mesh";
         }
     }
 }

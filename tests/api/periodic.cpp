@@ -65,9 +65,8 @@ TEST(periodic, faces_of_the_output_correspond)
     } cases[] = {
         {model_periodic_box, box_pairs},
         {model_sector, sector_pairs},
-        {[](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::cylinder, o); },
-         twin_pairs},
-        {[](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::sphere, o); }, twin_pairs},
+        {model_twins<model_surface::cylinder>, twin_pairs},
+        {model_twins<model_surface::sphere>, twin_pairs},
     };
     for (const auto &c : cases)
         for (const char *gradation : {"0", "1.3"}) {
@@ -91,10 +90,8 @@ TEST(periodic, curves_follow_the_smallest_size_of_their_class)
             *size = 0.035 + 0.15 * length(vec3{xyz[0], xyz[1], xyz[2]} - *static_cast<const vec3 *>(data));
             return 0;
         };
-        const orvel_size_space_fn function = size_by_distance;
         session_on_model on(model_periodic_box);
-        orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 7, reinterpret_cast<orvel_any_fn>(function), &fine);
-        ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+        on.set_sizes(sizemap::in_space, size_by_distance, &fine);
         on.set("physical_size_mode", "local");
         ASSERT_EQ(on.compute(), 0);
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");

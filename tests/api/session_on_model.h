@@ -6,6 +6,17 @@
 
 #include <gtest/gtest.h>
 
+// What the function of a size map tells; the values are the types of orvel_sizemap_new.
+enum class sizemap {
+    at_points = 1,
+    on_edges = 2,
+    on_faces = 3,
+    in_space = 7,
+    metric_in_space = 9,
+    point_counts = 10,
+    layers = 15,
+};
+
 struct session_on_model {
     orvel_context *context = orvel_context_new();
     cad_model_ptr model;
@@ -31,6 +42,15 @@ struct session_on_model {
     void set(const char *option, const char *value)
     {
         EXPECT_EQ(orvel_veldra_set_param(session, option, value), 0) << option;
+    }
+    // A size map of the model, from a function of the form that its type asks for.
+    template <class function> orvel_sizemap *new_sizemap(sizemap type, function answer, void *data = nullptr)
+    {
+        return orvel_sizemap_new(model->cad, static_cast<int32_t>(type), reinterpret_cast<orvel_any_fn>(+answer), data);
+    }
+    template <class function> void set_sizes(sizemap type, function answer, void *data = nullptr)
+    {
+        EXPECT_EQ(orvel_veldra_set_sizemap(session, new_sizemap(type, answer, data)), 0);
     }
     int compute() { return orvel_veldra_compute_mesh(session); }
     orvel_mesh *mesh()

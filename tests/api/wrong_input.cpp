@@ -105,11 +105,6 @@ int refuse(const double *, double *, void *)
     return 7;
 }
 
-template <class function> orvel_sizemap *new_map(session_on_model &on, int type, function f, void *data)
-{
-    return orvel_sizemap_new(on.model->cad, type, reinterpret_cast<orvel_any_fn>(f), data);
-}
-
 } // namespace
 
 TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
@@ -174,9 +169,7 @@ TEST(wrong_input, sizes_that_are_none_do_not_count)
         [](session_on_model &on, double *size) {
             orvel_veldra_set_sizemap_iso_cad_point(on.session, answer_size<int32_t>, size);
         },
-        [](session_on_model &on, double *size) {
-            orvel_veldra_set_sizemap(on.session, new_map(on, 7, answer_size<const double *>, size));
-        },
+        [](session_on_model &on, double *size) { on.set_sizes(sizemap::in_space, answer_size<const double *>, size); },
     };
     for (double size : {0.0, -1.0, no_number, infinite})
         for (const set_sizes &set : setters) {
@@ -195,12 +188,12 @@ TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
     session_on_model metric(model_box);
     metric.set("physical_size_mode", "local");
     metric.set("metric", "anisotropic");
-    orvel_veldra_set_sizemap(metric.session, new_map(metric, 9, answer_metric, &value));
+    metric.set_sizes(sizemap::metric_in_space, answer_metric, &value);
     EXPECT_EQ(metric.compute(), -1);
     EXPECT_NE(metric.said, "");
     session_on_model callback(model_box);
     callback.set("physical_size_mode", "local");
-    orvel_veldra_set_sizemap(callback.session, new_map(callback, 7, refuse, nullptr));
+    callback.set_sizes(sizemap::in_space, refuse);
     EXPECT_EQ(callback.compute(), 7); // the caller's own status
     EXPECT_NE(callback.said, "");
     EXPECT_EQ(callback.mesh(), nullptr);

@@ -1,3 +1,4 @@
+// The boundary of a face in the triangulation: its edges recovered, the regions that they part told apart.
 #include "facemesh/boundary.h"
 
 #include "support/allocation.h"
@@ -17,14 +18,6 @@ static test_loop box(double x0, double y0, double x1, double y1, int kind = mesh
 static test_loop segment(const vec2 &a, const vec2 &b)
 {
     return {{a, b}, mesh2d_kind_internal, false};
-}
-
-static double shoelace(const test_loop &loop)
-{
-    double twice = 0;
-    for (size_t i = 0; i < loop.points.size(); i++)
-        twice += cross(loop.points[i], loop.points[(i + 1) % loop.points.size()]);
-    return 0.5 * std::fabs(twice);
 }
 
 // Teeth 1000 times as long as wide.
@@ -60,11 +53,9 @@ TEST(boundary, regions_have_their_areas)
         {"an inner edge changes nothing", {box(0, 0, 10, 10), segment({2, 2}, {8, 3})}, 100},
         {"a second region replaces the first", {box(0, 0, 10, 10), box(3, 3, 7, 7, mesh2d_kind_inside_second)}, 16},
         {"a second region alone", {box(0, 0, 10, 10, mesh2d_kind_outside_second)}, 100},
-        {"comb", {comb(50)}, shoelace(comb(50))},
-        {"wave", {wave(300, 1e-6)}, shoelace(wave(300, 1e-6))},
-        {"rings",
-         {ring({0, 0}, 1, 5000), ring({0, 0}, 0.999, 5000)},
-         shoelace(ring({0, 0}, 1, 5000)) - shoelace(ring({0, 0}, 0.999, 5000))},
+        {"comb", {comb(50)}, polygon_area(comb(50).points)},
+        {"wave", {wave(300, 1e-6)}, polygon_area(wave(300, 1e-6).points)},
+        {"rings", {ring({0, 0}, 1, 5000), ring({0, 0}, 0.999, 5000)}, ring_area(1, 5000) - ring_area(0.999, 5000)},
     };
     for (const auto &c : cases)
         for (uint32_t flags : {0u, mesh2d_isotropic_insertion}) {
@@ -110,7 +101,8 @@ TEST(boundary, a_gap_never_leaks)
 // Two close neighbours in the wrong order: the boundary crosses itself until they exchange their places.
 TEST(boundary, resilient_mode_exchanges_close_vertices)
 {
-    const test_loop wrong = {{{0, 0}, {1, 0.05}, {1, 0}, {0, 1}}}, right = {{{0, 0}, {1, 0}, {1, 0.05}, {0, 1}}};
+    const test_loop wrong = {{{0, 0}, {1, 0.05}, {1, 0}, {0, 1}}};
+    const std::vector<vec2> right = {{0, 0}, {1, 0}, {1, 0.05}, {0, 1}};
     const owned<mesh2d> mesh = make_domain({wrong}, &unit_size);
     EXPECT_EQ(boundary_mesh(*mesh), -1);
 
@@ -124,7 +116,7 @@ TEST(boundary, resilient_mode_exchanges_close_vertices)
     EXPECT_EQ(retry, 1);
     EXPECT_EQ(check_mesh2d(*resilient), "");
     ASSERT_EQ(boundary_mesh(*resilient), 0);
-    EXPECT_NEAR(domain_area(*resilient), shoelace(right), 1e-12);
+    EXPECT_NEAR(domain_area(*resilient), polygon_area(right), 1e-12);
     EXPECT_EQ(resilient->exchanged_edges.count(), 1);
 }
 
@@ -163,7 +155,7 @@ TEST(boundary, swap_passes_make_a_bad_mesh_delaunay)
         EXPECT_GT(shaken, 5);
         ASSERT_EQ(pass == 2 ? mesh2d_swap_pass_circumcircle(*mesh) : mesh2d_swap_pass(*mesh, pass), 0);
         EXPECT_EQ(check_mesh2d(*mesh), "");
-        EXPECT_NEAR(domain_area(*mesh), shoelace(ring({0, 0}, 1, 40)) - shoelace(ring({0, 0}, 0.5, 37)), 1e-9);
+        EXPECT_NEAR(domain_area(*mesh), ring_area(1, 40) - ring_area(0.5, 37), 1e-9);
         if (pass == 0)
             continue;
         for (int t = 1; t <= mesh->triangle_count; t++) // no corner opposite a free edge lies in the circle
@@ -182,10 +174,7 @@ TEST(boundary, swap_passes_make_a_bad_mesh_delaunay)
 TEST(boundary, every_allocation_fails_in_turn)
 {
     every_allocation_fails_in_turn([] {
-        const int64_t left = orvel_memory_fail_after(-1); // the test's own vectors are spared
-        const std::vector<test_loop> loops = {comb(3)};
-        orvel_memory_fail_after(left);
-        const owned<mesh2d> mesh = make_domain(loops, &unit_size);
+        const owned<mesh2d> mesh = make_domain({comb(3)}, &unit_size);
         return mesh ? boundary_mesh(*mesh) : status_no_memory;
     });
 }

@@ -27,16 +27,6 @@ inline int set_face_of_curves(patch_mesher *mesher, test_face &face)
     return status_ok;
 }
 
-// An L without its upper right quarter, with n edges along its long sides.
-inline test_loop l_shape(int n)
-{
-    const vec2 corners[] = {{0, 0}, {1, 0}, {1, 0.5}, {0.5, 0.5}, {0.5, 1}, {0, 1}};
-    test_loop loop;
-    for (int i = 0; i < 6; i++)
-        add_side(loop, corners[i], corners[(i + 1) % 6], i == 0 || i == 5 ? n : n / 2);
-    return loop;
-}
-
 // A straight line of n edges inside a face.
 inline test_loop inner_line(const vec2 &from, const vec2 &to, int n)
 {

@@ -50,7 +50,7 @@ TEST(front, keeps_a_hole)
     mesh_and_optimise(face, mesh);
     const mesh_facts facts = measure_face(*mesh);
     EXPECT_EQ(facts.euler(), 0);
-    EXPECT_NEAR(facts.area, 1 - 12.5 * 0.04 * std::sin(2 * M_PI / 25), 1e-12);
+    EXPECT_NEAR(facts.area, 1 - ring_area(0.2, 25), 1e-12);
     EXPECT_EQ(facts.free_edges, 105);
 }
 

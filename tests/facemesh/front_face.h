@@ -14,6 +14,25 @@
 #include <map>
 #include <set>
 
+inline void set_vector(double *out, const vec3 &value)
+{
+    for (int i = 0; out && i < 3; i++)
+        out[i] = value[i];
+}
+
+// A plane whose parameter lines cross at an angle of 63 degrees.
+inline int skewed_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                        double dvv[3], void *)
+{
+    set_vector(xyz, {uv[0] + 0.5 * uv[1], uv[1], 0});
+    set_vector(du, {1, 0, 0});
+    set_vector(dv, {0.5, 1, 0});
+    set_vector(duu, {});
+    set_vector(duv, {});
+    set_vector(dvv, {});
+    return 0;
+}
+
 // A surface of revolution: radius and height as functions of v, with their first and second derivatives.
 struct test_profile {
     double r, z, dr, dz, ddr, ddz;
@@ -25,16 +44,12 @@ template <test_profile (*profile)(double v)> int revolved_surface(const double u
 {
     const double c = std::cos(uv[0]), s = std::sin(uv[0]);
     const test_profile p = profile(uv[1]);
-    const auto set = [](double *out, const vec3 &value) {
-        for (int i = 0; out && i < 3; i++)
-            out[i] = value[i];
-    };
-    set(xyz, {p.r * c, p.r * s, p.z});
-    set(du, {-p.r * s, p.r * c, 0});
-    set(dv, {p.dr * c, p.dr * s, p.dz});
-    set(duu, {-p.r * c, -p.r * s, 0});
-    set(duv, {-p.dr * s, p.dr * c, 0});
-    set(dvv, {p.ddr * c, p.ddr * s, p.ddz});
+    set_vector(xyz, {p.r * c, p.r * s, p.z});
+    set_vector(du, {-p.r * s, p.r * c, 0});
+    set_vector(dv, {p.dr * c, p.dr * s, p.dz});
+    set_vector(duu, {-p.r * c, -p.r * s, 0});
+    set_vector(duv, {-p.dr * s, p.dr * c, 0});
+    set_vector(dvv, {p.ddr * c, p.ddr * s, p.ddz});
     return 0;
 }
 
@@ -75,6 +90,16 @@ inline test_loop rectangle(const vec2 &low, const vec2 &high, int lower, int rig
     add_side(loop, {high.x, low.y}, high, right);
     add_side(loop, high, {low.x, high.y}, upper);
     add_side(loop, {low.x, high.y}, low, left);
+    return loop;
+}
+
+// The unit square without its upper right quarter, with n edges along its long sides.
+inline test_loop l_shape(int n)
+{
+    const vec2 corners[] = {{0, 0}, {1, 0}, {1, 0.5}, {0.5, 0.5}, {0.5, 1}, {0, 1}};
+    test_loop loop;
+    for (int i = 0; i < 6; i++)
+        add_side(loop, corners[i], corners[(i + 1) % 6], i == 0 || i == 5 ? n : n / 2);
     return loop;
 }
 

@@ -1,3 +1,4 @@
+// Faces meshed with quadrangles alone: the boundary in half as many edges, then every element cut into quadrangles.
 #include "facemesh/full_quads.h"
 
 #include "face_curves.h"
@@ -38,7 +39,7 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
     holes.loops.push_back(ring({0.72, 0.7}, 0.05, 6));  // its coarse boundary is a triangle
     coarse.loops.push_back(ring({0.5, 0.5}, 0.16, 10)); // of edges twice as long as the size asks for
     line.loops.push_back(inner_line({0.25, 0.4}, {0.75, 0.6}, 10));
-    const double drilled = 1 - 10 * 0.0225 * std::sin(2 * M_PI / 20) - 3 * 0.0025 * std::sin(2 * M_PI / 6);
+    const double drilled = 1 - ring_area(0.15, 20) - ring_area(0.05, 6);
     const struct {
         const char *name;
         test_face face;
@@ -48,13 +49,13 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
     } cases[] = {
         {"L", l, 1, 0.75, 1e-12, 300},
         {"holes", holes, -1, drilled, 1e-12, 370},
-        {"coarse hole", coarse, 0, 1 - 5 * 0.0256 * std::sin(2 * M_PI / 10), 1e-12, 350},
+        {"coarse hole", coarse, 0, 1 - ring_area(0.16, 10), 1e-12, 350},
         {"line", line, 1, 1, 1e-12, 400},
         {"sphere", sphere_face(0.05, 1.5, 0, 1), 1, 1.5 * std::sin(1.0), 2e-3, 505},
     };
     for (const auto &c : cases)
-        for (const char *optimise : {"1", "0"}) {
-            SCOPED_TRACE(std::string(c.name) + " " + optimise);
+        for (const std::string optimise : {"yes", "no"}) {
+            SCOPED_TRACE(c.name + (" " + optimise));
             test_face face = doubled(c.face);
             patch_run run;
             ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
@@ -70,7 +71,7 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
             EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
             EXPECT_NEAR(facts.area, c.area, c.tolerance * c.area);
             EXPECT_EQ(border_of(*run.mesher), boundary);
-            if (*optimise == '1') {
+            if (optimise == "yes") {
                 EXPECT_NEAR(facts.quadrangles, c.quadrangles, c.quadrangles / 5);
                 EXPECT_EQ(count_concave(*run.mesher), 0);
             }
@@ -111,7 +112,7 @@ TEST(full_quads, keep_edges_of_the_second_sort_whole)
         const mesh_facts facts = measure_result(run.context, *run.mesher);
         EXPECT_EQ(facts.triangles, c.triangles);
         EXPECT_EQ(border_of(*run.mesher), boundary);
-        EXPECT_NEAR(facts.area, 1 - 5 * 0.0225 * std::sin(2 * M_PI / 10), 1e-12);
+        EXPECT_NEAR(facts.area, 1 - ring_area(0.15, 10), 1e-12);
     }
 }
 

@@ -1,3 +1,4 @@
+// The kernel of the face mesher: points located and inserted, edges swapped.
 #include "facemesh/delaunay.h"
 #include "facemesh/metric_length.h"
 

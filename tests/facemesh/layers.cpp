@@ -1,3 +1,4 @@
+// Boundary layers in a face: rows of thin elements on the curves that ask for them, at the heights asked for.
 #include "facemesh/layers.h"
 
 #include "face_curves.h"
@@ -19,7 +20,7 @@ struct layered_run : patch_run {
     std::vector<mesh2d_layer_spec> specs{{}};
 
     // Meshes a face with layers on some of its curves.
-    int compute(const char *elements, test_face &face, const std::vector<mesh2d_layer_spec> &layers)
+    int compute(const std::string &elements, test_face &face, const std::vector<mesh2d_layer_spec> &layers)
     {
         specs.insert(specs.end(), layers.begin(), layers.end());
         TRY(set("element_generation", elements));
@@ -39,26 +40,25 @@ struct layered_run : patch_run {
 };
 
 constexpr int layer_kind = static_cast<int>(patch_region_layer);
-constexpr const char *all_elements[] = {"triangle", "quad_dominant", "full_quad"};
+static const std::string all_elements[] = {"triangle", "quad_dominant", "full_quad"};
 
 // Three layers along the lower side of a face: above every vertex in its middle part a point stands at each height.
 TEST(layers, have_the_heights_asked_for)
 {
     test_face square = square_face(10), sphere = sphere_face(0.1, 1.5, 0, 0.8);
     for (test_face *face : {&square, &sphere})
-        for (const char *elements : all_elements) {
-            SCOPED_TRACE(std::string(elements) + (face == &square ? " square" : " sphere"));
-            const int n = face == &square ? 10 : 15;
+        for (const std::string &elements : all_elements) {
+            SCOPED_TRACE(elements + (face == &square ? " square" : " sphere"));
             test_face sized = *face;
-            const double size = *elements == 'f' ? 0.2 : 0.1;
+            const double size = elements == "full_quad" ? 0.2 : 0.1;
             sized.size = [size](const vec2 &) { return size; };
             if (face == &sphere)
                 sized.loops = {rectangle({0, 0}, {1.5, 0.8}, 16, 8, 12, 8)};
             layered_run run;
             ASSERT_EQ(run.compute(elements, sized, {layers_on(1, 3, 0.01, 2)}), 0);
 
-            const int segments = face == &square ? n : 16;
-            const bool triangles = *elements == 't';
+            const int segments = face == &square ? 10 : 16;
+            const bool triangles = elements == "triangle";
             EXPECT_EQ(run.count(4, layer_kind), triangles ? 0 : 3 * segments);
             EXPECT_EQ(run.count(3, layer_kind),
                       (triangles ? 6 * segments : 0) + 2 * 3); // with the ends, where one row stands alone
@@ -78,36 +78,22 @@ TEST(layers, have_the_heights_asked_for)
         }
 }
 
-// A plane whose parameter lines cross at an angle of 63 degrees.
-static int skewed_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
-                        double dvv[3], void *)
-{
-    const vec3 derivatives[] = {{1, 0, 0}, {0.5, 1, 0}, {}, {}, {}};
-    double *const out[] = {du, dv, duu, duv, dvv};
-    for (int i = 0; i < 3; i++) {
-        xyz[i] = uv[0] * derivatives[0][i] + uv[1] * derivatives[1][i];
-        for (int k = 0; k < 5; k++)
-            if (out[k])
-                out[k][i] = derivatives[k][i];
-    }
-    return 0;
-}
-
 // The heights are those in space: along the sides and in the corners, how ever the parameter lines run.
 TEST(layers, stand_upright_in_space)
 {
-    for (const char *elements : all_elements) {
+    for (const std::string &elements : all_elements) {
         SCOPED_TRACE(elements);
+        const bool triangles = elements == "triangle";
         test_face face = square_face(10);
         face.surface = skewed_plane;
-        if (*elements == 'f')
+        if (elements == "full_quad")
             face.size = [](const vec2 &) { return 0.2; };
         layered_run run;
         std::vector<mesh2d_layer_spec> sides;
         for (int curve = 1; curve <= 4; curve++)
             sides.push_back(layers_on(curve, 3, 0.005, 2));
         ASSERT_EQ(run.compute(elements, face, sides), 0);
-        EXPECT_EQ(run.count(*elements == 't' ? 3 : 4, layer_kind), (*elements == 't' ? 2 : 1) * 40 * 3);
+        EXPECT_EQ(run.count(triangles ? 3 : 4, layer_kind), (triangles ? 2 : 1) * 40 * 3);
         for (const result_element &e : face_elements(*run.mesher))
             for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
                 const vec2 &uv = run.mesher->result->vertices[e.vertices[i]].uv;
@@ -139,16 +125,16 @@ TEST(layers, keep_faces_valid)
         double area;
     } cases[] = {
         {"L", l, {layers_on(1, 4, 0.005, 1.3), layers_on(3, 4, 0.005, 1.3), layers_on(4, 4, 0.005, 1.3)}, 1, 0.75},
-        {"hole", hole, {layers_on(5, 5, 0.003, 1.4)}, 0, 1 - 12 * 0.04 * std::sin(2 * M_PI / 24)},
+        {"hole", hole, {layers_on(5, 5, 0.003, 1.4)}, 0, 1 - ring_area(0.2, 24)},
         {"cracks", cracks, {layers_on(5, 3, 0.005, 1.5), layers_on(6, 3, 0.005, 1.5), layers_on(7, 2, 0.01, 1)}, 1, 1},
         {"strip", strip, {layers_on(1, 4, 0.02, 1.2), layers_on(3, 4, 0.02, 1.2)}, 1, 0.1}, // thicker than half of it
         {"level", square_face(20), {layers_on(1, 3, 0.1, 1)}, 1, 1}, // the steps stop level with vertices of the sides
     };
     for (const auto &c : cases)
-        for (const char *elements : all_elements) {
-            SCOPED_TRACE(std::string(c.name) + " " + elements);
+        for (const std::string &elements : all_elements) {
+            SCOPED_TRACE(c.name + (" " + elements));
             test_face face = c.face;
-            const double size = *elements == 'f' ? 0.1 : 0.05;
+            const double size = elements == "full_quad" ? 0.1 : 0.05;
             face.size = [size](const vec2 &) { return size; };
             layered_run run;
             ASSERT_EQ(run.compute(elements, face, c.layers), 0);
@@ -157,7 +143,7 @@ TEST(layers, keep_faces_valid)
             EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
             EXPECT_NEAR(facts.area, c.area, 1e-9);
             EXPECT_EQ(count_concave(*run.mesher), 0);
-            EXPECT_GT(run.count(*elements == 't' ? 3 : 4, layer_kind), 20);
+            EXPECT_GT(run.count(elements == "triangle" ? 3 : 4, layer_kind), 20);
         }
 }
 
@@ -222,7 +208,7 @@ TEST(layers, are_assembled_by_the_order_of_the_triangles)
 
 TEST(layers, report_exhausted_memory)
 {
-    for (const char *elements : all_elements) {
+    for (const std::string &elements : all_elements) {
         SCOPED_TRACE(elements);
         every_allocation_fails_in_turn([&] {
             test_face face = square_face(4);

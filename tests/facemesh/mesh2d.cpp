@@ -1,3 +1,4 @@
+// The working mesh of a face: its edge list, neighbours, compaction, stamps, and grids that are imported into it.
 #include "facemesh/boundary.h"
 #include "facemesh/metric_length.h"
 #include "facemesh/quality.h"
@@ -9,15 +10,6 @@
 #include <cmath>
 
 static double unit_size = 1;
-
-static void insert(mesh2d &mesh, const vec2 &uv)
-{
-    mesh2d_insert_workspace workspace;
-    int ok = 0;
-    ASSERT_EQ(mesh2d_add_point(mesh, to_normalised(mesh, uv), {uv.x, uv.y, 0}, workspace.point), 0);
-    ASSERT_EQ(mesh2d_insert_point(mesh, workspace, 1e-6f, 1, ok), 0);
-    ASSERT_EQ(ok, 1);
-}
 
 TEST(mesh2d, boundary_edges_are_unordered_pairs)
 {
@@ -64,10 +56,10 @@ TEST(mesh2d, compaction_moves_every_array)
     ASSERT_EQ(boundary_mesh(*mesh), 0);
     mesh->base_point_count = mesh->point_count;
     for (int i = 0; i < 9; i++)
-        insert(*mesh, {-0.4 + 0.4 * (i % 3) + 0.01 * i, -0.4 + 0.4 * (i / 3)});
+        ASSERT_EQ(insert_point(*mesh, {-0.4 + 0.4 * (i % 3) + 0.01 * i, -0.4 + 0.4 * (i / 3)}), 0);
     int id = 0, stamp = 0, done = 0;
     ASSERT_EQ(mesh2d_add_point(*mesh, {1, 2}, {}, id), 0); // never inserted
-    insert(*mesh, {0.2, 0.21});
+    ASSERT_EQ(insert_point(*mesh, {0.2, 0.21}), 0);
     ASSERT_EQ(mesh2d_alloc_quality_arrays(*mesh), 0);
     ASSERT_EQ(mesh2d_next_colour(*mesh), 0);
     ASSERT_EQ(mesh2d_next_point_stamp(*mesh, stamp), 0);
@@ -139,7 +131,7 @@ TEST(mesh2d, vertices_move_within_their_ball)
 {
     const owned<mesh2d> mesh = make_domain({ring({0, 0}, 1, 6)}, &unit_size);
     ASSERT_EQ(boundary_mesh(*mesh), 0);
-    insert(*mesh, {0, 0});
+    ASSERT_EQ(insert_point(*mesh, {0, 0}), 0);
     const int p = mesh->point_count;
     buffer<int> ball;
     ASSERT_EQ(mesh2d_vertex_ball(*mesh, p, ball), 0);

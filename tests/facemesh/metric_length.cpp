@@ -1,3 +1,4 @@
+// Lengths of segments in the size metric, in space and in the parameter plane.
 #include "facemesh/metric_length.h"
 
 #include "support/mesh2d_check.h"

@@ -147,12 +147,7 @@ TEST(optimise, collapses_apexes_of_kind_3)
         owned<mesh2d> mesh;
         ASSERT_EQ(start_face(face, mesh), 0);
         mesh->base_point_count = mesh->point_count;
-        mesh2d_insert_workspace workspace;
-        int ok;
-        ASSERT_EQ(mesh2d_insert_workspace_init(workspace), 0);
-        ASSERT_EQ(mesh2d_add_point(*mesh, to_normalised(*mesh, {0.5, 0.4}), {0.5, 0.4, 0}, workspace.point), 0);
-        ASSERT_EQ(mesh2d_insert_point(*mesh, workspace, 1e-6f, 1, ok), 0);
-        ASSERT_EQ(ok, 1);
+        ASSERT_EQ(insert_point(*mesh, {0.5, 0.4}), 0);
         ASSERT_EQ(mesh2d_collapse_kind3_apexes(*mesh), 0);
         ASSERT_EQ(mesh2d_compact(*mesh), 0);
         EXPECT_EQ(check_mesh2d(*mesh), "");

@@ -15,7 +15,7 @@ struct patch_run {
     patch_run &operator=(const patch_run &) = delete;
     ~patch_run() { orvel_context_delete(context); } // and the mesher with it
 
-    int set(const char *key, const char *value) { return patch_mesher_set_param(mesher, key, value); }
+    int set(const char *key, const std::string &value) { return patch_mesher_set_param(mesher, key, value.c_str()); }
 };
 
 // Hands the face over; it must stay. Sizes are given at the boundary unless they are to be asked for.

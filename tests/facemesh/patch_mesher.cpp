@@ -109,8 +109,7 @@ TEST(patch_mesher, meshes_faces)
     holes.loops.push_back(ring({0.35, 0.4}, 0.1, 16));                         // an island in the hole
     holes.loops.push_back(ring({0.75, 0.75}, 0.12, 18, mesh2d_kind_internal)); // a line in the face
     holes.loops.push_back({{{0.8, 0.15}}, mesh2d_kind_internal, false});       // and a point
-    const double disc = 31 * std::sin(2 * M_PI / 62);
-    const double drilled = 1 - 15 * 0.04 * std::sin(2 * M_PI / 30) + 8 * 0.01 * std::sin(2 * M_PI / 16);
+    const double drilled = 1 - ring_area(0.2, 30) + ring_area(0.1, 16);
     const struct face_case {
         const char *name;
         test_face face;
@@ -119,28 +118,29 @@ TEST(patch_mesher, meshes_faces)
         int triangles, quadrangles; // roughly, in either mode
     } cases[] = {
         {"square", square_face(20), 1, 1, 1e-12, 924, 400},
-        {"disc", disc_face(0.1, 62), 1, disc, 1e-12, 850, 488},
+        {"disc", disc_face(0.1, 62), 1, ring_area(1, 62), 1e-12, 850, 488},
         {"holes", holes, 1, drilled, 1e-12, 1198, 519},
         {"cylinder", cylinder, 1, 6, 1e-3, 1386, 600},
         {"sphere", sphere_face(0.1, 1.5, 0, 1.1), 1, 1.5 * std::sin(1.1), 2e-3, 309, 134},
     };
-    for (const char *elements : {"triangle", "quad_dominant"})
+    for (const std::string elements : {"triangle", "quad_dominant"})
         for (const face_case &c : cases) {
-            SCOPED_TRACE(std::string(c.name) + " " + elements);
+            SCOPED_TRACE(c.name + (" " + elements));
+            const bool triangles = elements == "triangle";
             test_face face = c.face;
             patch_run run;
             ASSERT_EQ(run.set("element_generation", elements), 0);
             ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
-            ASSERT_EQ(set_face(run.mesher, face, *elements == 't'), 0);
+            ASSERT_EQ(set_face(run.mesher, face, triangles), 0);
             ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
 
             const mesh_facts facts = measure_result(run.context, *run.mesher);
             EXPECT_EQ(facts.euler(), c.euler);
             EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
             EXPECT_NEAR(facts.area, c.area, c.tolerance * c.area);
-            const double wanted = *elements == 't' ? c.triangles : c.quadrangles;
+            const double wanted = triangles ? c.triangles : c.quadrangles;
             EXPECT_NEAR(facts.triangles + facts.quadrangles, wanted, wanted / 6);
-            EXPECT_TRUE(*elements == 't' || facts.triangles < 0.06 * facts.quadrangles);
+            EXPECT_TRUE(triangles || facts.triangles < 0.06 * facts.quadrangles);
 
             const patch_mesher_result &result = *run.mesher->result;
             std::set<int> used;
@@ -180,7 +180,7 @@ TEST(patch_mesher, tries_a_structured_grid_first)
         int kept;
         double area;
     } cases[] = {
-        {"square", &square, 1, 1},        {"octagon", &octagon, 1, 2 * std::sqrt(2)},
+        {"square", &square, 1, 1},        {"octagon", &octagon, 1, ring_area(1, 8)},
         {"too coarse", &fine, 0, 1},      {"too coarse inside", &graded, 0, 1},
         {"parallel lines", &dart, 0, 12},
     };
@@ -231,13 +231,13 @@ TEST(patch_mesher, exchanges_vertices_in_resilient_mode)
 {
     test_face face = disc_face(0.2, 31);
     std::swap(face.loops[0].points[13], face.loops[0].points[14]);
-    for (const char *resilient : {"no", "yes"}) {
+    for (const std::string resilient : {"no", "yes"}) {
         patch_run run;
         ASSERT_EQ(run.set("resilient_mode", resilient), 0);
         ASSERT_EQ(set_face(run.mesher, face), 0);
         for (patch_mesher_vertex &v : run.mesher->boundary->vertices)
             v.flags = patch_vertex_movable;
-        if (*resilient == 'n') {
+        if (resilient == "no") {
             EXPECT_EQ(patch_mesher_compute(run.mesher), -1);
             continue;
         }
@@ -264,7 +264,7 @@ TEST(patch_mesher, tells_regions)
         areas[e.kind] += signed_area(result.vertices[e.vertices[0]].uv, result.vertices[e.vertices[1]].uv,
                                      result.vertices[e.vertices[2]].uv);
     }
-    const double disc = 9.5 * 0.0625 * std::sin(2 * M_PI / 19);
+    const double disc = ring_area(0.25, 19);
     EXPECT_NEAR(areas[patch_region_second], disc, 1e-12);
     EXPECT_NEAR(areas[patch_region_inside], 1 - disc, 1e-12);
     EXPECT_NEAR(areas[patch_region_outside], 2.22 * 2.22 - 1, 1e-9);

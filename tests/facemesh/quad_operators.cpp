@@ -241,15 +241,15 @@ TEST(quad_operators, leave_marked_elements_alone)
         for (int mark : {mesh2d_mark_locked, mesh2d_mark_layer}) {
             SCOPED_TRACE(c.name);
             const owned<mesh2d> mesh = make_patch(c.patch, size);
-            bool any = false;
+            bool marked = false;
             for (int t = 1; t <= mesh->triangle_count; t++)
                 if (mesh->triangles[t].pair || mark == mesh2d_mark_layer) {
                     mesh->triangles[t].mark = mark & 3;
-                    any = true;
+                    marked = true;
                 }
             const element_set before = elements_of(*mesh, c.patch.points);
             ASSERT_EQ(c.apply(*mesh, 7, thresholds), 0);
             const bool same = elements_of(*mesh, c.patch.points) == before;
-            EXPECT_TRUE(same || !any);
+            EXPECT_TRUE(same || !marked);
         }
 }

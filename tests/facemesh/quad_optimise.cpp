@@ -6,14 +6,10 @@
 
 #include <array>
 
-static test_face l_shape(int n)
+static test_face l_face(int n)
 {
     test_face face = square_face(n);
-    test_loop loop;
-    const vec2 corners[7] = {{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}};
-    for (int i = 0; i < 6; i++)
-        add_side(loop, corners[i], corners[i + 1], static_cast<int>(n * length(corners[i + 1] - corners[i]) + 0.5));
-    face.loops = {loop};
+    face.loops = {l_shape(n)};
     return face;
 }
 
@@ -96,7 +92,7 @@ TEST(quad_optimise, fills_faces_with_quadrangles)
         test_face face;
         double euler;
     } cases[] = {
-        {"L", l_shape(20), 1}, {"disc", disc(20), 1}, {"hole", holed_square(20), 0}, {"corner", corner_face(20), 1}};
+        {"L", l_face(40), 1}, {"disc", disc(20), 1}, {"hole", holed_square(20), 0}, {"corner", corner_face(20), 1}};
     for (auto &c : cases)
         for (double skew : {0.0, 0.5})
             for (int avoid : {0, 1}) {

@@ -49,14 +49,8 @@ inline owned<mesh2d> make_patch(const quad_patch &patch, double &size)
     const auto outline = patch.points.begin() + patch.outline;
     owned<mesh2d> mesh = make_domain({{{patch.points.begin(), outline}}}, &size);
     EXPECT_EQ(boundary_mesh(*mesh), 0);
-    mesh2d_insert_workspace workspace;
-    EXPECT_EQ(mesh2d_insert_workspace_init(workspace), 0);
-    for (auto p = outline; p != patch.points.end(); ++p) {
-        int ok = 0;
-        EXPECT_EQ(mesh2d_add_point(*mesh, to_normalised(*mesh, *p), {p->x, p->y, 0}, workspace.point), 0);
-        EXPECT_EQ(mesh2d_insert_point(*mesh, workspace, 1e-6f, 1, ok), 0);
-        EXPECT_EQ(ok, 1);
-    }
+    for (auto p = outline; p != patch.points.end(); ++p)
+        EXPECT_EQ(insert_point(*mesh, *p), 0);
     for (const patch_element &e : patch.elements) {
         const auto recover = [&](size_t i, size_t j) {
             mesh2d_edge_walk walk;

@@ -45,22 +45,11 @@ TEST(quad_placement, squares_over_edges)
     }
 }
 
-// The lines u = const of this plane lean: a side that is square to the edge leans in the parameters.
-static int slanting_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
-                          double dvv[3], void *)
-{
-    const vec3 values[6] = {{uv[0] + 0.7 * uv[1], uv[1], 0}, {1, 0, 0}, {0.7, 1, 0}, {}, {}, {}};
-    double *out[6] = {xyz, du, dv, duu, duv, dvv};
-    for (int i = 0; i < 6; i++)
-        for (int k = 0; out[i] && k < 3; k++)
-            out[i][k] = values[i][k];
-    return 0;
-}
-
+// A side that is square to the edge leans in the parameters.
 TEST(quad_placement, turns_sides_square_in_space)
 {
     test_face face = square_face(1);
-    face.surface = slanting_plane;
+    face.surface = skewed_plane;
     edge_over_face edge(1, face);
     int accepted = 0;
     ASSERT_EQ(mesh2d_quad_ideal_points(*edge.mesh, edge.candidate, 1, accepted), 0);

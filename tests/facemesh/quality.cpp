@@ -1,3 +1,4 @@
+// How good elements are, and the swaps and collapses that keep what is known of it.
 #include "facemesh/quality.h"
 #include "facemesh/boundary.h"
 
@@ -13,15 +14,9 @@ static owned<mesh2d> disc(int spokes)
     owned<mesh2d> mesh = make_domain({ring({0, 0}, 1, 20)}, &unit_size);
     EXPECT_EQ(boundary_mesh(*mesh), 0);
     mesh->base_point_count = mesh->point_count;
-    mesh2d_insert_workspace workspace;
-    for (int i = 0; i <= spokes; i++) {
-        const double angle = 2 * M_PI * i / spokes, r = i < spokes ? 0.5 : 0;
-        const vec3 xyz = {r * std::cos(angle), r * std::sin(angle), 0};
-        int ok = 0;
-        EXPECT_EQ(mesh2d_add_point(*mesh, to_normalised(*mesh, {xyz.x, xyz.y}), xyz, workspace.point), 0);
-        EXPECT_EQ(mesh2d_insert_point(*mesh, workspace, 1e-6f, 1, ok), 0);
-        EXPECT_EQ(ok, 1);
-    }
+    for (const vec2 &uv : ring({0, 0}, 0.5, spokes).points)
+        EXPECT_EQ(insert_point(*mesh, uv), 0);
+    EXPECT_EQ(insert_point(*mesh, {0, 0}), 0);
     EXPECT_EQ(mesh2d_alloc_quality_arrays(*mesh), 0);
     return mesh;
 }

@@ -22,14 +22,6 @@ static points polygon(const points &corners, const std::vector<int> &counts)
     return loop;
 }
 
-static double area(const points &loop)
-{
-    double sum = 0;
-    for (size_t i = 0; i < loop.size(); i++)
-        sum += cross(loop[i], loop[(i + 1) % loop.size()]) / 2;
-    return sum;
-}
-
 static int make_grid(structured_quad_patch &patch)
 {
     TRY(structured_quad_patch_check_loop(patch));
@@ -106,7 +98,7 @@ TEST(structured_grid, covers_the_loops_that_have_one)
         EXPECT_EQ(facts.free_edges, static_cast<int>(c.loop.size()));
         EXPECT_EQ(facts.euler(), 1);
         EXPECT_EQ(facts.badly_oriented, 0);
-        EXPECT_NEAR(facts.area, std::fabs(area(c.loop)), 1e-12 * facts.area);
+        EXPECT_NEAR(facts.area, polygon_area(c.loop), 1e-12 * facts.area);
         if (c.vertices) {
             EXPECT_EQ(facts.vertices, c.vertices);
             EXPECT_EQ(facts.quadrangles, c.quadrangles);

@@ -1,3 +1,4 @@
+// The plane triangulation: points inserted whatever their places, edges that must be there, random edits.
 #include "foundation/d2d.h"
 #include "foundation/geometry.h"
 #include "support/allocation.h"
@@ -128,7 +129,7 @@ static vec2 on_circle(const vec2 &centre, double radius, double turn)
     return centre + radius * vec2{std::cos(2 * M_PI * turn), std::sin(2 * M_PI * turn)};
 }
 
-// Insertion.
+// ---- Insertion ----
 
 TEST(d2d, triangulates_random_points_by_delaunay)
 {
@@ -248,7 +249,7 @@ TEST(d2d, maps_the_box_and_asks_for_xyz)
     expect_valid(*d);
 }
 
-// Constrained edges.
+// ---- Constrained edges ----
 
 TEST(d2d, tells_the_inside_from_holes_and_the_outside)
 {
@@ -300,7 +301,8 @@ TEST(d2d, recovers_long_edges_beside_a_round_hole)
     expect_valid(*d);
     ASSERT_EQ(d2d_remove_exterior(*d), 0);
     int count;
-    EXPECT_NEAR(interior_area(*d, count), 1 - 100 * std::sin(2 * M_PI / 200) * 0.49 * 0.49, 1e-9);
+    const double hole = 100 * 0.49 * 0.49 * std::sin(2 * M_PI / 200); // a polygon of 200 sides
+    EXPECT_NEAR(interior_area(*d, count), 1 - hole, 1e-9);
     EXPECT_EQ(count, 204);
 }
 
@@ -340,7 +342,7 @@ TEST(d2d, names_what_stands_in_the_way_of_an_edge)
     expect_valid(*d);
 }
 
-// Editing.
+// ---- Editing ----
 
 TEST(d2d, takes_vertices_away_one_by_one)
 {

@@ -1,3 +1,4 @@
+// Distances, crossings and linear systems with known answers, and the way from a point back to its parameters.
 #include "foundation/geometry.h"
 #include "orvel_core.h"
 
@@ -94,7 +95,7 @@ TEST(geometry, linear_systems)
 
 TEST(geometry, inverts_points_on_a_torus)
 {
-    const double pi = M_PI;
+    constexpr double pi = M_PI;
     // The torus (3, 1), whatever the range of its parameters.
     const orvel_cad_surface_fn torus = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *,
                                           double *, double *, void *) {
@@ -129,7 +130,7 @@ TEST(geometry, inverts_points_on_a_torus)
             double distance2 = -1;
             ASSERT_EQ(face_point_inverse(p, face, {}, distance2, answer), 0);
             torus(answer.data(), found.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-            ASSERT_LT(length(found - p), 6.3e-4) << uv.x << " " << uv.y << " from " << low;
+            ASSERT_LT(length(found - p), 1e-4 * 2 * pi) << uv.x << " " << uv.y << " from " << low;
             ASSERT_NEAR(distance2, length2(found - p), 1e-12);
         }
         // A start outside the range is brought into it.

@@ -1,3 +1,4 @@
+// Bucket grids against a search of all items.
 #include "foundation/grid.h"
 #include "support/allocation.h"
 

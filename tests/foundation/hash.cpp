@@ -1,3 +1,4 @@
+// Hash tables against the standard containers.
 #include "foundation/hash.h"
 #include "support/allocation.h"
 

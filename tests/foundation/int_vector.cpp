@@ -1,3 +1,4 @@
+// Lists of integers, the order of equal weights in the heap sorts, and the coin toss.
 #include "foundation/int_vector.h"
 
 #include <gtest/gtest.h>

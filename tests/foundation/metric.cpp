@@ -1,3 +1,4 @@
+// Metrics against sizes known along their axes.
 #include "foundation/metric.h"
 
 #include <gtest/gtest.h>
@@ -35,7 +36,7 @@ static random_frame make_frame(std::mt19937 &random)
     return {{a, b, cross(a, b)}};
 }
 
-// The sizes that a tensor gives along the axes of its frame, whatever the order of its eigenvalues.
+// The sizes along the axes of a frame come back, whatever the order of the eigenvalues.
 TEST(metric, survives_the_way_through_a_tensor)
 {
     const struct {
@@ -52,7 +53,7 @@ TEST(metric, survives_the_way_through_a_tensor)
             const random_frame frame = make_frame(random);
             float tensor[6];
             ASSERT_EQ(metric_to_tensor(make_metric(frame.e[0], frame.e[1], c.sizes), tensor), 0);
-            std::swap(tensor[2], tensor[3]);
+            std::swap(tensor[2], tensor[3]); // written and read in different orders
             aniso_metric back;
             ASSERT_EQ(metric_from_tensor(tensor, back), 0);
             const vec3 e1 = metric_direction1(back), e2 = metric_direction2(back);

@@ -1,3 +1,4 @@
+// Tables from keys to sets of items, against the standard map.
 #include "foundation/multimap.h"
 #include "support/allocation.h"
 

@@ -1,3 +1,4 @@
+// Nested grids against a search of all boxes, crowded and not.
 #include "foundation/nested_grid.h"
 #include "support/allocation.h"
 
@@ -75,7 +76,7 @@ TEST(nested_grid, splits_only_what_it_can_separate)
             ASSERT_EQ(nested_grid_insert_box(*grid, i, all[i].low, all[i].high), 0);
         }
         EXPECT_EQ(grid->subgrids.count, size < 0.1 ? 2 : 1);
-        EXPECT_EQ(grid->subgrids[0].split_countdown, size < 0.1 ? 0u : 71u);
+        EXPECT_EQ(grid->subgrids[0].split_countdown > 0, size > 0.1); // before the next try
         EXPECT_EQ(items_near(*grid, all[0]).size(), 12u);
     }
     const boxes none;

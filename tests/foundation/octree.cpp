@@ -1,3 +1,4 @@
+// Nearest entities against a search of all of them.
 #include "foundation/octree.h"
 #include "foundation/geometry.h"
 #include "foundation/hash.h"

@@ -1,3 +1,4 @@
+// Texts and numbers, as the C library writes them and whatever the locale.
 #include "foundation/text.h"
 
 #include <gtest/gtest.h>

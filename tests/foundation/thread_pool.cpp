@@ -1,3 +1,4 @@
+// Jobs on worker threads: each runs once, also when the pool ends early.
 #include "foundation/thread_pool.h"
 
 #include <gtest/gtest.h>

@@ -1,13 +1,8 @@
 // Options as a user program sets and reads them.
 #include "session/session.h"
-#include "support/option_table.h"
+#include "support/messages.h"
 
 #include <gtest/gtest.h>
-
-#include <cmath>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 
 namespace
 {
@@ -15,20 +10,12 @@ namespace
 struct session_options : testing::Test {
     orvel_context *context = orvel_context_new();
     orvel_veldra_session *session = nullptr;
-    std::vector<std::string> texts;
+    message_texts texts;
 
     session_options()
     {
         orvel_context_set_banner(context, 0);
-        orvel_context_set_message_callback(
-            context,
-            [](orvel_message *message, void *data) {
-                const char *text = nullptr;
-                orvel_message_get_text(message, &text);
-                static_cast<session_options *>(data)->texts.push_back(text);
-                return 0;
-            },
-            this);
+        orvel_context_set_message_callback(context, keep_text, &texts);
         session = orvel_veldra_session_new(context);
     }
     ~session_options() override { orvel_context_delete(context); }
@@ -161,21 +148,10 @@ TEST_F(session_options, dumps_them_whatever_their_length)
     set("verbose", "10");
     set("max_size", "1e300");
     ASSERT_EQ(veldra_session_dump_options(session), 0);
-    ASSERT_EQ(texts.size(), 71u);
+    ASSERT_EQ(texts.size(), 71u); // a heading, 69 options in a fixed order and an end
     EXPECT_EQ(texts[1], "verbose : 10.000000\n");
     EXPECT_EQ(texts[3], "debug_directory : " + directory + "\n");
     EXPECT_EQ(texts[11], "max_size : 1.0000000000000001e+300\n");
     EXPECT_EQ(texts[54], "unknown 1 : 0\n");
     EXPECT_EQ(texts[69], "h_essf : 0.001000\n");
-}
-
-TEST(options_in_the_readme, are_those_of_the_mesher)
-{
-    const auto path = std::filesystem::path(__FILE__).parent_path() / "../../README.md";
-    if (!std::filesystem::exists(path))
-        GTEST_SKIP() << "no README here";
-    std::stringstream readme;
-    readme << std::ifstream(path).rdbuf();
-    EXPECT_NE(readme.str().find(option_tables()), std::string::npos)
-        << "run option_table and put what it prints into the README";
 }

@@ -3,6 +3,7 @@
 #include "session/session.h"
 #include "support/allocation.h"
 #include "support/mesh_check.h"
+#include "support/messages.h"
 #include "support/smesh_check.h"
 #include "support/smesh_model.h"
 
@@ -15,20 +16,15 @@ struct finished_run : testing::Test {
     cad_model_ptr model = model_box(context);
     owned<veldra_process> run = owned<veldra_process>::make();
     veldra_session session;
-    std::vector<std::string> messages;
+    message_texts messages;
 
     finished_run()
     {
         session.context = context;
         session.used.cad = model->cad;
         session.run = run.get();
-        session.message_data = this;
-        session.message = [](orvel_message *message, void *data) {
-            const char *text = nullptr;
-            orvel_message_get_text(message, &text);
-            static_cast<finished_run *>(data)->messages.push_back(text);
-            return 0;
-        };
+        session.message_data = &messages;
+        session.message = keep_text;
         run->context = context;
         run->model = owned<dcm>::make();
         run->model->run = run.get();
@@ -71,7 +67,7 @@ TEST_F(finished_run, refuses_an_angle_that_is_none)
     EXPECT_EQ(smesh_generate_output(&session), 0);
     session.options.split_overconstrained_surface_elements = 1;
     EXPECT_EQ(smesh_generate_output(&session), -1);
-    EXPECT_EQ(messages, std::vector<std::string>{"Unvalid argument for overconstrained element angle\n"});
+    EXPECT_EQ(messages, message_texts{"Unvalid argument for overconstrained element angle\n"});
     EXPECT_EQ(session.output_mesh, nullptr);
     EXPECT_FALSE(session.surface);
 }
@@ -89,7 +85,7 @@ TEST_F(finished_run, reports_a_discretisation_that_is_not_respected)
     ASSERT_EQ(orvel_dcad_edge_discretization_set_property(points, 2), 0);
     ASSERT_EQ(smesh_generate_output(&session), 0);
     // Once for each of the two faces that have the curve.
-    EXPECT_EQ(messages, std::vector<std::string>(2, "Required discretization cannot be respected on an edge.\n"));
+    EXPECT_EQ(messages, message_texts(2, "Required discretization cannot be respected on an edge.\n"));
     orvel_dcad_delete(mesh.dcad);
 }
 
@@ -101,8 +97,10 @@ TEST_F(finished_run, leaves_optimisation_to_patch_independent_meshing)
     session.options.element_order = 2;
     ASSERT_EQ(smesh_generate_output(&session), 0);
     const unsigned flags = session.surface->option_flags;
-    EXPECT_EQ(flags & 0xe, 0u);
-    EXPECT_EQ(flags & 0x2800, 0x2800u);
+    EXPECT_FALSE(flags &
+                 (smesh_option_remove_slivers | smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges));
+    EXPECT_TRUE(flags & smesh_option_respect_tags);
+    EXPECT_TRUE(flags & smesh_option_respect_required);
     EXPECT_EQ(session.surface->element_order, 1);
 }
 

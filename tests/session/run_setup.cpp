@@ -1,5 +1,6 @@
 // From options to the parameters of a run.
 #include "session/session.h"
+#include "support/messages.h"
 #include "support/models.h"
 
 #include <gtest/gtest.h>
@@ -11,12 +12,12 @@ struct run_setup : testing::Test {
     orvel_context *context = orvel_context_new();
     cad_model_ptr model;
     veldra_session *session = nullptr;
-    std::string said;
+    message_texts messages;
 
     run_setup()
     {
         orvel_context_set_banner(context, 0);
-        orvel_context_set_message_callback(context, keep, this);
+        orvel_context_set_message_callback(context, keep_text, &messages);
         model = model_square(context);
     }
     ~run_setup() override
@@ -24,13 +25,6 @@ struct run_setup : testing::Test {
         orvel_veldra_session_delete(session);
         model.reset();
         orvel_context_delete(context);
-    }
-    static int keep(orvel_message *message, void *data)
-    {
-        const char *text = nullptr;
-        orvel_message_get_text(message, &text);
-        static_cast<run_setup *>(data)->said += text;
-        return 0;
     }
 
     // Sets up a run in a new session with these options: name, value, name, value.
@@ -112,7 +106,7 @@ TEST_F(run_setup, lets_only_quadrangles_follow_the_boundary)
     EXPECT_EQ(params().gradation, 2);
     EXPECT_EQ(params().max_size_relative, 0.01);
     ASSERT_EQ(set_up({"optimise_meshflow", "yes"}), 0);
-    EXPECT_EQ(said, "Ignoring meshflow optimisation because of non compatible element type\n");
+    EXPECT_EQ(messages, message_texts{"Ignoring meshflow optimisation because of non compatible element type\n"});
     EXPECT_EQ(run().meshflow, 0);
     EXPECT_FALSE(params().anisotropic());
 }
@@ -121,6 +115,6 @@ TEST_F(run_setup, refuses_impossible_angles)
 {
     EXPECT_EQ(set_up({"quadrilateral_equiangle_skew", "0"}), 0);
     EXPECT_EQ(set_up({"quadrilateral_equiangle_skew", "95"}), -1);
-    EXPECT_EQ(said, "Unvalid argument for quadrilateral equiangle skew\n");
+    EXPECT_EQ(messages, message_texts{"Unvalid argument for quadrilateral equiangle skew\n"});
     EXPECT_EQ(set_up({"quadrilateral_planarity_threshold_value", "nan"}), -1);
 }

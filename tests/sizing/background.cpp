@@ -1,3 +1,4 @@
+// The size field that a pass leaves on a face: found again at any place, interpolated, and parted where sizes changed.
 #include "foundation/geometry.h"
 #include "sizing/process.h"
 #include "support/allocation.h"

@@ -1,3 +1,4 @@
+// The sizes that the face mesher is given at its points, in the first pass and in later ones.
 #include "sizing/cad_eval.h"
 #include "sizing/size_callbacks.h"
 #include "sizing/size_edge.h"

@@ -1,3 +1,4 @@
+// The import of a CAD: what belongs together, and the caller's wishes for faces and curves.
 #include "sizing/dcm.h"
 
 #include "sizing/cad_eval.h"
@@ -80,7 +81,7 @@ TEST(dcm, wrong_coorientation_is_corrected)
     ASSERT_EQ(orvel_cad_face_get_edge(face, 1, &edge), 0);
     ASSERT_EQ(orvel_cad_edge_set_coorientation(edge, -1), 0);
     ASSERT_EQ(r.import(), 0);
-    EXPECT_EQ(r.messages, std::vector<std::string>{"Correcting coorientation on edge with id 4 \n"});
+    EXPECT_EQ(r.messages, message_texts{"Correcting coorientation on edge with id 4 \n"});
     EXPECT_EQ(r.model().faces[0].edges[0].coorientation, 1);
 }
 
@@ -136,29 +137,24 @@ TEST(dcm, polygonal_faces)
     EXPECT_TRUE(int_set_find(r.model().polygonal_edges, 21));
 }
 
-// What callbacks answer, or refuse, for one entity.
-struct refusal {
-    int id = 0; // the entity that is refused
-};
-
+// The callbacks refuse one of the curves, or a face of the same id.
 TEST(dcm, a_refusing_size_callback_leaves_the_defaults)
 {
     for (int id = 1; id <= 12; id++) {
         sizing_run r(model_box);
-        refusal data{id};
         const auto geometric = [](int32_t entity, double *angle, double *, double *min, double *max, void *user) {
             *angle = 30, *min = 5, *max = 2;
-            return entity == static_cast<refusal *>(user)->id ? 7 : 0;
+            return entity == *static_cast<int *>(user) ? 7 : 0;
         };
         const auto aniso = [](int32_t entity, double *along, double *across, void *user) {
             *along = 1, *across = -1;
-            return entity == static_cast<refusal *>(user)->id ? 7 : 0;
+            return entity == *static_cast<int *>(user) ? 7 : 0;
         };
         r.params().geometric_mode = size_mode_local;
         r.params().flags |= params_anisotropic;
-        r.params().sizes.face_geometric = {geometric, &data};
-        r.params().sizes.edge_geometric = {geometric, &data};
-        r.params().sizes.edge_aniso = {aniso, &data};
+        r.params().sizes.face_geometric = {geometric, &id};
+        r.params().sizes.edge_geometric = {geometric, &id};
+        r.params().sizes.edge_aniso = {aniso, &id};
         ASSERT_EQ(r.import(), 0) << id;
         for (const dcm_curve_spec &spec : r.model().curve_specs) {
             const bool refused = spec.id == id;
@@ -190,7 +186,7 @@ TEST(dcm, structured_layers)
     EXPECT_EQ(face.layers[1].edge_id, 1);
     EXPECT_NEAR(face.layers[1].thickness, 0.1, 1e-15);
     EXPECT_NEAR(face.layers[2].thickness, 0.7, 1e-15);
-    EXPECT_EQ(r.messages, std::vector<std::string>{"Wrong boundary layers specifications on edge with id 3 \n"});
+    EXPECT_EQ(r.messages, message_texts{"Wrong boundary layers specifications on edge with id 3 \n"});
 }
 
 TEST(dcm, element_codes)
@@ -213,7 +209,7 @@ TEST(dcm, element_codes)
     r.model().cad = r.cad->cad;
     last = 3;
     EXPECT_EQ(dcm_import_cad(r.model()), -1);
-    EXPECT_EQ(r.messages, std::vector<std::string>{"Error : unknown element type required\n"});
+    EXPECT_EQ(r.messages, message_texts{"Error : unknown element type required\n"});
     orvel_element_generation_map_delete(r.run.element_generation);
     r.run.element_generation = nullptr;
 }

@@ -1,3 +1,4 @@
+// The sizes along curves and at their points.
 #include "sizing/line_maps.h"
 #include "support/sizing_run.h"
 

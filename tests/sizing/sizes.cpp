@@ -1,3 +1,4 @@
+// The size wanted at a place: by curvatures known in closed form, by the caller's functions, by boundary layers.
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
 #include "sizing/line_maps.h"
@@ -8,7 +9,7 @@
 #include <random>
 
 static constexpr double pi = 3.141592653589793;
-static const double factor8 = 2 * std::sin(8 * pi / 180);
+static const double factor8 = 2 * std::sin(8 * pi / 180); // a chord that turns by 8 degrees, by its radius
 
 static double face_size(const dcm_face &face, const vec2 &uv)
 {
@@ -24,11 +25,6 @@ static double edge_size(const dcm_edge &edge, double fraction)
     float size = 0;
     EXPECT_EQ(size_edge_iso(edge, start + fraction * (end - start), nullptr, size), 0);
     return size;
-}
-
-static double size_in(const aniso_metric &m, const vec3 &direction)
-{
-    return metric_size_along(m, direction);
 }
 
 // ---- Parameters and rules ----
@@ -67,23 +63,23 @@ TEST(size_rules, chord_and_ratio)
 // A sphere wants the same size everywhere: at its poles, where its parameters collapse, on its seam and on its patches.
 TEST(face_size, sphere)
 {
-    for (const int tight : {0, 1})
+    for (const bool tight : {false, true})
         for (const auto make : {model_sphere, model_sphere_patch}) {
             model_options options;
             options.scale = 10;
             sizing_run r(make, options);
-            r.run.flags |= tight ? 0x200 : 0;
+            r.run.flags |= tight ? run_tight_uv_mask : 0;
             ASSERT_EQ(r.import(), 0);
             const dcm_face &face = r.model().faces[0];
             for (int i = 0; i <= 8; i++)
                 for (int j = 0; j <= 8; j++) {
                     const vec2 uv{face.uv_min.x + i * face.uv_extent.x / 8, face.uv_min.y + j * face.uv_extent.y / 8};
-                    EXPECT_NEAR(face_size(face, uv), 2.78346, 1e-4);
+                    EXPECT_NEAR(face_size(face, uv), 10 * factor8, 1e-4);
                 }
             for (const dcm_edge &edge : face.edges)
                 for (const double t : {0.0, 0.3, 1.0})
                     if (edge.id == 3 && make == model_sphere) { // a great circle
-                        EXPECT_NEAR(edge_size(edge, t), 2.78346, 1e-2);
+                        EXPECT_NEAR(edge_size(edge, t), 10 * factor8, 1e-2);
                     }
             EXPECT_TRUE(r.messages.empty());
         }
@@ -142,8 +138,8 @@ TEST(curvature, cylinder)
         aniso_metric metric;
         int in_layer = 0;
         ASSERT_EQ(size_face_metric(r.model().faces[0], {0, 1}, nullptr, in_layer, metric), 0);
-        EXPECT_NEAR(size_in(metric, {0, 1, 0}), 5 * factor8, 1e-5);
-        EXPECT_NEAR(size_in(metric, {0, 0, 1}), r.params().max_size, 1e-4);
+        EXPECT_NEAR(metric_size_along(metric, {0, 1, 0}), 5 * factor8, 1e-5);
+        EXPECT_NEAR(metric_size_along(metric, {0, 0, 1}), r.params().max_size, 1e-4);
     }
 }
 
@@ -250,41 +246,50 @@ TEST(face_size, size_functions)
     }
 }
 
-// Metrics cross the interface as six doubles (xx, xy, yy, xz, yz, zz); six zeros ask for nothing.
+// As a metric function answers: xx, xy, yy, xz, yz, zz, or six zeros where it wants nothing.
+static int write_metric(const vec3 &sizes, double *metric)
+{
+    std::fill_n(metric, 6, 0);
+    if (sizes.x > 0)
+        metric[0] = 1 / (sizes.x * sizes.x), metric[2] = 1 / (sizes.y * sizes.y), metric[5] = 1 / (sizes.z * sizes.z);
+    return 0;
+}
+
 TEST(face_size, metric_functions)
 {
-    for (const int given : {0, 1, 2, 3}) {
+    struct answers { // sizes along x, y and z
+        vec3 face, space;
+    };
+    const struct {
+        answers given;
+        vec3 sizes;
+    } cases[] = {{{{}, {}}, {14, 14, 14}},
+                 {{{}, {1, 2, 4}}, {1, 2, 4}},
+                 {{{3, 1, 4}, {}}, {3, 1, 4}},
+                 {{{3, 1, 4}, {1, 2, 4}}, {1, 1, 4}}};
+    for (const auto &c : cases) {
         sizing_run r(model_square);
+        answers given = c.given;
         r.params().flags |= params_anisotropic;
         r.params().geometric_mode = size_mode_none;
         r.params().physical_mode = size_mode_local;
         r.params().min_size = 0.01;
         r.params().max_size = 14;
-        const auto tensor = [](double x, double y, double z, double *out) {
-            out[0] = 1 / (x * x), out[2] = 1 / (y * y), out[5] = 1 / (z * z);
-        };
-        static int asked;
-        asked = given;
-        r.params().sizes.xyz_metric = {[](const double *, double *out, void *data) {
-                                           if (asked & 1)
-                                               (*static_cast<decltype(tensor) *>(data))(1, 2, 4, out);
-                                           return 0;
-                                       },
-                                       const_cast<void *>(static_cast<const void *>(&tensor))};
-        r.params().sizes.face_metric = {[](int32_t, const double *, double *out, void *data) {
-                                            if (asked & 2)
-                                                (*static_cast<decltype(tensor) *>(data))(3, 1, 4, out);
-                                            return 0;
+        r.params().sizes.face_metric = {[](int32_t, const double *, double *metric, void *data) {
+                                            return write_metric(static_cast<answers *>(data)->face, metric);
                                         },
-                                        const_cast<void *>(static_cast<const void *>(&tensor))};
+                                        &given};
+        r.params().sizes.xyz_metric = {[](const double *, double *metric, void *data) {
+                                           return write_metric(static_cast<answers *>(data)->space, metric);
+                                       },
+                                       &given};
         ASSERT_EQ(r.import(), 0);
         aniso_metric metric;
         int in_layer = 0;
         ASSERT_EQ(size_face_metric(r.model().faces[0], {2, 5}, nullptr, in_layer, metric), 0);
-        const double x[] = {14, 1, 3, 1}, y[] = {14, 2, 1, 1}, z[] = {14, 4, 4, 4};
-        EXPECT_NEAR(size_in(metric, {1, 0, 0}), x[given], 1e-5);
-        EXPECT_NEAR(size_in(metric, {0, 1, 0}), y[given], 1e-5);
-        EXPECT_NEAR(size_in(metric, {0, 0, 1}), z[given], 1e-5);
+        EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), c.sizes.x, 1e-5);
+        EXPECT_NEAR(metric_size_along(metric, {0, 1, 0}), c.sizes.y, 1e-5);
+        EXPECT_NEAR(metric_size_along(metric, {0, 0, 1}), c.sizes.z, 1e-5);
     }
 }
 
@@ -298,8 +303,8 @@ TEST(edge_size, circles_and_wires)
     EXPECT_NEAR(edge_size(circle, 0.3), factor8, 1e-3);
     aniso_metric metric;
     ASSERT_EQ(size_edge_metric(circle, circle.support_t[circle.support_count / 4], nullptr, metric), 0);
-    EXPECT_NEAR(size_in(metric, {1, 0, 0}), factor8, 1e-2); // along it, at the top of the circle
-    EXPECT_GT(size_in(metric, {0, 1, 0}), 1);
+    EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), factor8, 1e-2); // along it, at the top of the circle
+    EXPECT_GT(metric_size_along(metric, {0, 1, 0}), 1);
 
     sizing_run wire(model_wire); // a helix of radius 1 and slope 0.1
     ASSERT_EQ(wire.import(), 0);
@@ -314,7 +319,7 @@ TEST(edge_size, circles_and_wires)
     ASSERT_EQ(size_wire_metric(helix, helix.support_t[middle], helix.support_xyz[middle], metric), 0);
     vec3 tangent;
     ASSERT_EQ(dcm_polyline_tangent_at(nullptr, &helix, helix.support_t[middle], tangent), 0);
-    EXPECT_NEAR(size_in(metric, tangent), 1.01 * factor8, 5e-3);
+    EXPECT_NEAR(metric_size_along(metric, tangent), 1.01 * factor8, 5e-3);
 }
 
 TEST(edge_size, ridges)
@@ -379,8 +384,8 @@ TEST(boundary_layers, heights)
             int in_layer = 0;
             ASSERT_EQ(size_face_metric(r.model().faces[0], {5, c.distance}, nullptr, in_layer, metric), 0);
             EXPECT_EQ(in_layer, c.height > 0);
-            EXPECT_NEAR(size_in(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
-            EXPECT_NEAR(size_in(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
+            EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
+            EXPECT_NEAR(metric_size_along(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
         }
     }
 }

@@ -40,7 +40,7 @@ std::string check_mesh2d(const mesh2d &mesh)
         if (triangle.pair && partner(mesh.triangles[partner(triangle)]) != t)
             faults << "triangle " << t << " has a partner that doesn't know it\n";
     }
-    if (std::fabs(total - 1e8) > 1e-2)
+    if (std::fabs(total - 1e4 * 1e4) > 1e-2) // the box, in normalised parameters
         faults << "the triangles cover " << total << "\n";
     for (int p = 1; p <= mesh.point_count; p++) {
         const mesh2d_point &point = mesh.points[p];
@@ -175,6 +175,15 @@ int boundary_mesh(mesh2d &mesh)
     return mesh2d_classify_domain(mesh);
 }
 
+int insert_point(mesh2d &mesh, const vec2 &uv)
+{
+    mesh2d_insert_workspace workspace;
+    int ok = 0;
+    TRY(mesh2d_add_point(mesh, to_normalised(mesh, uv), {uv.x, uv.y, 0}, workspace.point));
+    TRY(mesh2d_insert_point(mesh, workspace, 1e-6f, 1, ok));
+    return ok ? status_ok : status_error;
+}
+
 test_loop ring(const vec2 &centre, double radius, int count, int kind)
 {
     test_loop loop;
@@ -184,4 +193,17 @@ test_loop ring(const vec2 &centre, double radius, int count, int kind)
         loop.points.push_back(centre + radius * vec2{std::cos(angle), std::sin(angle)});
     }
     return loop;
+}
+
+double ring_area(double radius, int count)
+{
+    return 0.5 * count * radius * radius * std::sin(2 * M_PI / count);
+}
+
+double polygon_area(const std::vector<vec2> &corners)
+{
+    double twice = 0;
+    for (size_t i = 0; i < corners.size(); i++)
+        twice += cross(corners[i], corners[(i + 1) % corners.size()]);
+    return 0.5 * std::fabs(twice);
 }

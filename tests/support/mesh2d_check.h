@@ -34,5 +34,12 @@ owned<mesh2d> make_domain(const std::vector<test_loop> &loops, double *size);
 // Triangulates the boundary and tells the regions apart, as the patch mesher does.
 int boundary_mesh(mesh2d &mesh);
 
-// A regular polygon.
+// Inserts a point; -1 when the mesh has no place for it.
+int insert_point(mesh2d &mesh, const vec2 &uv);
+
+// A regular polygon, and its area.
 test_loop ring(const vec2 &centre, double radius, int count, int kind = mesh2d_kind_boundary);
+double ring_area(double radius, int count);
+
+// Whatever the sense of its corners.
+double polygon_area(const std::vector<vec2> &corners);

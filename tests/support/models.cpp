@@ -2,6 +2,7 @@
 // the parameter plane get their ids from the maker, as a CAD system's translator would do it.
 #include "support/models.h"
 
+#include <array>
 #include <cmath>
 
 static constexpr double pi = 3.141592653589793;
@@ -143,7 +144,9 @@ struct maker {
     // parameter plane (unique in the face). `use` is its direction in the loops of the face.
     orvel_cad_edge *add_edge(int id, model_curve curve, int p0, int p1, int q0, int q1, int use = 1)
     {
-        const int direction = options.reversed && model->surfaces.size() % 2 == 0 ? -1 : 1;
+        int32_t face_id = 0;
+        orvel_cad_face_get_id(face, &face_id);
+        const int direction = options.reversed && face_id % 2 == 0 ? -1 : 1;
         if (direction < 0) {
             if (curve.radius == 0)
                 std::swap(curve.a, curve.b);
@@ -168,7 +171,7 @@ struct maker {
     vec3 on_surface(const vec2 &uv)
     {
         vec3 p;
-        evaluate(uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &model->surfaces.back());
+        orvel_cad_face_surface(face, uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
         return p;
     }
 
@@ -193,20 +196,22 @@ struct maker {
     void degenerate(orvel_cad_edge *edge) { orvel_cad_edge_set_degenerated(edge, 1); }
 
     // A rectangle of the parameter plane, counter-clockwise from its lower left corner, sides on curves `ids` between
-    // points `points` with directions; corner ids follow those of the model.
-    void add_rectangle(const vec2 &low, const vec2 &high, const int (&ids)[4], const int (&points)[4],
-                       const int (&directions)[4] = {1, 1, 1, 1})
+    // points `points` with directions; corner ids follow those of the model. Answers the sides.
+    std::array<orvel_cad_edge *, 4> add_rectangle(const vec2 &low, const vec2 &high, const int (&ids)[4],
+                                                  const int (&points)[4], const int (&directions)[4] = {1, 1, 1, 1})
     {
+        std::array<orvel_cad_edge *, 4> sides;
         const vec2 corner[4] = {low, {high.x, low.y}, high, {low.x, high.y}};
         const int first = last_uv_id + 1;
         last_uv_id += 4;
         for (int k = 0; k < 4; k++) {
             const int next = (k + 1) % 4;
-            if (directions[k] > 0)
-                add_edge(ids[k], {corner[k], corner[next]}, points[k], points[next], first + k, first + next, 1);
-            else
-                add_edge(ids[k], {corner[next], corner[k]}, points[next], points[k], first + next, first + k, -1);
+            sides[k] =
+                directions[k] > 0
+                    ? add_edge(ids[k], {corner[k], corner[next]}, points[k], points[next], first + k, first + next, 1)
+                    : add_edge(ids[k], {corner[next], corner[k]}, points[next], points[k], first + next, first + k, -1);
         }
+        return sides;
     }
 
     // A full circle of the parameter plane, closed at angle 0.
@@ -295,12 +300,7 @@ cad_model_ptr model_cone(orvel_context *context, const model_options &options)
     model_surface side{model_surface::cone};
     side.height = 2;
     m.add_face(side);
-    const int q = m.last_uv_id;
-    m.last_uv_id += 4;
-    m.add_edge(1, {{0, 0}, {2 * pi, 0}}, 1, 1, q + 1, q + 2);
-    m.add_edge(3, {{2 * pi, 0}, {2 * pi, 2}}, 1, 2, q + 2, q + 3);
-    m.degenerate(m.add_edge(2, {{2 * pi, 2}, {0, 2}}, 2, 2, q + 3, q + 4));
-    m.add_edge(3, {{0, 0}, {0, 2}}, 1, 2, q + 1, q + 4, -1);
+    m.degenerate(m.add_rectangle({0, 0}, {2 * pi, 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {1, 1, 1, -1})[2]);
     return m.done(pi * std::sqrt(5.0), 1, false, {2, 2, 2});
 }
 
@@ -308,12 +308,9 @@ cad_model_ptr model_sphere(orvel_context *context, const model_options &options)
 {
     maker m(context, options, "sphere");
     m.add_face({model_surface::sphere});
-    const int q = m.last_uv_id;
-    m.last_uv_id += 4;
-    m.degenerate(m.add_edge(1, {{0, -pi / 2}, {2 * pi, -pi / 2}}, 1, 1, q + 1, q + 2));
-    m.add_edge(3, {{2 * pi, -pi / 2}, {2 * pi, pi / 2}}, 1, 2, q + 2, q + 3);
-    m.degenerate(m.add_edge(2, {{2 * pi, pi / 2}, {0, pi / 2}}, 2, 2, q + 3, q + 4));
-    m.add_edge(3, {{0, -pi / 2}, {0, pi / 2}}, 1, 2, q + 1, q + 4, -1);
+    const auto sides = m.add_rectangle({0, -pi / 2}, {2 * pi, pi / 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {1, 1, 1, -1});
+    m.degenerate(sides[0]);
+    m.degenerate(sides[2]);
     return m.done(4 * pi, 2, true, {2, 2, 2});
 }
 
@@ -392,20 +389,11 @@ cad_model_ptr model_drilled_box(orvel_context *context, const model_options &opt
 {
     maker m(context, options, "drilled box");
     add_box(m, {2, 2, 1});
-    // The circles go to faces 1 and 2, so these faces are made here again with all their edges.
-    cad_model &box = *m.model;
-    for (int f = 0; f < 2; f++) {
-        orvel_cad_face *face = nullptr;
-        orvel_cad_get_face(box.cad, f + 1, &face);
-        const model_curve circle =
-            f == 0 ? model_curve{{1, 1}, {pi / 2, pi / 2 - 2 * pi}, 0.5} : model_curve{{1, 1}, {0, 2 * pi}, 0.5};
-        // add_edge works on the last surface: lend it this face's
-        m.face = face;
-        const model_surface own = box.surfaces[static_cast<size_t>(f)];
-        box.surfaces.push_back(own);
+    for (int end = 0; end < 2; end++) { // the circles of the hole, below on face 1 and above on face 2
+        const vec2 angles = end == 0 ? vec2{pi / 2, pi / 2 - 2 * pi} : vec2{0, 2 * pi};
         const int corner = ++m.last_uv_id;
-        m.add_edge(13 + f, circle, 9 + f, 9 + f, corner, corner);
-        box.surfaces.pop_back();
+        orvel_cad_get_face(m.model->cad, end + 1, &m.face);
+        m.add_edge(13 + end, {{1, 1}, angles, 0.5}, 9 + end, 9 + end, corner, corner);
     }
     model_surface hole{model_surface::cylinder, {1, 1, 0}};
     hole.r = 0.5;
@@ -621,13 +609,7 @@ cad_model_ptr model_open_sphere(orvel_context *context, double hole, const model
 {
     maker m(context, options, "open sphere");
     m.add_face({model_surface::sphere});
-    const int q = m.last_uv_id;
-    const double top = pi / 2 - hole;
-    m.last_uv_id += 4;
-    m.degenerate(m.add_edge(1, {{0, -pi / 2}, {2 * pi, -pi / 2}}, 1, 1, q + 1, q + 2));
-    m.add_edge(3, {{2 * pi, -pi / 2}, {2 * pi, top}}, 1, 2, q + 2, q + 3);
-    m.add_edge(2, {{2 * pi, top}, {0, top}}, 2, 2, q + 3, q + 4);
-    m.add_edge(3, {{0, -pi / 2}, {0, top}}, 1, 2, q + 1, q + 4, -1);
+    m.degenerate(m.add_rectangle({0, -pi / 2}, {2 * pi, pi / 2 - hole}, {1, 3, 2, 3}, {1, 1, 2, 2}, {1, 1, 1, -1})[0]);
     return m.done(2 * pi * (1 + std::cos(hole)), 1, false, {2, 2, 2});
 }
 

@@ -94,6 +94,10 @@ cad_model_ptr model_open_sphere(orvel_context *, double hole, const model_option
 // Face 2 is face 1 shifted by twin_distance along x; it begins its edges elsewhere.
 constexpr double twin_distance = 10;
 cad_model_ptr model_twins(orvel_context *, model_surface::kind_t, const model_options & = {});
+template <model_surface::kind_t kind> cad_model_ptr model_twins(orvel_context *context, const model_options &options)
+{
+    return model_twins(context, kind, options);
+}
 
 struct model_case {
     const char *name;

@@ -6,31 +6,24 @@
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_rules.h"
+#include "support/messages.h"
 #include "support/models.h"
 
 #include <gtest/gtest.h>
-
-#include <string>
-#include <vector>
 
 struct sizing_run {
     orvel_context *context = orvel_context_new();
     cad_model_ptr cad;
     veldra_process run;
-    std::vector<std::string> messages;
+    message_texts messages;
 
     explicit sizing_run(cad_model_ptr (*make)(orvel_context *, const model_options &),
                         const model_options &options = {})
         : cad(make(context, options))
     {
         run.context = context;
-        run.message = [](orvel_message *message, void *data) {
-            const char *text = nullptr;
-            (void)orvel_message_get_text(message, &text);
-            static_cast<sizing_run *>(data)->messages.emplace_back(text);
-            return 0;
-        };
-        run.message_data = this;
+        run.message = keep_text;
+        run.message_data = &messages;
         run.refined_ridges_angle = 45;
         format_text(run.element_code, "p1");
         run.model = owned<dcm>::make();
