@@ -54,8 +54,6 @@ void cad_give_up(cad_node &node);
 
 // ---- Points of a curve, given one by one ----
 
-constexpr int32_t cad_small_curve = 8; // up to so many points the interval is searched without a table
-
 // What is known of the curve between a point and the next one; the derivatives are linear over it.
 template <int dims> struct cad_span {
     double t;           // parameter of the point
@@ -117,21 +115,7 @@ void cad_cumulative_length(int dims, int32_t count, const double *points, double
 // The interval [i, i + 1] of non-zero length that holds t, the earlier one where two meet, the nearest one outside.
 int32_t cad_interval(int32_t count, const double *t, double at, int32_t near);
 
-// ---- Small tables ----
-
-// From an id to the index of what is known under it.
-struct cad_id_table {
-    struct entry {
-        int32_t id;
-        int32_t index; // counts from 1; 0 in a free entry
-    };
-    core_array<entry> entries; // a power of two of them, at most half in use
-    int32_t used = 0;
-
-    int32_t find(int32_t id) const;          // 0 when absent
-    [[nodiscard]] int reserve(int32_t more); // makes room for so many new ids
-    void insert(int32_t id, int32_t index);  // an absent id for which there is room
-};
+// ---- Affine maps ----
 
 // new = scale * old + offset, in a parameter plane.
 struct cad_map {
@@ -225,6 +209,8 @@ struct orvel_cad_point {
 };
 
 // ---- Edges ----
+
+constexpr int32_t cad_edge_internal = 1; // the property of an edge that does not bound its face
 
 enum cad_curve_kind : uint8_t { curve_callback, curve_sampled, curve_segment };
 
@@ -376,8 +362,8 @@ struct cad_id_periodicities {
     struct list {
         int32_t first, last, count;
     };
-    cad_id_table table;
-    core_array<list> lists; // one an id
+    core_table<int32_t> table; // the place of the list of an id, from 1
+    core_array<list> lists;
     core_array<cad_partner> partners;
 };
 
@@ -389,7 +375,7 @@ struct orvel_cad {
     core_array<orvel_cad_wire *> wires;
     core_array<orvel_cad_polygonal_face *> polygonal_faces;
     core_array<orvel_cad_vertex *> vertices;
-    cad_id_table vertex_of_id;
+    core_table<int32_t> vertex_of_id; // the place of a vertex, from 1
     core_array<int32_t> periodic_ids; // the lists of all declarations
     int32_t longest_list = 0;
     core_array<cad_multiple_periodicity> face_groups, edge_groups;
@@ -404,22 +390,6 @@ void cad_free_edge(orvel_cad_edge *edge);
 void cad_free_wire(orvel_cad_wire *wire);
 
 // ---- Helpers of the exported functions ----
-
-// Writes an output that may be null.
-template <class T, class V> void cad_put(T *out, const V &value)
-{
-    if (out)
-        *out = static_cast<T>(value);
-}
-
-// The only output of a getter.
-template <class T, class V> int cad_get(T *out, const V &value)
-{
-    if (!out)
-        return core_bad;
-    *out = static_cast<T>(value);
-    return core_ok;
-}
 
 template <class T> int cad_get_entry(const core_array<T> &list, int32_t index, T *out)
 {
@@ -447,8 +417,8 @@ inline int cad_set_ends(int32_t *ends, int32_t first, int32_t last)
 
 template <class T> int cad_get_ends(const T *ends, int32_t *first, int32_t *last)
 {
-    cad_put(first, ends[0]);
-    cad_put(last, ends[1]);
+    core_put(first, ends[0]);
+    core_put(last, ends[1]);
     return core_ok;
 }
 

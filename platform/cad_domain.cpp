@@ -13,7 +13,6 @@ constexpr double rounding = 1e-14;   // of the coordinates: a point this close t
 constexpr double cell_margin = 1e-6; // of a cell: a segment this close to a cell is listed there too
 constexpr int32_t most_cells = 1024; // in one direction
 constexpr double centre[2] = {0.4871938276401923, 0.5174062918365271}; // of a cell, in parts of it
-constexpr int32_t internal_edge = 1;                                   // edge property
 
 struct domain_segment {
     double a[2], b[2]; // a comes first in v, then in u, so that equal segments are treated alike
@@ -118,7 +117,7 @@ static int make_segments(orvel_cad_face *face, cad_domain &domain)
 {
     border lines;
     for (orvel_cad_edge *edge : face->edges)
-        if (!(edge->is.properties & internal_edge))
+        if (!(edge->is.properties & cad_edge_internal))
             CORE_TRY(add_chain(lines, edge));
     if (lines.begins.count == 0)
         return core_ok;

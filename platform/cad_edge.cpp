@@ -233,8 +233,8 @@ int orvel_cad_edge_get_range(orvel_cad_edge *edge, double *tmin, double *tmax)
 {
     if (!edge)
         return core_bad;
-    cad_put(tmin, edge->is.range[0]);
-    cad_put(tmax, edge->is.range[1]);
+    core_put(tmin, edge->is.range[0]);
+    core_put(tmax, edge->is.range[1]);
     return core_ok;
 }
 
@@ -251,7 +251,7 @@ int orvel_cad_edge_set_range(orvel_cad_edge *edge, double tmin, double tmax)
 
 int orvel_cad_edge_has_curve3d(orvel_cad_edge *edge, int32_t *flag)
 {
-    return edge ? cad_get(flag, edge->curve3d != nullptr) : core_bad;
+    return edge ? core_get(flag, edge->curve3d != nullptr) : core_bad;
 }
 
 int orvel_cad_edge_curve3d(orvel_cad_edge *edge, double t, double xyz[3])
@@ -263,8 +263,8 @@ int orvel_cad_edge_get_curve3d(orvel_cad_edge *edge, orvel_cad_curve3d_fn *curve
 {
     if (!edge)
         return core_bad;
-    cad_put(curve, edge->curve3d);
-    cad_put(data, edge->curve3d_data);
+    core_put(curve, edge->curve3d);
+    core_put(data, edge->curve3d_data);
     return core_ok;
 }
 
@@ -285,16 +285,16 @@ int orvel_cad_edge_get_support_vertices(orvel_cad_edge *edge, int32_t *count, co
     const cad_edge_shape *shape = edge->shape;
     const int64_t n = shape ? shape->support_count : 0;
     const double *points = shape ? shape->support_points() : nullptr;
-    cad_put(count, n);
-    cad_put(t, points);
-    cad_put(uv, shape && edge->mapped ? edge->mapped_uv.data : shape ? points + n : nullptr);
-    cad_put(xyz, shape ? points + 3 * n : nullptr);
+    core_put(count, n);
+    core_put(t, points);
+    core_put(uv, shape && edge->mapped ? edge->mapped_uv.data : shape ? points + n : nullptr);
+    core_put(xyz, shape ? points + 3 * n : nullptr);
     return core_ok;
 }
 
 int orvel_cad_edge_get_face(orvel_cad_edge *edge, orvel_cad_face **face)
 {
-    return edge ? cad_get(face, edge->face) : core_bad;
+    return edge ? core_get(face, edge->face) : core_bad;
 }
 
 // ---- Original geometry ----
@@ -311,6 +311,25 @@ static double parameter_before(const cad_edge_shape &shape, int32_t i)
     return std::min(std::max(before, range[0]), range[1]);
 }
 
+// From a place on an edge to the edge that its points there came from, with the parameter and the stretch between two
+// points on that one; null when it is unknown.
+static orvel_cad_edge *edge_below(const cad_edge_shape &shape, double &t, double range[2])
+{
+    const double *at = shape.t();
+    const int32_t i = cad_interval(shape.count, at, t, shape.curve.find(t));
+    const cad_association &first = shape.from[i], &second = shape.from[i + 1];
+    if (!second.edge) {
+        t = range[0] = range[1] = 0;
+        return nullptr;
+    }
+    const double step = at[i + 1] - at[i];
+    const double part = step > 0 ? std::min(std::max((t - at[i]) / step, 0.0), 1.0) : 0.0;
+    range[0] = first.edge == second.edge ? first.t : parameter_before(shape, i);
+    range[1] = second.t;
+    t = (1 - part) * range[0] + part * range[1];
+    return second.edge;
+}
+
 int orvel_cad_edge_get_original_geometry(orvel_cad_edge *edge, double t, orvel_cad_edge **original, double *original_t,
                                          double *range_start, double *range_end)
 {
@@ -318,35 +337,21 @@ int orvel_cad_edge_get_original_geometry(orvel_cad_edge *edge, double t, orvel_c
         return core_bad;
     double range[2];
     bool has_range = false;
-    for (;;) {
-        const cad_edge_shape *shape = edge->shape;
-        if (shape && shape->from.count > 0) {
-            const double *at = shape->t();
-            const int32_t i = cad_interval(shape->count, at, t, shape->curve.find(t));
-            const cad_association &first = shape->from[i], &second = shape->from[i + 1];
-            if (!second.edge) {
-                edge = nullptr;
-                t = range[0] = range[1] = 0;
-                break;
-            }
-            const double step = at[i + 1] - at[i];
-            const double part = step > 0 ? std::min(std::max((t - at[i]) / step, 0.0), 1.0) : 0.0;
-            range[0] = first.edge == second.edge ? first.t : parameter_before(*shape, i);
-            range[1] = second.t;
+    while (edge) {
+        if (edge->shape && edge->shape->from.count > 0) {
+            edge = edge_below(*edge->shape, t, range);
             has_range = true;
-            t = (1 - part) * range[0] + part * range[1];
-            edge = second.edge;
         } else if (edge->source) {
             edge = edge->source;
         } else {
-            if (!has_range)
-                std::copy_n(edge->is.range, 2, range);
             break;
         }
     }
-    cad_put(original, edge);
-    cad_put(original_t, t);
-    cad_put(range_start, range[0]);
-    cad_put(range_end, range[1]);
+    if (!has_range)
+        std::copy_n(edge->is.range, 2, range);
+    core_put(original, edge);
+    core_put(original_t, t);
+    core_put(range_start, range[0]);
+    core_put(range_end, range[1]);
     return core_ok;
 }

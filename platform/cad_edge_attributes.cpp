@@ -10,7 +10,7 @@ int orvel_cad_edge_set_id(orvel_cad_edge *edge, int32_t id)
 
 int orvel_cad_edge_get_id(orvel_cad_edge *edge, int32_t *id)
 {
-    return edge ? cad_get(id, edge->is.id) : core_bad;
+    return edge ? core_get(id, edge->is.id) : core_bad;
 }
 
 int orvel_cad_edge_set_uid(orvel_cad_edge *edge, uint32_t uid)
@@ -20,7 +20,7 @@ int orvel_cad_edge_set_uid(orvel_cad_edge *edge, uint32_t uid)
 
 int orvel_cad_edge_get_uid(orvel_cad_edge *edge, uint32_t *uid)
 {
-    return edge ? cad_get(uid, edge->is.uid) : core_bad;
+    return edge ? core_get(uid, edge->is.uid) : core_bad;
 }
 
 int orvel_cad_edge_set_sid(orvel_cad_edge *edge, int32_t sid)
@@ -30,7 +30,7 @@ int orvel_cad_edge_set_sid(orvel_cad_edge *edge, int32_t sid)
 
 int orvel_cad_edge_get_sid(orvel_cad_edge *edge, int32_t *sid)
 {
-    return edge ? cad_get(sid, edge->is.sid) : core_bad;
+    return edge ? core_get(sid, edge->is.sid) : core_bad;
 }
 
 int orvel_cad_edge_set_lsid(orvel_cad_edge *edge, int32_t lsid)
@@ -40,7 +40,7 @@ int orvel_cad_edge_set_lsid(orvel_cad_edge *edge, int32_t lsid)
 
 int orvel_cad_edge_get_lsid(orvel_cad_edge *edge, int32_t *lsid)
 {
-    return edge ? cad_get(lsid, edge->is.lsid) : core_bad;
+    return edge ? core_get(lsid, edge->is.lsid) : core_bad;
 }
 
 int orvel_cad_edge_reset_original_id(orvel_cad_edge *edge)
@@ -58,7 +58,7 @@ int orvel_cad_edge_add_original_id(orvel_cad_edge *edge, int32_t id)
 
 int orvel_cad_edge_get_original_id_count(orvel_cad_edge *edge, int32_t *count)
 {
-    return edge ? cad_get(count, edge->original_ids.count) : core_bad;
+    return edge ? core_get(count, edge->original_ids.count) : core_bad;
 }
 
 int orvel_cad_edge_get_original_id(orvel_cad_edge *edge, int32_t index, int32_t *id)
@@ -75,7 +75,7 @@ int orvel_cad_edge_set_tag(orvel_cad_edge *edge, int32_t tag)
 
 int orvel_cad_edge_get_tag(orvel_cad_edge *edge, int32_t *tag)
 {
-    return edge ? cad_get(tag, edge->is.tag) : core_bad;
+    return edge ? core_get(tag, edge->is.tag) : core_bad;
 }
 
 int orvel_cad_edge_set_wdef(orvel_cad_edge *edge, int32_t flag)
@@ -85,7 +85,7 @@ int orvel_cad_edge_set_wdef(orvel_cad_edge *edge, int32_t flag)
 
 int orvel_cad_edge_get_wdef(orvel_cad_edge *edge, int32_t *flag)
 {
-    return edge ? cad_get(flag, edge->is.well_defined) : core_bad;
+    return edge ? core_get(flag, edge->is.well_defined) : core_bad;
 }
 
 int orvel_cad_edge_set_degenerated(orvel_cad_edge *edge, int32_t flag)
@@ -95,7 +95,7 @@ int orvel_cad_edge_set_degenerated(orvel_cad_edge *edge, int32_t flag)
 
 int orvel_cad_edge_get_degenerated(orvel_cad_edge *edge, int32_t *flag)
 {
-    return edge ? cad_get(flag, edge->is.degenerated) : core_bad;
+    return edge ? core_get(flag, edge->is.degenerated) : core_bad;
 }
 
 int orvel_cad_edge_set_from_tesselation(orvel_cad_edge *edge, int32_t flag)
@@ -105,7 +105,7 @@ int orvel_cad_edge_set_from_tesselation(orvel_cad_edge *edge, int32_t flag)
 
 int orvel_cad_edge_get_from_tesselation(orvel_cad_edge *edge, int32_t *flag)
 {
-    return edge ? cad_get(flag, edge->is.from_tessellation) : core_bad;
+    return edge ? core_get(flag, edge->is.from_tessellation) : core_bad;
 }
 
 int orvel_cad_edge_set_orientation(orvel_cad_edge *edge, int32_t orientation)
@@ -115,7 +115,7 @@ int orvel_cad_edge_set_orientation(orvel_cad_edge *edge, int32_t orientation)
 
 int orvel_cad_edge_get_orientation(orvel_cad_edge *edge, int32_t *orientation)
 {
-    return edge ? cad_get(orientation, edge->is.orientation) : core_bad;
+    return edge ? core_get(orientation, edge->is.orientation) : core_bad;
 }
 
 int orvel_cad_edge_set_coorientation(orvel_cad_edge *edge, int32_t coorientation)
@@ -126,16 +126,14 @@ int orvel_cad_edge_set_coorientation(orvel_cad_edge *edge, int32_t coorientation
 
 int orvel_cad_edge_get_coorientation(orvel_cad_edge *edge, int32_t *coorientation)
 {
-    return edge ? cad_get(coorientation, edge->is.coorientation) : core_bad;
+    return edge ? core_get(coorientation, edge->is.coorientation) : core_bad;
 }
-
-constexpr int32_t edge_internal = 1; // does not bound its face
 
 static int set_properties(orvel_cad_edge *edge, int32_t properties)
 {
     const int32_t changed = edge->is.properties ^ properties;
     edge->is.properties = properties;
-    if ((changed & edge_internal) && edge->node.owner)
+    if ((changed & cad_edge_internal) && edge->node.owner)
         cad_border_changed(edge->face);
     return core_ok;
 }
@@ -152,7 +150,7 @@ int orvel_cad_edge_unset_property(orvel_cad_edge *edge, int32_t property)
 
 int orvel_cad_edge_query_property(orvel_cad_edge *edge, int32_t property, int32_t *present)
 {
-    return edge && is_single_bit(property) ? cad_get(present, (edge->is.properties & property) != 0) : core_bad;
+    return edge && is_single_bit(property) ? core_get(present, (edge->is.properties & property) != 0) : core_bad;
 }
 
 // ---- Extremities ----
@@ -231,14 +229,14 @@ int orvel_cad_edge_set_discrete_definition(orvel_cad_edge *edge, int32_t count, 
 
 int orvel_cad_edge_has_discrete_definition(orvel_cad_edge *edge, int32_t *flag)
 {
-    return edge ? cad_get(flag, edge->discrete_vertices.count > 0) : core_bad;
+    return edge ? core_get(flag, edge->discrete_vertices.count > 0) : core_bad;
 }
 
 int orvel_cad_edge_get_discrete_definition(orvel_cad_edge *edge, int32_t *count, const int32_t **vertices)
 {
     if (!edge || edge->discrete_vertices.count == 0)
         return core_bad;
-    cad_put(count, edge->discrete_vertices.count);
-    cad_put(vertices, edge->discrete_vertices.data);
+    core_put(count, edge->discrete_vertices.count);
+    core_put(vertices, edge->discrete_vertices.data);
     return core_ok;
 }

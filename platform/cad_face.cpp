@@ -225,8 +225,8 @@ int orvel_cad_face_get_surf(orvel_cad_face *face, orvel_cad_surface_fn *surface,
 {
     if (!face || !face->surface)
         return core_bad;
-    cad_put(surface, face->mapped ? mapped_surface : face->surface);
-    cad_put(data, face->mapped ? face : face->data);
+    core_put(surface, face->mapped ? mapped_surface : face->surface);
+    core_put(data, face->mapped ? face : face->data);
     return core_ok;
 }
 
@@ -258,7 +258,7 @@ int orvel_cad_face_get_surface_parametric_range(orvel_cad_face *face, double u[2
 
 int orvel_cad_face_has_surface_parametric_range(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.has_range) : core_bad;
+    return face ? core_get(flag, face->is.has_range) : core_bad;
 }
 
 int orvel_cad_face_set_surface_periodicity(orvel_cad_face *face, int32_t u_periodic, int32_t v_periodic,
@@ -278,16 +278,16 @@ int orvel_cad_face_get_surface_periodicity(orvel_cad_face *face, int32_t *u_peri
 {
     if (!face)
         return core_bad;
-    cad_put(u_periodic, face->is.periodic[0]);
-    cad_put(v_periodic, face->is.periodic[1]);
-    cad_put(u_period, face->is.period[0]);
-    cad_put(v_period, face->is.period[1]);
+    core_put(u_periodic, face->is.periodic[0]);
+    core_put(v_periodic, face->is.periodic[1]);
+    core_put(u_period, face->is.period[0]);
+    core_put(v_period, face->is.period[1]);
     return core_ok;
 }
 
 int orvel_cad_face_has_surface_periodicity(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.periodic[0] || face->is.periodic[1]) : core_bad;
+    return face ? core_get(flag, face->is.periodic[0] || face->is.periodic[1]) : core_bad;
 }
 
 int orvel_cad_face_check_point_parametric_range(orvel_cad_face *face, double uv[2], int32_t mode)
@@ -337,7 +337,7 @@ int orvel_cad_face_get_original_geometry(orvel_cad_face *face, const double uv[2
         at[0] = answer_uv[0];
         at[1] = answer_uv[1];
     }
-    cad_put(original, face);
+    core_put(original, face);
     if (original_uv)
         std::copy_n(at, 2, original_uv);
     return core_ok;

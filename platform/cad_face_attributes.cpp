@@ -1,4 +1,4 @@
-// What a face is known by and how it is to be meshed.
+// What a face is known by and how it is to be meshed, its edges, and the points embedded in it.
 #include "cad.h"
 
 int orvel_cad_face_set_id(orvel_cad_face *face, int32_t id)
@@ -8,7 +8,7 @@ int orvel_cad_face_set_id(orvel_cad_face *face, int32_t id)
 
 int orvel_cad_face_get_id(orvel_cad_face *face, int32_t *id)
 {
-    return face ? cad_get(id, face->is.id) : core_bad;
+    return face ? core_get(id, face->is.id) : core_bad;
 }
 
 int orvel_cad_face_set_uid(orvel_cad_face *face, uint32_t uid)
@@ -18,7 +18,7 @@ int orvel_cad_face_set_uid(orvel_cad_face *face, uint32_t uid)
 
 int orvel_cad_face_get_uid(orvel_cad_face *face, uint32_t *uid)
 {
-    return face ? cad_get(uid, face->is.uid) : core_bad;
+    return face ? core_get(uid, face->is.uid) : core_bad;
 }
 
 int orvel_cad_face_set_tag(orvel_cad_face *face, int32_t tag)
@@ -28,7 +28,7 @@ int orvel_cad_face_set_tag(orvel_cad_face *face, int32_t tag)
 
 int orvel_cad_face_get_tag(orvel_cad_face *face, int32_t *tag)
 {
-    return face ? cad_get(tag, face->is.tag) : core_bad;
+    return face ? core_get(tag, face->is.tag) : core_bad;
 }
 
 int orvel_cad_face_set_from_tesselation(orvel_cad_face *face, int32_t flag)
@@ -38,7 +38,7 @@ int orvel_cad_face_set_from_tesselation(orvel_cad_face *face, int32_t flag)
 
 int orvel_cad_face_get_from_tesselation(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.from_tessellation) : core_bad;
+    return face ? core_get(flag, face->is.from_tessellation) : core_bad;
 }
 
 int orvel_cad_face_reset_original_id(orvel_cad_face *face)
@@ -56,7 +56,7 @@ int orvel_cad_face_add_original_id(orvel_cad_face *face, int32_t id)
 
 int orvel_cad_face_get_original_id_count(orvel_cad_face *face, int32_t *count)
 {
-    return face ? cad_get(count, face->original_ids.count) : core_bad;
+    return face ? core_get(count, face->original_ids.count) : core_bad;
 }
 
 int orvel_cad_face_get_original_id(orvel_cad_face *face, int32_t index, int32_t *id)
@@ -71,7 +71,7 @@ int orvel_cad_face_set_orientation(orvel_cad_face *face, int32_t orientation)
 
 int orvel_cad_face_get_orientation(orvel_cad_face *face, int32_t *orientation)
 {
-    return face ? cad_get(orientation, face->is.orientation) : core_bad;
+    return face ? core_get(orientation, face->is.orientation) : core_bad;
 }
 
 int orvel_cad_face_set_property(orvel_cad_face *face, int32_t property)
@@ -81,7 +81,7 @@ int orvel_cad_face_set_property(orvel_cad_face *face, int32_t property)
 
 int orvel_cad_face_query_property(orvel_cad_face *face, int32_t property, int32_t *present)
 {
-    return face && is_single_bit(property) ? cad_get(present, (face->is.properties & property) != 0) : core_bad;
+    return face && is_single_bit(property) ? core_get(present, (face->is.properties & property) != 0) : core_bad;
 }
 
 int orvel_cad_face_set_sd_info(orvel_cad_face *face, int32_t front, int32_t back)
@@ -97,8 +97,8 @@ int orvel_cad_face_get_sd_info(orvel_cad_face *face, int32_t *front, int32_t *ba
 {
     if (!face)
         return core_bad;
-    cad_put(front, face->is.front);
-    cad_put(back, face->is.back);
+    core_put(front, face->is.front);
+    core_put(back, face->is.back);
     return core_ok;
 }
 
@@ -109,7 +109,7 @@ int orvel_cad_face_impose_discrete_geometry(orvel_cad_face *face)
 
 int orvel_cad_face_geometry_is_imposed(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.imposed) : core_bad;
+    return face ? core_get(flag, face->is.imposed) : core_bad;
 }
 
 int orvel_cad_face_set_tessellator(orvel_cad_face *face, orvel_cad_tessellator_fn fn, void *data)
@@ -123,15 +123,15 @@ int orvel_cad_face_set_tessellator(orvel_cad_face *face, orvel_cad_tessellator_f
 
 int orvel_cad_face_has_tessellator(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.tessellator != nullptr) : core_bad;
+    return face ? core_get(flag, face->is.tessellator != nullptr) : core_bad;
 }
 
 int orvel_cad_face_get_tessellator(orvel_cad_face *face, orvel_cad_tessellator_fn *fn, void **data)
 {
     if (!face || !face->is.tessellator)
         return core_bad;
-    cad_put(fn, face->is.tessellator);
-    cad_put(data, face->is.tessellator_data);
+    core_put(fn, face->is.tessellator);
+    core_put(data, face->is.tessellator_data);
     return core_ok;
 }
 
@@ -146,15 +146,15 @@ int orvel_cad_face_set_discrete_definition(orvel_cad_face *face, orvel_mesh *uv_
 
 int orvel_cad_face_has_discrete_definition(orvel_cad_face *face, int32_t *flag)
 {
-    return face ? cad_get(flag, face->is.mesh != nullptr) : core_bad;
+    return face ? core_get(flag, face->is.mesh != nullptr) : core_bad;
 }
 
 int orvel_cad_face_get_discrete_definition(orvel_cad_face *face, orvel_mesh **uv_mesh, orvel_mesh **mesh)
 {
     if (!face || !face->is.mesh)
         return core_bad;
-    cad_put(uv_mesh, face->is.uv_mesh);
-    cad_put(mesh, face->is.mesh);
+    core_put(uv_mesh, face->is.uv_mesh);
+    core_put(mesh, face->is.mesh);
     return core_ok;
 }
 
@@ -162,7 +162,7 @@ int orvel_cad_face_get_discrete_definition(orvel_cad_face *face, orvel_mesh **uv
 
 int orvel_cad_face_get_edge_count(orvel_cad_face *face, int32_t *count)
 {
-    return face ? cad_get(count, face->edges.count) : core_bad;
+    return face ? core_get(count, face->edges.count) : core_bad;
 }
 
 int orvel_cad_face_get_edge(orvel_cad_face *face, int32_t index, orvel_cad_edge **edge)
@@ -172,7 +172,7 @@ int orvel_cad_face_get_edge(orvel_cad_face *face, int32_t index, orvel_cad_edge 
 
 int orvel_cad_face_get_point_count(orvel_cad_face *face, int32_t *count)
 {
-    return face ? cad_get(count, face->points.count) : core_bad;
+    return face ? core_get(count, face->points.count) : core_bad;
 }
 
 int orvel_cad_face_get_point(orvel_cad_face *face, int32_t index, orvel_cad_point **point)
@@ -207,7 +207,7 @@ int orvel_cad_point_get_uv(orvel_cad_point *point, double uv[2])
 
 int orvel_cad_point_get_id(orvel_cad_point *point, int32_t *id)
 {
-    return point ? cad_get(id, point->is.id) : core_bad;
+    return point ? core_get(id, point->is.id) : core_bad;
 }
 
 int orvel_cad_point_set_tag(orvel_cad_point *point, int32_t tag)
@@ -217,25 +217,25 @@ int orvel_cad_point_set_tag(orvel_cad_point *point, int32_t tag)
 
 int orvel_cad_point_get_tag(orvel_cad_point *point, int32_t *tag)
 {
-    return point ? cad_get(tag, point->is.tag) : core_bad;
+    return point ? core_get(tag, point->is.tag) : core_bad;
 }
 
-int orvel_cad_point_set_corner_property(orvel_cad_point *point, int32_t corner_property)
+int orvel_cad_point_set_corner_property(orvel_cad_point *point, int32_t flag)
 {
-    return point ? cad_set(point->is.corner, corner_property) : core_bad;
+    return point ? cad_set(point->is.corner, flag) : core_bad;
 }
 
-int orvel_cad_point_get_corner_property(orvel_cad_point *point, int32_t *corner_property)
+int orvel_cad_point_get_corner_property(orvel_cad_point *point, int32_t *flag)
 {
-    return point ? cad_get(corner_property, point->is.corner) : core_bad;
+    return point ? core_get(flag, point->is.corner) : core_bad;
 }
 
-int orvel_cad_point_set_discrete_definition(orvel_cad_point *point, int32_t discrete_definition)
+int orvel_cad_point_set_discrete_definition(orvel_cad_point *point, int32_t vertex)
 {
-    return point ? cad_set(point->is.vertex, discrete_definition) : core_bad;
+    return point ? cad_set(point->is.vertex, vertex) : core_bad;
 }
 
-int orvel_cad_point_get_discrete_definition(orvel_cad_point *point, int32_t *discrete_definition)
+int orvel_cad_point_get_discrete_definition(orvel_cad_point *point, int32_t *vertex)
 {
-    return point ? cad_get(discrete_definition, point->is.vertex) : core_bad;
+    return point ? core_get(vertex, point->is.vertex) : core_bad;
 }

@@ -49,7 +49,7 @@ int orvel_cad_set_thread_safety(orvel_cad *cad, int32_t safe)
 
 int orvel_cad_get_thread_safety(orvel_cad *cad, int32_t *safe)
 {
-    return cad ? cad_get(safe, cad->thread_safe) : core_bad;
+    return cad ? core_get(safe, cad->thread_safe) : core_bad;
 }
 
 int orvel_cad_set_tag_system(orvel_cad *cad, orvel_tag_system *tags)
@@ -63,12 +63,12 @@ int orvel_cad_set_tag_system(orvel_cad *cad, orvel_tag_system *tags)
 
 int orvel_cad_get_tag_system(orvel_cad *cad, orvel_tag_system **tags)
 {
-    return cad ? cad_get(tags, cad->tags) : core_bad;
+    return cad ? core_get(tags, cad->tags) : core_bad;
 }
 
 int orvel_cad_get_face_count(orvel_cad *cad, int32_t *count)
 {
-    return cad ? cad_get(count, cad->faces.count) : core_bad;
+    return cad ? core_get(count, cad->faces.count) : core_bad;
 }
 
 int orvel_cad_get_face(orvel_cad *cad, int32_t index, orvel_cad_face **face)
@@ -78,7 +78,7 @@ int orvel_cad_get_face(orvel_cad *cad, int32_t index, orvel_cad_face **face)
 
 int orvel_cad_get_wire_count(orvel_cad *cad, int32_t *count)
 {
-    return cad ? cad_get(count, cad->wires.count) : core_bad;
+    return cad ? core_get(count, cad->wires.count) : core_bad;
 }
 
 int orvel_cad_get_wire(orvel_cad *cad, int32_t index, orvel_cad_wire **wire)
@@ -88,7 +88,7 @@ int orvel_cad_get_wire(orvel_cad *cad, int32_t index, orvel_cad_wire **wire)
 
 int orvel_cad_get_polygonal_face_count(orvel_cad *cad, int32_t *count)
 {
-    return cad ? cad_get(count, cad->polygonal_faces.count) : core_bad;
+    return cad ? core_get(count, cad->polygonal_faces.count) : core_bad;
 }
 
 int orvel_cad_get_polygonal_face(orvel_cad *cad, int32_t index, orvel_cad_polygonal_face **face)
@@ -108,52 +108,12 @@ int orvel_cad_has_discrete_definition(orvel_cad *cad, int32_t *flag)
 
 // ---- Vertices ----
 
-// Spreads ids, which often come in a row, over the table.
-static uint32_t place_of(int32_t id)
-{
-    return (static_cast<uint32_t>(id) * 0x9e3779b1u) ^ (static_cast<uint32_t>(id) >> 15);
-}
-
-int32_t cad_id_table::find(int32_t id) const
-{
-    if (entries.count == 0)
-        return 0;
-    const uint32_t mask = static_cast<uint32_t>(entries.count) - 1;
-    uint32_t place = place_of(id) & mask;
-    while (entries[place].index != 0 && entries[place].id != id)
-        place = (place + 1) & mask;
-    return entries[place].index;
-}
-
-int cad_id_table::reserve(int32_t more)
-{
-    if (2 * (int64_t{used} + more) <= entries.count)
-        return core_ok;
-    cad_id_table larger;
-    CORE_TRY(larger.entries.resize(std::max<int64_t>(16, 2 * int64_t{entries.count})));
-    for (const entry &old : entries)
-        if (old.index != 0)
-            larger.insert(old.id, old.index);
-    entries.swap(larger.entries);
-    return core_ok;
-}
-
-void cad_id_table::insert(int32_t id, int32_t index)
-{
-    const uint32_t mask = static_cast<uint32_t>(entries.count) - 1;
-    uint32_t place = place_of(id) & mask;
-    while (entries[place].index != 0)
-        place = (place + 1) & mask;
-    entries[place] = {id, index};
-    used++;
-}
-
 orvel_cad_vertex *orvel_cad_vertex_new(orvel_cad *cad, int32_t id, const double xyz[3])
 {
     if (!cad || !xyz)
         return nullptr;
     orvel_cad_vertex *vertex = nullptr;
-    if (const int32_t known = cad->vertex_of_id.find(id)) {
+    if (const int32_t known = cad->vertex_of_id.find(core_key(id))) {
         vertex = cad->vertices[known - 1];
     } else {
         if (cad->vertex_of_id.reserve(1) != core_ok || cad->vertices.reserve(cad->vertices.count + 1) != core_ok)
@@ -163,7 +123,7 @@ orvel_cad_vertex *orvel_cad_vertex_new(orvel_cad *cad, int32_t id, const double 
             return nullptr;
         vertex->id = id;
         cad->vertices.data[cad->vertices.count++] = vertex;
-        cad->vertex_of_id.insert(id, cad->vertices.count);
+        cad->vertex_of_id.insert(core_key(id), cad->vertices.count);
     }
     std::copy_n(xyz, 3, vertex->xyz);
     return vertex;
@@ -173,7 +133,7 @@ int orvel_cad_get_vertex(orvel_cad *cad, int32_t id, orvel_cad_vertex **vertex)
 {
     if (!cad || !vertex)
         return core_bad;
-    const int32_t known = cad->vertex_of_id.find(id);
+    const int32_t known = cad->vertex_of_id.find(core_key(id));
     *vertex = known ? cad->vertices[known - 1] : nullptr;
     return core_ok;
 }
@@ -193,12 +153,12 @@ int orvel_cad_vertex_set_uid(orvel_cad_vertex *vertex, uint32_t uid)
 
 int orvel_cad_vertex_get_uid(orvel_cad_vertex *vertex, uint32_t *uid)
 {
-    return vertex ? cad_get(uid, vertex->uid) : core_bad;
+    return vertex ? core_get(uid, vertex->uid) : core_bad;
 }
 
 int orvel_cad_vertex_get_original_geometry(orvel_cad_vertex *vertex, orvel_cad_vertex **original)
 {
-    return vertex ? cad_get(original, vertex) : core_bad;
+    return vertex ? core_get(original, vertex) : core_bad;
 }
 
 // ---- Polygonal faces ----
@@ -222,12 +182,12 @@ orvel_cad_polygonal_face *orvel_cad_polygonal_face_new(orvel_cad *cad, int32_t i
 
 int orvel_cad_polygonal_face_get_id(orvel_cad_polygonal_face *face, int32_t *id)
 {
-    return face ? cad_get(id, face->id) : core_bad;
+    return face ? core_get(id, face->id) : core_bad;
 }
 
 int orvel_cad_polygonal_face_get_side_count(orvel_cad_polygonal_face *face, int32_t *count)
 {
-    return face ? cad_get(count, face->side_count) : core_bad;
+    return face ? core_get(count, face->side_count) : core_bad;
 }
 
 int orvel_cad_polygonal_face_get_points_coordinates(orvel_cad_polygonal_face *face, double *xyz)
@@ -245,7 +205,7 @@ int orvel_cad_polygonal_face_set_tag(orvel_cad_polygonal_face *face, int32_t tag
 
 int orvel_cad_polygonal_face_get_tag(orvel_cad_polygonal_face *face, int32_t *tag)
 {
-    return face ? cad_get(tag, face->tag) : core_bad;
+    return face ? core_get(tag, face->tag) : core_bad;
 }
 
 // One value a corner or side.

@@ -30,10 +30,10 @@ static int get_group(const orvel_cad *cad, core_array<cad_multiple_periodicity> 
         std::copy_n(cad->periodic_ids.data + group.first1, group.count1, ids1);
     if (ids2)
         std::copy_n(cad->periodic_ids.data + group.first2, group.count2, ids2);
-    cad_put(count1, group.count1);
-    cad_put(count2, group.count2);
-    cad_put(fn, group.transformation);
-    cad_put(data, group.data);
+    core_put(count1, group.count1);
+    core_put(count2, group.count2);
+    core_put(fn, group.transformation);
+    core_put(data, group.data);
     return core_ok;
 }
 
@@ -55,12 +55,12 @@ int orvel_cad_add_edge_multiple_periodicity_with_transformation_function(orvel_c
 
 int orvel_cad_get_face_multiple_periodicity_count(orvel_cad *cad, int32_t *count)
 {
-    return cad ? cad_get(count, cad->face_groups.count) : core_bad;
+    return cad ? core_get(count, cad->face_groups.count) : core_bad;
 }
 
 int orvel_cad_get_edge_multiple_periodicity_count(orvel_cad *cad, int32_t *count)
 {
-    return cad ? cad_get(count, cad->edge_groups.count) : core_bad;
+    return cad ? core_get(count, cad->edge_groups.count) : core_bad;
 }
 
 int orvel_cad_get_face_multiple_periodicity(orvel_cad *cad, int32_t index, int32_t *ids1, int32_t *count1,
@@ -92,7 +92,7 @@ void orvel_cad_free_generic_buffer(void *buffer)
 
 static const cad_id_periodicities::list *list_of(const cad_id_periodicities &all, int32_t id)
 {
-    const int32_t known = all.table.find(id);
+    const int32_t known = all.table.find(core_key(id));
     return known ? &all.lists[known - 1] : nullptr;
 }
 
@@ -124,11 +124,11 @@ static void add_partner(cad_id_periodicities &all, int32_t id, const cad_partner
 {
     if (is_known(all, id, partner))
         return;
-    int32_t known = all.table.find(id);
+    int32_t known = all.table.find(core_key(id));
     if (!known) {
         all.lists.data[all.lists.count++] = {0, 0, 0};
         known = all.lists.count;
-        all.table.insert(id, known);
+        all.table.insert(core_key(id), known);
     }
     all.partners.data[all.partners.count++] = partner;
     cad_id_periodicities::list &list = all.lists[known - 1];
@@ -169,7 +169,7 @@ int orvel_cad_add_point_periodicity(orvel_cad *cad, int32_t edge1, int32_t point
 static int get_count(const cad_id_periodicities &all, int32_t id, int32_t *count)
 {
     const cad_id_periodicities::list *list = list_of(all, id);
-    return cad_get(count, list ? list->count : 0);
+    return core_get(count, list ? list->count : 0);
 }
 
 int orvel_cad_get_face_id_periodicity_count(orvel_cad *cad, int32_t id, int32_t *count)
@@ -180,7 +180,7 @@ int orvel_cad_get_face_id_periodicity_count(orvel_cad *cad, int32_t id, int32_t 
 int orvel_cad_get_face_id_periodicity(orvel_cad *cad, int32_t id, int32_t index, int32_t *partner)
 {
     const cad_partner *found = cad ? partner_at(cad->face_partners, id, index) : nullptr;
-    return found ? cad_get(partner, found->partner) : core_bad;
+    return found ? core_get(partner, found->partner) : core_bad;
 }
 
 int orvel_cad_get_edge_id_periodicity_count(orvel_cad *cad, int32_t id, int32_t *count)
@@ -194,10 +194,10 @@ int orvel_cad_get_edge_id_periodicity(orvel_cad *cad, int32_t id, int32_t index,
     const cad_partner *found = cad ? partner_at(cad->edge_partners, id, index) : nullptr;
     if (!found)
         return core_bad;
-    cad_put(face, found->own_side);
-    cad_put(partner_face, found->partner_side);
-    cad_put(partner, found->partner);
-    cad_put(orientation, found->orientation);
+    core_put(face, found->own_side);
+    core_put(partner_face, found->partner_side);
+    core_put(partner, found->partner);
+    core_put(orientation, found->orientation);
     return core_ok;
 }
 
@@ -212,8 +212,8 @@ int orvel_cad_get_point_id_periodicity(orvel_cad *cad, int32_t id, int32_t index
     const cad_partner *found = cad ? partner_at(cad->point_partners, id, index) : nullptr;
     if (!found)
         return core_bad;
-    cad_put(edge, found->own_side);
-    cad_put(partner_edge, found->partner_side);
-    cad_put(partner, found->partner);
+    core_put(edge, found->own_side);
+    core_put(partner_edge, found->partner_side);
+    core_put(partner, found->partner);
     return core_ok;
 }

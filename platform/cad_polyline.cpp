@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+constexpr int32_t small_curve = 8;    // with fewer spans, the one at t is found without a table
 constexpr double same_point = 1e-9;   // of the curve's length: points closer than this are one
 constexpr double joint_ratio = 0.01;  // an interval shorter than this part of both its neighbours is a joint
 constexpr double corner_cosine = 0.5; // the curve does not bend but break at sharper turns
@@ -141,6 +142,26 @@ template <int dims> static int smooth(int32_t count, const double *t, const doub
     return core_ok;
 }
 
+// Tells for equal steps of t which span to begin at.
+template <int dims> static int index_spans(cad_polyline<dims> &curve)
+{
+    const core_array<cad_span<dims>> &spans = curve.spans;
+    const double start = spans[0].t;
+    curve.cells_per_t = spans.count / (curve.last_t - start);
+    if (spans.count < small_curve || !std::isfinite(curve.cells_per_t))
+        return core_ok;
+    core_array<int32_t> &cells = curve.cells;
+    CORE_TRY(cells.resize(int64_t{spans.count} + 2));
+    int32_t span = 0;
+    for (int32_t cell = 0; cell < cells.count; cell++) {
+        while (span + 1 < spans.count && (spans[span + 1].t - start) * curve.cells_per_t < cell)
+            span++;
+        cells[cell] = span;
+    }
+    cells[cells.count - 1] = spans.count - 1;
+    return core_ok;
+}
+
 template <int dims>
 int cad_polyline<dims>::build(int32_t count, const double *t, const double *values, const double *xyz)
 {
@@ -166,19 +187,7 @@ int cad_polyline<dims>::build(int32_t count, const double *t, const double *valu
         CORE_TRY(smooth(count, t, values, xyz, length, spans));
     else
         follow_chords(count, t, spans);
-
-    cells_per_t = (count - 1) / (last_t - t[0]);
-    if (count <= cad_small_curve || !std::isfinite(cells_per_t))
-        return core_ok;
-    CORE_TRY(cells.resize(int64_t{count} + 1));
-    int32_t span = 0;
-    for (int32_t cell = 0; cell < cells.count; cell++) {
-        while (span + 1 < spans.count && (spans[span + 1].t - t[0]) * cells_per_t < cell)
-            span++;
-        cells[cell] = span;
-    }
-    cells[cells.count - 1] = spans.count - 1;
-    return core_ok;
+    return index_spans(*this);
 }
 
 template struct cad_polyline<2>;

@@ -219,9 +219,9 @@ int orvel_cad_wire_get_support_vertices(orvel_cad_wire *wire, int32_t *count, co
         return core_bad;
     const cad_wire_shape *shape = nullptr;
     CORE_TRY(get_shape(wire, &shape));
-    cad_put(count, shape->t.count);
-    cad_put(t, shape->t.data);
-    cad_put(xyz, shape->xyz.data);
+    core_put(count, shape->t.count);
+    core_put(t, shape->t.data);
+    core_put(xyz, shape->xyz.data);
     return core_ok;
 }
 
@@ -243,10 +243,10 @@ int orvel_cad_wire_get_original_geometry(orvel_cad_wire *wire, double t, orvel_c
         range[0] = at[i];
         range[1] = at[i + 1];
     }
-    cad_put(original, wire);
-    cad_put(original_t, t);
-    cad_put(range_start, range[0]);
-    cad_put(range_end, range[1]);
+    core_put(original, wire);
+    core_put(original_t, t);
+    core_put(range_start, range[0]);
+    core_put(range_end, range[1]);
     return core_ok;
 }
 
@@ -259,7 +259,7 @@ int orvel_cad_wire_set_id(orvel_cad_wire *wire, int32_t id)
 
 int orvel_cad_wire_get_id(orvel_cad_wire *wire, int32_t *id)
 {
-    return wire ? cad_get(id, wire->is.id) : core_bad;
+    return wire ? core_get(id, wire->is.id) : core_bad;
 }
 
 int orvel_cad_wire_set_uid(orvel_cad_wire *wire, uint32_t uid)
@@ -269,7 +269,7 @@ int orvel_cad_wire_set_uid(orvel_cad_wire *wire, uint32_t uid)
 
 int orvel_cad_wire_get_uid(orvel_cad_wire *wire, uint32_t *uid)
 {
-    return wire ? cad_get(uid, wire->is.uid) : core_bad;
+    return wire ? core_get(uid, wire->is.uid) : core_bad;
 }
 
 int orvel_cad_wire_set_sid(orvel_cad_wire *wire, int32_t sid)
@@ -279,7 +279,7 @@ int orvel_cad_wire_set_sid(orvel_cad_wire *wire, int32_t sid)
 
 int orvel_cad_wire_get_sid(orvel_cad_wire *wire, int32_t *sid)
 {
-    return wire ? cad_get(sid, wire->is.sid) : core_bad;
+    return wire ? core_get(sid, wire->is.sid) : core_bad;
 }
 
 int orvel_cad_wire_set_tag(orvel_cad_wire *wire, int32_t tag)
@@ -289,7 +289,7 @@ int orvel_cad_wire_set_tag(orvel_cad_wire *wire, int32_t tag)
 
 int orvel_cad_wire_get_tag(orvel_cad_wire *wire, int32_t *tag)
 {
-    return wire ? cad_get(tag, wire->is.tag) : core_bad;
+    return wire ? core_get(tag, wire->is.tag) : core_bad;
 }
 
 int orvel_cad_wire_set_from_tesselation(orvel_cad_wire *wire, int32_t flag)
@@ -299,7 +299,7 @@ int orvel_cad_wire_set_from_tesselation(orvel_cad_wire *wire, int32_t flag)
 
 int orvel_cad_wire_get_from_tesselation(orvel_cad_wire *wire, int32_t *flag)
 {
-    return wire ? cad_get(flag, wire->is.from_tessellation) : core_bad;
+    return wire ? core_get(flag, wire->is.from_tessellation) : core_bad;
 }
 
 int orvel_cad_wire_reset_original_id(orvel_cad_wire *wire)
@@ -317,7 +317,7 @@ int orvel_cad_wire_add_original_id(orvel_cad_wire *wire, int32_t id)
 
 int orvel_cad_wire_get_original_id_count(orvel_cad_wire *wire, int32_t *count)
 {
-    return wire ? cad_get(count, wire->original_ids.count) : core_bad;
+    return wire ? core_get(count, wire->original_ids.count) : core_bad;
 }
 
 int orvel_cad_wire_get_original_id(orvel_cad_wire *wire, int32_t index, int32_t *id)
@@ -362,10 +362,10 @@ int orvel_cad_wire_set_discrete_definition(orvel_cad_wire *wire, orvel_mesh *mes
 
 int orvel_cad_wire_has_discrete_definition(orvel_cad_wire *wire, int32_t *flag)
 {
-    return wire ? cad_get(flag, wire->is.mesh != nullptr) : core_bad;
+    return wire ? core_get(flag, wire->is.mesh != nullptr) : core_bad;
 }
 
 int orvel_cad_wire_get_discrete_definition(orvel_cad_wire *wire, orvel_mesh **mesh)
 {
-    return wire && wire->is.mesh ? cad_get(mesh, wire->is.mesh) : core_bad;
+    return wire && wire->is.mesh ? core_get(mesh, wire->is.mesh) : core_bad;
 }

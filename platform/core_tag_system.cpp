@@ -19,11 +19,6 @@ struct orvel_tag_system {
     core_array<int32_t> work; // the set asked for
 };
 
-static uint64_t tag_key(int32_t tag)
-{
-    return static_cast<uint32_t>(tag);
-}
-
 static uint64_t set_key(const core_array<int32_t> &set)
 {
     uint64_t key = static_cast<uint64_t>(set.count);
@@ -72,7 +67,7 @@ void orvel_tag_system_delete(orvel_tag_system *tag_system)
 // There is room for the tag.
 static void declare(orvel_tag_system &system, int32_t tag, int32_t set)
 {
-    system.tags.insert(tag_key(tag), set);
+    system.tags.insert(core_key(tag), set);
     system.largest = std::max(system.largest, tag);
 }
 
@@ -80,7 +75,7 @@ int orvel_tag_system_add_base_tag(orvel_tag_system *tag_system, int32_t tag)
 {
     if (!tag_system)
         return core_bad;
-    if (tag == 0 || tag_system->tags.find(tag_key(tag)) != 0)
+    if (tag == 0 || tag_system->tags.find(core_key(tag)) != 0)
         return core_ok;
     CORE_TRY(tag_system->tags.reserve(1));
     declare(*tag_system, tag, no_set);
@@ -93,7 +88,7 @@ static int collect(orvel_tag_system &system, const int32_t *tags, int32_t count,
     core_array<int32_t> &set = system.work;
     set.count = 0;
     for (int32_t i = 0; i < count; i++) {
-        const int32_t known = tags[i] != 0 ? system.tags.find(tag_key(tags[i])) : 0;
+        const int32_t known = tags[i] != 0 ? system.tags.find(core_key(tags[i])) : 0;
         if (known > 0)
             CORE_TRY(set.append(system.members.data + system.sets[known - 1].first, system.sets[known - 1].count));
         else if (tags[i] != 0)
@@ -102,38 +97,29 @@ static int collect(orvel_tag_system &system, const int32_t *tags, int32_t count,
     std::sort(set.begin(), set.end());
     set.count = static_cast<int32_t>(std::unique(set.begin(), set.end()) - set.begin());
     unknown = static_cast<int32_t>(
-        std::count_if(set.begin(), set.end(), [&](int32_t t) { return system.tags.find(tag_key(t)) == 0; }));
+        std::count_if(set.begin(), set.end(), [&](int32_t t) { return system.tags.find(core_key(t)) == 0; }));
     return core_ok;
 }
 
-int orvel_tag_system_get_composite_tag(orvel_tag_system *tag_system, const int32_t *tags, int32_t count, int32_t *tag)
+// The tag of the set in `work`, 0 when it is new; `last` is then the last set with its hash, or 0.
+static int32_t find_set(const orvel_tag_system &system, uint64_t key, int32_t &last)
 {
-    if (!tag_system || !tag || count < 0 || (!tags && count > 0))
-        return core_bad;
-    orvel_tag_system &system = *tag_system;
-    int32_t unknown = 0;
-    CORE_TRY(collect(system, tags, count, unknown));
     const core_array<int32_t> &set = system.work;
-    if (set.count < 2) {
-        if (unknown > 0)
-            CORE_TRY(orvel_tag_system_add_base_tag(tag_system, set[0]));
-        *tag = set.count > 0 ? set[0] : 0;
-        return core_ok;
-    }
-
-    const uint64_t key = set_key(set);
-    const int32_t head = system.set_heads.find(key);
-    int32_t last = 0;
-    for (int32_t i = head; i > 0; i = system.sets[i - 1].next) {
+    last = 0;
+    for (int32_t i = system.set_heads.find(key); i > 0; i = system.sets[i - 1].next) {
         const tag_set &s = system.sets[i - 1];
-        if (std::equal(set.begin(), set.end(), system.members.data + s.first,
-                       system.members.data + s.first + s.count)) {
-            *tag = s.tag;
-            return core_ok;
-        }
+        const int32_t *members = system.members.data + s.first;
+        if (std::equal(set.begin(), set.end(), members, members + s.count))
+            return s.tag;
         last = i;
     }
+    return 0;
+}
 
+// Numbers the set in `work`, which has `unknown` tags that were never declared.
+static int add_set(orvel_tag_system &system, uint64_t key, int32_t last, int32_t unknown, int32_t &tag)
+{
+    const core_array<int32_t> &set = system.work;
     const int32_t largest = std::max(system.largest, set[set.count - 1]);
     if (largest == INT32_MAX)
         return core_bad;
@@ -143,14 +129,35 @@ int orvel_tag_system_get_composite_tag(orvel_tag_system *tag_system, const int32
     CORE_TRY(system.sets.append({largest + 1, system.members.count, set.count, 0}));
     (void)system.members.append(set.data, set.count); // there is room
     for (const int32_t t : set)
-        if (system.tags.find(tag_key(t)) == 0)
+        if (system.tags.find(core_key(t)) == 0)
             declare(system, t, no_set);
     declare(system, largest + 1, system.sets.count);
     if (last > 0)
         system.sets[last - 1].next = system.sets.count;
     else
         system.set_heads.insert(key, system.sets.count);
-    *tag = largest + 1;
+    tag = largest + 1;
+    return core_ok;
+}
+
+int orvel_tag_system_get_composite_tag(orvel_tag_system *tag_system, const int32_t *tags, int32_t count, int32_t *tag)
+{
+    if (!tag_system || !tag || count < 0 || (!tags && count > 0))
+        return core_bad;
+    int32_t unknown = 0, last = 0;
+    CORE_TRY(collect(*tag_system, tags, count, unknown));
+    const core_array<int32_t> &set = tag_system->work;
+    if (set.count < 2) {
+        if (unknown > 0)
+            CORE_TRY(orvel_tag_system_add_base_tag(tag_system, set[0]));
+        *tag = set.count > 0 ? set[0] : 0;
+        return core_ok;
+    }
+    const uint64_t key = set_key(set);
+    const int32_t known = find_set(*tag_system, key, last);
+    if (known == 0)
+        return add_set(*tag_system, key, last, unknown, *tag);
+    *tag = known;
     return core_ok;
 }
 
@@ -158,7 +165,7 @@ int orvel_tag_system_get_base_tag_count(orvel_tag_system *tag_system, int32_t ta
 {
     if (!tag_system || !count)
         return core_bad;
-    const int32_t known = tag != 0 ? tag_system->tags.find(tag_key(tag)) : 0;
+    const int32_t known = tag != 0 ? tag_system->tags.find(core_key(tag)) : 0;
     *count = known > 0 ? tag_system->sets[known - 1].count : known == no_set ? 1 : 0;
     return core_ok;
 }
@@ -169,7 +176,7 @@ int orvel_tag_system_get_base_tag(orvel_tag_system *tag_system, int32_t tag, int
     if (!base_tag || orvel_tag_system_get_base_tag_count(tag_system, tag, &count) != core_ok || index < 1 ||
         index > count)
         return core_bad;
-    const int32_t known = tag_system->tags.find(tag_key(tag));
+    const int32_t known = tag_system->tags.find(core_key(tag));
     *base_tag = known > 0 ? tag_system->members[tag_system->sets[known - 1].first + index - 1] : tag;
     return core_ok;
 }

@@ -1,5 +1,5 @@
-// What the objects of the core library share: how a CAD or a mesh remembers its context, shared life of CAD entities,
-// and the growable array that both halves of the library use. Internal to platform/.
+// What both halves of the core library use, the CADs and all other objects: status and outputs of the exported
+// functions, a growable array and a hash table, and how an object remembers its context. Internal to platform/.
 #pragma once
 
 #include "orvel_core.h"
@@ -138,6 +138,103 @@ template <class T> struct core_array {
     }
 };
 
+// ---- Hash table ----
+
+// The key of an id, which may be 0 or negative.
+constexpr uint64_t core_key(int32_t id)
+{
+    return uint64_t{static_cast<uint32_t>(id)} + 1;
+}
+
+// From a non-zero number or pointer to a plain value; T{} stands for "absent".
+template <class T> struct core_table {
+    struct entry {
+        uint64_t key; // 0 in a free entry
+        T value;
+    };
+    core_array<entry> entries; // a power of two of them, at most half in use
+    int32_t used = 0;
+
+    static uint64_t key_of(const void *pointer) { return reinterpret_cast<uintptr_t>(pointer); }
+
+    T find(uint64_t key) const { return used > 0 ? entries[place(key)].value : T{}; }
+    T find(const void *pointer) const { return find(key_of(pointer)); }
+
+    // Makes room for `more` new keys.
+    [[nodiscard]] int reserve(int32_t more)
+    {
+        const int64_t wanted = 2 * (static_cast<int64_t>(used) + more);
+        if (wanted <= entries.count)
+            return core_ok;
+        int64_t room = 8;
+        while (room < wanted)
+            room *= 2;
+        core_table grown;
+        CORE_TRY(grown.entries.resize(room));
+        for (const entry &e : entries)
+            if (e.key != 0)
+                grown.insert(e.key, e.value);
+        entries.swap(grown.entries);
+        return core_ok;
+    }
+
+    // An absent key for which there is room.
+    void insert(uint64_t key, T value)
+    {
+        entries[place(key)] = {key, value};
+        used++;
+    }
+    void insert(const void *pointer, T value) { insert(key_of(pointer), value); }
+
+    void remove(const void *pointer)
+    {
+        const int64_t mask = entries.count - 1;
+        int64_t hole = used > 0 ? place(key_of(pointer)) : -1;
+        if (hole < 0 || entries[hole].key == 0)
+            return;
+        for (int64_t i = (hole + 1) & mask; entries[i].key != 0; i = (i + 1) & mask) {
+            // An entry moves into the hole unless its home lies between the two.
+            if (((i - home(entries[i].key)) & mask) >= ((i - hole) & mask)) {
+                entries[hole] = entries[i];
+                hole = i;
+            }
+        }
+        entries[hole] = {};
+        used--;
+    }
+
+  private:
+    int64_t home(uint64_t key) const
+    {
+        return static_cast<int64_t>(key * 0x9e3779b97f4a7c15u >> 32) & (entries.count - 1);
+    }
+    int64_t place(uint64_t key) const
+    {
+        int64_t i = home(key);
+        while (entries[i].key != 0 && entries[i].key != key)
+            i = (i + 1) & (entries.count - 1);
+        return i;
+    }
+};
+
+// ---- Outputs ----
+
+// Writes an output that may be null.
+template <class T, class V> void core_put(T *out, const V &value)
+{
+    if (out)
+        *out = static_cast<T>(value);
+}
+
+// Writes the only output of a getter.
+template <class T, class V> int core_get(T *out, const V &value)
+{
+    if (!out)
+        return core_bad;
+    *out = static_cast<T>(value);
+    return core_ok;
+}
+
 // ---- The context of an object ----
 
 // Outlives its context for as long as somebody remembers it. core_context.cpp makes one with every context.
@@ -174,8 +271,6 @@ enum object_kind : int32_t {
 struct object_head {
     object_kind kind;
     context_handle *context; // null when made without a context; released with the object
-
-    orvel_context *living_context() const { return context ? context->context.load() : nullptr; }
 };
 
 // ---- What the discrete CAD needs of CAD entities (cad_life.cpp) ----

@@ -9,37 +9,48 @@
 
 // ---- Insertion ----
 
+// Tries every point that isn't in the mesh yet once, and counts those that still aren't.
+static int insert_missing_points(mesh2d &mesh, mesh2d_insert_workspace &workspace, double area_tolerance, int &missing)
+{
+    // Every other point of the loops goes in last, every other one of the rest before, and so on. One after the other,
+    // each would be joined to the whole opposite side, only for the next to take these triangles away again.
+    int widest_stride = 1;
+    while (widest_stride <= mesh.point_count / 2)
+        widest_stride *= 2;
+    missing = 0;
+    for (int stride = widest_stride; stride > 0; stride /= 2)
+        for (int p = stride; p <= mesh.point_count; p += 2 * stride) {
+            if (mesh.points[p].flags & (mesh2d_point_inserted | mesh2d_point_set_aside))
+                continue;
+            if (workspace.criterion == mesh2d_criterion::metric)
+                TRY(mesh2d_vertex_metric2d(mesh, p, workspace.metric));
+            workspace.point = p;
+            int ok = 0;
+            TRY(mesh2d_insert_point(mesh, workspace, static_cast<float>(area_tolerance), 1, ok));
+            missing += !ok;
+        }
+    return status_ok;
+}
+
+// Points that would make too small triangles are tried again with a smaller tolerance, in the end among others.
 static int insert_points(mesh2d &mesh)
 {
+    constexpr int cycles = 16, shrinking_cycles = 11;
+    constexpr double first_tolerance = 1e-5, last_tolerance = 1e-12, shrinking = 0.01;
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
-    const bool isotropic = mesh.flags & mesh2d_isotropic_insertion;
-    workspace.criterion = isotropic ? mesh2d_criterion::isotropic : mesh2d_criterion::metric;
+    workspace.criterion =
+        mesh.flags & mesh2d_isotropic_insertion ? mesh2d_criterion::isotropic : mesh2d_criterion::metric;
     TRY(mesh2d_build_neighbours(mesh));
-
-    // Every second point of those left, so to say: point after point along a loop, each would see the whole other side.
-    int first_stride = 1;
-    while (first_stride <= mesh.point_count / 2)
-        first_stride *= 2;
-    double tolerance = 1e-5;
-    for (int cycle = 1; cycle <= 16; cycle++) {
-        int failures = 0;
-        for (int stride = first_stride; stride > 0; stride /= 2)
-            for (int p = stride; p <= mesh.point_count; p += 2 * stride) {
-                if (mesh.points[p].flags & (mesh2d_point_inserted | mesh2d_point_set_aside))
-                    continue;
-                if (!isotropic)
-                    TRY(mesh2d_vertex_metric2d(mesh, p, workspace.metric));
-                workspace.point = p;
-                int ok = 0;
-                TRY(mesh2d_insert_point(mesh, workspace, static_cast<float>(tolerance), 1, ok));
-                failures += !ok;
-            }
-        if (!failures)
+    double tolerance = first_tolerance;
+    for (int cycle = 1; cycle <= cycles; cycle++) {
+        int missing;
+        TRY(insert_missing_points(mesh, workspace, tolerance, missing));
+        if (!missing)
             return status_ok;
-        if (cycle <= 11)
-            tolerance = std::max(0.01 * tolerance, 1e-12);
-        else if (cycle <= 15)
+        if (cycle <= shrinking_cycles)
+            tolerance = std::max(shrinking * tolerance, last_tolerance);
+        else if (cycle < cycles)
             TRY(mesh2d_swap_pass(mesh, 0));
     }
     return status_error;
@@ -54,7 +65,8 @@ int mesh2d_insert_boundary_points(mesh2d &mesh)
 
 // ---- Classification ----
 
-// The region beyond an edge of a kind, seen from one region; the one that the triangle has when the kind says nothing.
+// The region of the triangle beyond an edge of a kind, seen from one region. The triangle keeps what it has when such
+// an edge doesn't bound that region.
 static int region_beyond(int kind, int region, int has)
 {
     const bool second = region >= mesh2d_region_second;
@@ -76,21 +88,13 @@ static bool separates(int kind)
     return kind == mesh2d_kind_boundary || (kind >= mesh2d_kind_boundary3 && kind <= mesh2d_kind_outside_second6);
 }
 
-int mesh2d_classify_domain(mesh2d &mesh)
+// Fills one region after the other from a triangle outside. The triangles beyond the edges of a region are the seeds
+// of the next ones.
+static int fill_regions(mesh2d &mesh, int seed)
 {
-    TRY(mesh2d_build_neighbours(mesh));
     const int stamp = mesh2d_next_visit_stamp(mesh);
-    mesh.triangles[0].stamp = stamp;
-    mesh.flags &= ~mesh2d_second_region;
-    int seed = 0;
-    for (int p = 1; p <= mesh.point_count && !seed; p++)
-        if (mesh.points[p].flags & mesh2d_point_box)
-            seed = mesh.points[p].triangle;
-    if (!seed)
-        return status_error;
+    mesh.triangles[0].stamp = stamp; // no neighbour counts as visited
     mesh.triangles[seed].region = mesh2d_region_outside;
-
-    // Seeds come in waves, each beyond the regions of the one before; a region is complete before its seeds' turn.
     buffer<int> seeds, region;
     TRY(seeds.append(seed));
     for (int i = 0; i < seeds.count; i++) {
@@ -121,7 +125,22 @@ int mesh2d_classify_domain(mesh2d &mesh)
         for (int t : region)
             mesh.triangles[t].region = state & 3;
     }
+    return status_ok;
+}
 
+int mesh2d_classify_domain(mesh2d &mesh)
+{
+    TRY(mesh2d_build_neighbours(mesh));
+    mesh.flags &= ~mesh2d_second_region;
+    int seed = 0;
+    for (int p = 1; p <= mesh.point_count && !seed; p++)
+        if (mesh.points[p].flags & mesh2d_point_box)
+            seed = mesh.points[p].triangle;
+    if (!seed)
+        return status_error;
+    TRY(fill_regions(mesh, seed));
+
+    // Where the boundary doesn't close, the inside reaches the box.
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         if (is_live(triangle) && triangle.region != mesh2d_region_outside)

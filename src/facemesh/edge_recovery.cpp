@@ -2,7 +2,7 @@
 // and where the shape around it allows no swap, a bounded random walk along the edge swaps others first.
 #include "facemesh/boundary.h"
 
-#include "foundation/int_vector.h"
+#include "foundation/random_coin.h"
 
 #include <algorithm>
 #include <cmath>

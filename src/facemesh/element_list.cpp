@@ -58,7 +58,10 @@ struct grid_element {
     int vertices[4];
 };
 
-// Reads the elements with the vertices numbered as points of the mesh, all turned when the grid runs clockwise.
+// Vertex i of the grid is point i + 4 of the mesh: the corners of the box come before the boundary.
+constexpr int box_corners = 4;
+
+// Reads the elements with their vertices as points of the mesh, all turned when the grid runs clockwise.
 static int read_elements(const mesh2d &mesh, int triangles, int quadrangles, buffer<grid_element> &elements)
 {
     orvel_mesh *grid = mesh.imported_mesh;
@@ -72,8 +75,8 @@ static int read_elements(const mesh2d &mesh, int triangles, int quadrangles, buf
         else
             TRY(orvel_mesh_get_quadrangle_vertices(grid, i + 1 - triangles, v));
         for (int k = 0; k < element.count; k++) {
-            v[k] += 4;
-            if (v[k] < 5 || v[k] > mesh.point_count)
+            v[k] += box_corners;
+            if (v[k] <= box_corners || v[k] > mesh.point_count)
                 return status_error;
         }
         area += signed_area(mesh, v[0], v[1], v[2]);
@@ -87,7 +90,7 @@ static int read_elements(const mesh2d &mesh, int triangles, int quadrangles, buf
     return status_ok;
 }
 
-// Takes the triangles of the domain away; their constrained edges are kept with their kinds.
+// Takes the triangles of the domain away, and keeps the kinds of their constrained edges.
 static int clear_domain(mesh2d &mesh, pair_map &kinds)
 {
     for (int i = 1; i <= mesh.triangle_count; i++) {
@@ -107,7 +110,7 @@ static int clear_domain(mesh2d &mesh, pair_map &kinds)
 static int import_points(mesh2d &mesh, int count)
 {
     mesh.base_point_count = mesh.point_count;
-    for (int i = mesh.point_count - 4 + 1; i <= count; i++) {
+    for (int i = mesh.point_count - box_corners + 1; i <= count; i++) {
         double uvw[3];
         vec3 xyz;
         mesh2d_size size;
@@ -123,27 +126,9 @@ static int import_points(mesh2d &mesh, int count)
     return status_ok;
 }
 
-int mesh2d_import_mesh(mesh2d &mesh)
+// Adds the elements, for which there is room, with the kinds of the edges that were there before.
+static void add_elements(mesh2d &mesh, const buffer<grid_element> &elements, const pair_map &kinds)
 {
-    orvel_mesh *grid = mesh.imported_mesh;
-    if (!grid)
-        return status_error;
-    int points = 0, triangles = 0, quadrangles = 0;
-    TRY(orvel_mesh_get_vertex_count(grid, &points));
-    TRY(orvel_mesh_get_triangle_count(grid, &triangles));
-    TRY(orvel_mesh_get_quadrangle_count(grid, &quadrangles));
-    TRY(mesh2d_reserve(mesh, points + 4, triangles + 2 * quadrangles));
-
-    pair_map kinds;
-    buffer<grid_element> elements;
-    const int boundary = mesh.edges.count();
-    if (boundary < 1)
-        return status_no_memory;
-    TRY(pair_map_resize(kinds, boundary, boundary));
-    TRY(import_points(mesh, points));
-    TRY(read_elements(mesh, triangles, quadrangles, elements));
-    TRY(clear_domain(mesh, kinds));
-
     const int region = mesh.flags & mesh2d_second_region ? mesh2d_region_second : mesh2d_region_inside;
     const auto add = [&](int a, int b, int c) -> mesh2d_triangle & {
         const int id = mesh2d_add_triangle(mesh, a, b, c);
@@ -158,16 +143,36 @@ int mesh2d_import_mesh(mesh2d &mesh)
     };
     for (const grid_element &element : elements) {
         const int *v = element.vertices;
-        if (element.count == 3) {
-            add(v[0], v[1], v[2]);
-            continue;
-        }
         mesh2d_triangle &first = add(v[0], v[1], v[2]);
+        if (element.count == 3)
+            continue;
         mesh2d_triangle &second = add(v[0], v[2], v[3]);
-        first.pair = 2; // both across v0-v2, opposite their corners v1 and v3
-        second.pair = 3;
-        first.kinds[1] = second.kinds[2] = mesh2d_kind_none;
+        constexpr int across_first = 1, across_second = 2; // the diagonal v0-v2 lies opposite the corners v1 and v3
+        first.pair = across_first + 1;
+        second.pair = across_second + 1;
+        first.kinds[across_first] = second.kinds[across_second] = mesh2d_kind_none;
     }
+}
+
+int mesh2d_import_mesh(mesh2d &mesh)
+{
+    orvel_mesh *grid = mesh.imported_mesh;
+    if (!grid)
+        return status_error;
+    int points = 0, triangles = 0, quadrangles = 0;
+    TRY(orvel_mesh_get_vertex_count(grid, &points));
+    TRY(orvel_mesh_get_triangle_count(grid, &triangles));
+    TRY(orvel_mesh_get_quadrangle_count(grid, &quadrangles));
+    TRY(mesh2d_reserve(mesh, points + box_corners, triangles + 2 * quadrangles));
+
+    const owned<pair_map> kinds = pair_map_new(mesh.edges.count(), mesh.edges.count());
+    buffer<grid_element> elements;
+    if (!kinds)
+        return status_no_memory;
+    TRY(import_points(mesh, points));
+    TRY(read_elements(mesh, triangles, quadrangles, elements));
+    TRY(clear_domain(mesh, *kinds));
+    add_elements(mesh, elements, *kinds);
     mesh.flags &= ~mesh2d_neighbours_valid;
     TRY(mesh2d_build_neighbours(mesh));
     return mesh2d_compact(mesh);

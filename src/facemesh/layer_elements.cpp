@@ -7,8 +7,8 @@
 #include "facemesh/front.h"
 #include "facemesh/metric_length.h"
 
-// The rows along both sides of every boundary edge: on side 0, to the left of the edge, and on side 1 those at its
-// first and its second vertex.
+// The rows beside a boundary edge, 0 where there is none: on its left (0) and on its right (1), at its first and at its
+// second vertex.
 struct edge_rows {
     int rows[2][2];
 };
@@ -53,7 +53,7 @@ static void hand_over_sector(mesh2d &mesh, const mesh2d_layer_row &row)
 
 // ---- Elements ----
 
-// There is room.
+// After mesh2d_reserve.
 static int add_layer_triangle(mesh2d &mesh, const mesh2d_layer_row &row, int a, int b, int c)
 {
     const int t = mesh2d_add_triangle(mesh, a, b, c);
@@ -76,7 +76,7 @@ static void mesh2d_layers_make_elements(mesh2d &mesh, const mesh2d_boundary_edge
         base[end] = row ? row_point(layers, *row, level - 1) : edge.vertices[end];
         top[end] = row ? row_point(layers, *row, level) : edge.vertices[end];
     }
-    // Counter-clockwise on the left of the edge; the other way round the first two change places.
+    // The corners run counter-clockwise on the left of the edge; on its right the first two change places.
     const auto add = [&](int end, int a, int b, int c) {
         made[end] = add_layer_triangle(mesh, layers.rows[rows[end]], side ? b : a, side ? a : b, c);
     };
@@ -84,11 +84,13 @@ static void mesh2d_layers_make_elements(mesh2d &mesh, const mesh2d_boundary_edge
         add(0, base[0], top[1], top[0]);
     if (top[1] != base[1])
         add(1, base[0], base[1], top[1]);
-    if (level == 1)
+    if (level == 1) // the edge itself lies opposite the last corner of the triangle that stands on it
         mesh.triangles[made[1] ? made[1] : made[0]].kinds[2] = static_cast<uint8_t>(edge.kind);
-    if (made[0] && made[1] && !is_triangle_mode(mesh)) { // across the edge from the first base to the second top
-        mesh.triangles[made[0]].pair = 3;
-        mesh.triangles[made[1]].pair = side ? 1 : 2;
+    if (made[0] && made[1] && !is_triangle_mode(mesh)) {
+        // Neighbours aren't known yet. The diagonal runs from the first base to the second top.
+        mesh2d_triangle &first = mesh.triangles[made[0]], &second = mesh.triangles[made[1]];
+        first.pair = (corner_of(first, top[0]) + 1) & 3;
+        second.pair = (corner_of(second, base[1]) + 1) & 3;
     }
 }
 
@@ -109,42 +111,61 @@ static void mesh2d_layers_end_fan(mesh2d &mesh, const mesh2d_layer_row &row)
 
 // ---- All rows ----
 
-// Finds the rows that meet along the sides of the edges.
+// The side and the end of its first (0) or second (1) edge where a row stands.
+struct place_at_edge {
+    int side, end;
+};
+
+static place_at_edge place_of(const mesh2d_layer_row &row, int i, const mesh2d_boundary_edges &edges)
+{
+    // Seen from its vertex, a row lies to the left of its first edge and to the right of its second.
+    return row.vertex == edges[row.edges[i]].vertices[0] ? place_at_edge{i, 0} : place_at_edge{1 - i, 1};
+}
+
+// Finds the rows beside every edge, and tells each row which one it meets there.
 static void join_rows(mesh2d_layer_rows &layers, const mesh2d_boundary_edges &edges, buffer<edge_rows> &along)
 {
     for (int r = 1; r < layers.rows.count; r++)
-        for (int i = 0; i < 2; i++) {
-            const mesh2d_layer_row &row = layers.rows[r];
-            const int end = row.vertex == edges[row.edges[i]].vertices[0] ? 0 : 1;
-            if (row.edges[i]) // what follows an edge counter-clockwise is on its left, seen from the vertex
-                along[row.edges[i]].rows[i ^ end][end] = r;
-        }
-    for (int r = 1; r < layers.rows.count; r++)
-        for (int i = 0; i < 2; i++) {
-            mesh2d_layer_row &row = layers.rows[r];
-            const int end = row.vertex == edges[row.edges[i]].vertices[0] ? 0 : 1;
-            if (row.edges[i])
-                row.neighbour_rows[i] = along[row.edges[i]].rows[i ^ end][1 - end];
-        }
+        for (int i = 0; i < 2; i++)
+            if (const int edge = layers.rows[r].edges[i]) {
+                const place_at_edge at = place_of(layers.rows[r], i, edges);
+                along[edge].rows[at.side][at.end] = r;
+            }
+    for (mesh2d_layer_row &row : layers.rows)
+        for (int i = 0; i < 2; i++)
+            if (const int edge = row.edges[i]) {
+                const place_at_edge at = place_of(row, i, edges);
+                row.neighbour_rows[i] = along[edge].rows[at.side][1 - at.end];
+            }
+}
+
+// Makes room for the layer points of all rows, and for a triangle on both sides of each; most is the largest number of
+// layers.
+static int reserve_layers(mesh2d &mesh, int &most)
+{
+    constexpr int most_points = INT32_MAX / 4; // twice as many triangles can still be numbered
+    mesh2d_layer_rows &layers = *mesh.layers;
+    int64_t total = 0;
+    most = 0;
+    for (mesh2d_layer_row &row : layers.rows) {
+        row.first_point = static_cast<int>(total);
+        total += row.layer_count;
+        most = std::max(most, row.layer_count);
+        if (total > most_points)
+            return status_no_memory;
+    }
+    const int count = static_cast<int>(total);
+    TRY(layers.points.resize(count));
+    return mesh2d_reserve(mesh, count, 2 * count);
 }
 
 int mesh2d_layers_assemble(mesh2d &mesh, const mesh2d_boundary_edges &edges)
 {
     mesh2d_layer_rows &layers = *mesh.layers;
-    int64_t total = 0;
-    int most = 0;
-    for (int r = 1; r < layers.rows.count; r++) {
-        layers.rows[r].first_point = static_cast<int>(total);
-        total += layers.rows[r].layer_count;
-        most = std::max(most, layers.rows[r].layer_count);
-        if (total > INT32_MAX / 4)
-            return status_no_memory;
-    }
-    const int count = static_cast<int>(total);
     buffer<edge_rows> along;
+    int most;
     TRY(along.resize(edges.count() + 1));
-    TRY(layers.points.resize(count));
-    TRY(mesh2d_reserve(mesh, count, 2 * count)); // a point has a triangle on both sides
+    TRY(reserve_layers(mesh, most));
 
     for (int level = 1; level <= most; level++)
         for (const mesh2d_layer_row &row : layers.rows)

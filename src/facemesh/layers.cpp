@@ -11,30 +11,40 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
-constexpr int growth_steps = 20;
+constexpr int growth_steps = 20;      // from nothing to the full thickness
+constexpr double folded_area = -1e-7; // in the normalised plane, below what rounding makes of a flat triangle
+
+// The search for the place of a row's outermost point.
 constexpr int placement_iterations = 40;
-constexpr double placement_tolerance = 0.1; // of cosines
-constexpr double distance_tolerance = 0.005;
-constexpr double straight_cosine = -0.9;
-constexpr double balancing_step = 0.13; // over the distance from the vertex
-constexpr double folded_area = -1e-7;   // in the normalised plane, below what rounding makes of a flat triangle
-constexpr double pi = 3.141592653589793;
+constexpr double cosine_tolerance = 0.1;
+constexpr double distance_tolerance = 0.005; // relative
+constexpr double straight_cosine = -0.9;     // of two edges whose offset lines cross too far away, if at all
+constexpr double balancing_step = 0.13;      // sideways, over the distance from the vertex
+
+static int outermost_point(const mesh2d_layer_rows &layers, const mesh2d_layer_row &row)
+{
+    return mesh2d_layers_row_point(layers, row, row.layer_count);
+}
 
 // ---- Rows ----
 
-// A boundary edge at a vertex, with the place in the ball of the triangle that follows it counter-clockwise.
-struct ball_edge {
-    int edge, neighbour, position;
+// Where a sector of a vertex begins or ends: at a boundary edge, or at the point ahead of a free end, without one.
+struct sector_end {
+    int edge, neighbour;
+    int position; // in the vertex's ball, of the triangle that follows counter-clockwise
 };
 
 struct row_builder {
     mesh2d &mesh;
     const mesh2d_boundary_edges &edges;
-    bool all_edges; // or only those that were recovered
-    buffer<int> ball{};
-    buffer<ball_edge> around{}; // the vertex at hand
-    int_map apexes{};           // of free ends
+    bool all_in_mesh;            // the fine edges of a full-quadrangle face are, without the flag that says so
+    buffer<int> ball{};          // the triangles around the vertex at hand
+    buffer<sector_end> around{}; // the boundary edges there, counter-clockwise
+    int_map ahead{};             // free end of an edge -> the vertex ahead of it
+
+    bool is_in_mesh(int edge) const { return all_in_mesh || (edges[edge].flags & mesh2d_edge_recovered); }
 };
 
 static int specification_of(const mesh2d &mesh, int edge_reference)
@@ -44,7 +54,7 @@ static int specification_of(const mesh2d &mesh, int edge_reference)
     return specification;
 }
 
-// Whether no row may stand on an edge: one of the second sort, or one without length in space.
+// Whether no row may stand on an edge, because it is one point in space.
 static bool is_barred(const mesh2d &mesh, const mesh2d_boundary_edge &edge)
 {
     const int reference = mesh.points[edge.vertices[0]].reference;
@@ -60,9 +70,8 @@ static int mesh2d_layers_angle(const vec3 &p, const vec3 &o, const vec3 &q, doub
     return status_ok;
 }
 
-// Adds the row between two boundary edges, either of which may be missing, of the sector that begins at a place in the
-// ball.
-static int add_row(row_builder &b, int vertex, int specification, const ball_edge &from, const ball_edge &to)
+// Adds the row of the sector between two ends.
+static int add_row(row_builder &b, int vertex, int specification, const sector_end &from, const sector_end &to)
 {
     mesh2d &mesh = b.mesh;
     mesh2d_layer_rows &layers = *mesh.layers;
@@ -70,75 +79,92 @@ static int add_row(row_builder &b, int vertex, int specification, const ball_edg
     row.vertex = vertex;
     row.specification = specification;
     row.layer_count = mesh.layer_specs[specification].layer_count;
-    row.edges[0] = from.edge, row.edges[1] = to.edge;
-    row.neighbours[0] = from.neighbour, row.neighbours[1] = to.neighbour;
+    row.edges[0] = from.edge;
+    row.edges[1] = to.edge;
+    row.neighbours[0] = from.neighbour;
+    row.neighbours[1] = to.neighbour;
     row.first_triangle = layers.triangles.count;
-    for (int i = from.position; row.span == 0 || i != to.position; i = (i + 1) % b.ball.count, row.span++)
+    for (int i = from.position; i != to.position; i = (i + 1) % b.ball.count)
         TRY(layers.triangles.append(b.ball[i]));
+    row.span = layers.triangles.count - row.first_triangle;
 
-    double angle = pi;
+    double angle = std::numbers::pi;
     if (from.edge && to.edge) {
         const mesh2d_point &v = mesh.points[vertex], &p = mesh.points[from.neighbour], &q = mesh.points[to.neighbour];
         TRY(mesh2d_layers_angle(p.xyz, v.xyz, q.xyz, angle));
         if (signed_area(v.uv, p.uv, q.uv) < 0)
-            angle = 2 * pi - angle;
+            angle = 2 * std::numbers::pi - angle;
     }
     row.half_angle_cosine = std::cos(0.5 * angle);
     mesh.points[vertex].layer = mesh2d_layer_vertex_point;
     return layers.rows.append(row);
 }
 
-// The two rows at the free end of an edge, on both sides of the point straight ahead.
-static int mesh2d_layers_end_rows(row_builder &b, int vertex, const ball_edge &end)
+// The vertex next to the free end of an edge that lies most nearly straight ahead, 0 when the face has none there;
+// position is that of the triangle that follows it.
+static int find_ahead(const row_builder &b, int vertex, int neighbour, int &position)
 {
-    mesh2d &mesh = b.mesh;
-    const vec3 &at = mesh.points[vertex].xyz, ahead = 2 * at - mesh.points[end.neighbour].xyz;
-    ball_edge apex = {0, 0, -1};
-    int ahead_vertex = 0;
+    const mesh2d &mesh = b.mesh;
+    const vec3 &at = mesh.points[vertex].xyz, ahead = 2 * at - mesh.points[neighbour].xyz;
+    int found = 0;
     double best = -2;
     for (int i = 0; i < b.ball.count; i++) {
         const mesh2d_triangle &t = mesh.triangles[b.ball[i]];
         const int a = t.vertices[next_corner(corner_of(t, vertex))];
-        int own_apex = 0;
-        int_map_get(b.apexes, a, own_apex);
+        int ahead_of_a = 0;
+        int_map_get(b.ahead, a, ahead_of_a);
         // Two free ends that face each other can't both close their rows with the other one.
-        if (a == end.neighbour || own_apex == vertex || !in_domain(mesh, t))
+        if (a == neighbour || ahead_of_a == vertex || !in_domain(mesh, t))
             continue;
         const double cosine = angle_cosine_3d(mesh.points[a].xyz, at, ahead);
         if (cosine >= best) {
             best = cosine;
-            apex.position = i;
-            ahead_vertex = a;
+            position = i;
+            found = a;
         }
     }
+    return found;
+}
+
+// The two rows at the free end of an edge, on both sides of the vertex ahead.
+static int mesh2d_layers_end_rows(row_builder &b, int vertex, const sector_end &end)
+{
+    sector_end ahead = {0, 0, 0};
+    const int ahead_vertex = find_ahead(b, vertex, end.neighbour, ahead.position);
     if (!ahead_vertex)
         return status_ok;
-    TRY(hash_stored(int_map_set(b.apexes, vertex, ahead_vertex)));
-    const int specification = specification_of(mesh, b.edges[end.edge].reference);
-    TRY(add_row(b, vertex, specification, end, apex));
-    TRY(add_row(b, vertex, specification, apex, end));
-    mesh2d_unpair(mesh, b.ball[apex.position]); // the layers come between its halves
+    TRY(hash_stored(int_map_set(b.ahead, vertex, ahead_vertex)));
+    const int specification = specification_of(b.mesh, b.edges[end.edge].reference);
+    TRY(add_row(b, vertex, specification, end, ahead));
+    TRY(add_row(b, vertex, specification, ahead, end));
+    mesh2d_unpair(b.mesh, b.ball[ahead.position]); // the layers come between its halves
     return status_ok;
 }
 
-static int add_vertex_rows(row_builder &b, int vertex)
+// Lists the triangles and the boundary edges around a vertex.
+static int look_around(row_builder &b, int vertex)
 {
-    mesh2d &mesh = b.mesh;
     b.around.clear();
-    TRY(mesh2d_vertex_ball(mesh, vertex, b.ball));
+    TRY(mesh2d_vertex_ball(b.mesh, vertex, b.ball));
     for (int i = 0; i < b.ball.count; i++) {
-        const mesh2d_triangle &t = mesh.triangles[b.ball[i]];
+        const mesh2d_triangle &t = b.mesh.triangles[b.ball[i]];
         const int neighbour = t.vertices[next_corner(corner_of(t, vertex))];
         const int edge = mesh2d_find_boundary_edge(b.edges, vertex, neighbour);
-        if (edge && (b.all_edges || (b.edges[edge].flags & mesh2d_edge_recovered)))
+        if (edge && b.is_in_mesh(edge))
             TRY(b.around.append({edge, neighbour, i}));
     }
-    if (b.around.empty())
-        return status_error;
+    return b.around.empty() ? status_error : status_ok;
+}
+
+// Adds a row for every sector of the face at a vertex that lies beside an edge with layers.
+static int add_vertex_rows(row_builder &b, int vertex)
+{
+    const mesh2d &mesh = b.mesh;
+    TRY(look_around(b, vertex));
     if (b.around.count == 1)
         return mesh2d_layers_end_rows(b, vertex, b.around[0]);
     for (int i = 0; i < b.around.count; i++) {
-        const ball_edge &from = b.around[i], &to = b.around[(i + 1) % b.around.count];
+        const sector_end &from = b.around[i], &to = b.around[(i + 1) % b.around.count];
         const mesh2d_boundary_edge &first = b.edges[from.edge], &second = b.edges[to.edge];
         if (!in_domain(mesh, mesh.triangles[b.ball[from.position]]) || is_barred(mesh, first) ||
             is_barred(mesh, second))
@@ -152,26 +178,28 @@ static int add_vertex_rows(row_builder &b, int vertex)
     return status_ok;
 }
 
-static int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges)
+static int index_specifications(mesh2d &mesh)
 {
-    row_builder b{mesh, edges, &edges == &mesh.fine_edges};
-    const int count = edges.count();
-    int_set vertices;
-    TRY(int_set_resize(vertices, 2 * count, 0));
-    TRY(int_map_resize(b.apexes, 11, 0));
     TRY(int_map_resize(mesh.layer_spec_of_edge, mesh.layer_spec_count, mesh.layer_spec_count));
     for (int i = 1; i <= mesh.layer_spec_count; i++)
         if (mesh.layer_specs[i].layer_count > 0)
             TRY(hash_stored(int_map_set(mesh.layer_spec_of_edge, mesh.layer_specs[i].edge_id, i)));
-    for (int id = 1; id <= count; id++) {
-        const mesh2d_boundary_edge &edge = edges[id];
-        if ((!b.all_edges && !(edge.flags & mesh2d_edge_recovered)) || is_barred(mesh, edge) ||
-            !specification_of(mesh, edge.reference))
-            continue;
-        for (int v : edge.vertices)
-            TRY(hash_stored(int_set_insert(vertices, v)));
-    }
-    TRY(mesh.layers->rows.append({}));
+    return status_ok;
+}
+
+static int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges)
+{
+    constexpr int ahead_buckets = 11; // free ends are few
+    row_builder b{mesh, edges, &edges == &mesh.fine_edges};
+    int_set vertices; // of edges with layers
+    TRY(index_specifications(mesh));
+    TRY(int_map_resize(b.ahead, ahead_buckets, 0));
+    TRY(int_set_resize(vertices, 2 * edges.count(), 0));
+    for (int id = 1; id <= edges.count(); id++)
+        if (b.is_in_mesh(id) && !is_barred(mesh, edges[id]) && specification_of(mesh, edges[id].reference))
+            for (int v : edges[id].vertices)
+                TRY(hash_stored(int_set_insert(vertices, v)));
+    TRY(mesh.layers->rows.append({})); // the unused entry 0
     for (int i = 1; i <= vertices.count(); i++)
         TRY(add_vertex_rows(b, vertices.key(i)));
     return status_ok;
@@ -185,13 +213,14 @@ static int surface_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz)
     return mesh2d_surface_point(mesh.eval, xyz);
 }
 
+// The step of length 1 in a direction: a short one, for the normalised plane is 10000 wide.
 static vec2 unit(const vec2 &a)
 {
     const double l = length(a);
     return l > 0 ? a / l : a;
 }
 
-// The point at a distance from a vertex along the bisector of two normals.
+// The point at about a distance from a vertex along the bisector of two normals.
 static int mesh2d_layers_bisector_point(mesh2d &mesh, double distance, const mesh2d_point &vertex, const vec2 &normal1,
                                         const vec2 &normal2, vec2 &uv)
 {
@@ -231,25 +260,34 @@ static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &ve
     return status_ok;
 }
 
-// A place for the outermost point of a row, at a distance from its vertex (from both edges in a corner) and halfway
-// between them.
+// The far ends of the edges beside a row, the second edge first; where one is missing, the point straight ahead of the
+// other.
+static int find_sector_ends(mesh2d &mesh, const mesh2d_layer_row &row, vec2 (&ends)[2], vec3 (&ends_xyz)[2])
+{
+    for (int i = 0; i < 2; i++)
+        if (const int n = row.neighbours[1 - i]) {
+            ends[i] = mesh.points[n].uv;
+            ends_xyz[i] = mesh.points[n].xyz;
+        } else {
+            ends[i] = 2 * mesh.points[row.vertex].uv - mesh.points[row.neighbours[i]].uv;
+            TRY(surface_at(mesh, ends[i], ends_xyz[i]));
+        }
+    return status_ok;
+}
+
+// A place for the outermost point of a row, at a distance from both edges and in the middle between them.
 static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distance, vec2 &uv, bool &found)
 {
     const mesh2d_point &vertex = mesh.points[row.vertex];
     vec2 ends[2];
     vec3 ends_xyz[2];
     found = false;
-    for (int i = 0; i < 2; i++)
-        if (const int n = row.neighbours[1 - i]) {
-            ends[i] = mesh.points[n].uv;
-            ends_xyz[i] = mesh.points[n].xyz;
-        } else { // straight ahead of the free end
-            ends[i] = 2 * vertex.uv - mesh.points[row.neighbours[i]].uv;
-            TRY(surface_at(mesh, ends[i], ends_xyz[i]));
-        }
+    TRY(find_sector_ends(mesh, row, ends, ends_xyz));
     TRY(offset_crossing(mesh, distance, vertex, ends, ends_xyz, uv));
 
-    const bool is_straight = std::fabs(row.half_angle_cosine) < placement_tolerance;
+    // The plane distorts lengths and angles, so the place is corrected until it's right in space. Only where the edges
+    // run straight on is the distance from them also that from the vertex, which can be measured.
+    const bool is_straight = std::fabs(row.half_angle_cosine) < cosine_tolerance;
     const vec2 along = unit(vertex.uv - ends[0]);
     for (int iteration = 0;; iteration++) {
         vec3 xyz;
@@ -260,7 +298,7 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
         const double lean =
             angle_cosine_3d(xyz, vertex.xyz, ends_xyz[0]) - angle_cosine_3d(xyz, vertex.xyz, ends_xyz[1]);
         const bool is_off = is_straight && std::fabs(reached - distance) > distance_tolerance * distance;
-        const bool is_leaning = std::fabs(lean) > placement_tolerance;
+        const bool is_leaning = std::fabs(lean) > cosine_tolerance;
         found = !is_off && !is_leaning;
         if (found || iteration == placement_iterations || reached == 0)
             return status_ok;
@@ -271,7 +309,7 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
     }
 }
 
-// What can't be evaluated is not found.
+// Whether there is such a place; there's none where the surface can't be evaluated.
 static bool mesh2d_layers_place_points(mesh2d &mesh, const mesh2d_layer_row &row, double distance, vec2 &uv)
 {
     bool found;
@@ -282,7 +320,8 @@ static bool mesh2d_layers_place_points(mesh2d &mesh, const mesh2d_layer_row &row
 
 struct growth {
     mesh2d &mesh;
-    buffer<int> ball{}, located{};
+    buffer<int> ball{};    // the triangles around the point at hand
+    buffer<int> located{}; // those at its next place
 };
 
 // The halves of concave quadrangles around the point at hand, other than those of the layers.
@@ -313,7 +352,7 @@ static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int po
         const mesh2d_layer_row &other = mesh.layers->rows[row.neighbour_rows[i]];
         if (!row.neighbour_rows[i] || (other.flags & mesh2d_row_no_layers))
             continue;
-        const int top = mesh2d_layers_row_point(*mesh.layers, other, other.layer_count);
+        const int top = outermost_point(*mesh.layers, other);
         if (!(mesh.points[top].flags & mesh2d_point_inserted))
             continue;
         if (!(i == 0 ? mesh2d_quad_convex_uv(mesh, row.vertex, other.vertex, top, point)
@@ -323,22 +362,34 @@ static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int po
     return true;
 }
 
+// Whether the next place of a layer point lies in a layer.
+static int meets_layer(growth &g, int point, const vec2 &uv, bool &meets)
+{
+    mesh2d &mesh = g.mesh;
+    int last;
+    g.located.clear();
+    TRY(mesh2d_locate_point(mesh, uv, mesh.points[point].triangle, g.located, last));
+    if (g.located.empty())
+        TRY(mesh2d_locate_point_robust(mesh, uv, last, g.located));
+    meets = std::any_of(g.located.begin(), g.located.end(), [&](int t) {
+        // The fan of a free end may meet in this very point.
+        return mesh.triangles[t].mark == mesh2d_mark_layer && corner_of(mesh.triangles[t], point) < 0;
+    });
+    return status_ok;
+}
+
 // Moves the outermost point of a row unless that meets another layer or folds an element.
 static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv, bool &moved)
 {
     mesh2d &mesh = g.mesh;
-    const int id = mesh2d_layers_row_point(*mesh.layers, row, row.layer_count);
+    const int id = outermost_point(*mesh.layers, row);
     mesh2d_point &point = mesh.points[id];
+    bool meets;
+    int ok;
     moved = false;
-
-    int last, ok;
-    g.located.clear();
-    TRY(mesh2d_locate_point(mesh, uv, point.triangle, g.located, last));
-    if (g.located.empty())
-        TRY(mesh2d_locate_point_robust(mesh, uv, last, g.located));
-    for (int t : g.located) // the fan of a free end may meet in this very point
-        if (mesh.triangles[t].mark == mesh2d_mark_layer && corner_of(mesh.triangles[t], id) < 0)
-            return status_ok;
+    TRY(meets_layer(g, id, uv, meets));
+    if (meets)
+        return status_ok;
     TRY(mesh2d_vertex_ball(mesh, id, g.ball));
     TRY(mesh2d_check_vertex_move_strict(mesh, id, uv, g.ball, ok));
     if (!ok)
@@ -356,8 +407,8 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     return status;
 }
 
-// Shifts the free vertices around a layer point by its next step, those that fold nothing by it. There are some when
-// the face was meshed before its layers grow.
+// Shifts the free vertices around a layer point by its next step, where that folds nothing. There are some when the
+// face was meshed before its layers grow.
 static int make_way(growth &g, int point, const vec2 &step)
 {
     mesh2d &mesh = g.mesh;
@@ -396,6 +447,23 @@ static int remove_layers(mesh2d &mesh, mesh2d_layer_row &row)
     return status_ok;
 }
 
+// Moves the outermost point of a row to a distance from the boundary, once the free vertices there have made way if
+// need be.
+static int grow_row(growth &g, const mesh2d_layer_row &row, double distance, bool &grown)
+{
+    vec2 uv;
+    grown = false;
+    if (!mesh2d_layers_place_points(g.mesh, row, distance, uv))
+        return status_ok;
+    TRY(move_outermost(g, row, uv, grown));
+    if (grown)
+        return status_ok;
+    const int outermost = outermost_point(*g.mesh.layers, row);
+    TRY(make_way(g, outermost, uv - g.mesh.points[outermost].uv));
+    return move_outermost(g, row, uv, grown);
+}
+
+// All rows take every step in turn. One that can't take its first step loses its layers, a later one freezes it.
 static int grow_rows(mesh2d &mesh)
 {
     growth g{mesh};
@@ -408,20 +476,12 @@ static int grow_rows(mesh2d &mesh)
             if (row.flags)
                 continue;
             const double thickness = mesh.layer_specs[row.specification].thickness;
-            vec2 uv;
-            bool moved = false;
-            if (mesh2d_layers_place_points(mesh, row, thickness * step / growth_steps, uv)) {
-                const int outermost = mesh2d_layers_row_point(layers, row, row.layer_count);
-                TRY(move_outermost(g, row, uv, moved));
-                if (!moved) {
-                    TRY(make_way(g, outermost, uv - mesh.points[outermost].uv));
-                    TRY(move_outermost(g, row, uv, moved));
-                }
-            }
-            any |= moved;
-            if (!moved && step == 1)
+            bool grown;
+            TRY(grow_row(g, row, thickness * step / growth_steps, grown));
+            any |= grown;
+            if (!grown && step == 1)
                 TRY(remove_layers(mesh, row));
-            else if (!moved)
+            else if (!grown)
                 row.flags |= mesh2d_row_frozen;
         }
     }
@@ -438,7 +498,7 @@ static int spread_inner_points(mesh2d &mesh)
             continue;
         const mesh2d_layer_spec &specification = mesh.layer_specs[row.specification];
         const vec2 foot = mesh.points[row.vertex].uv;
-        const vec2 reach = mesh.points[mesh2d_layers_row_point(layers, row, row.layer_count)].uv - foot;
+        const vec2 reach = mesh.points[outermost_point(layers, row)].uv - foot;
         double layer = specification.first_height, height = 0;
         for (int level = 1; level < row.layer_count; level++, layer *= specification.growth) {
             mesh2d_point &point = mesh.points[mesh2d_layers_row_point(layers, row, level)];

@@ -105,8 +105,9 @@ struct mesh2d_circle {
 struct mesh2d_shape {
     double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle; 0 when not computed
     vec3 normal;        // unit
-    uint32_t normal_valid = 0;
-    int changed = 0; // value of the optimisation counter when the triangle last changed
+    uint16_t normal_valid = 0;
+    uint16_t valid_pair = 0; // pair of the triangle when its quadrangle was last found valid, 0 after a change
+    int changed = 0;         // value of the optimisation counter when the triangle last changed
 };
 
 // ---- Boundary ----
@@ -458,6 +459,7 @@ inline void mesh2d_triangle_changed(mesh2d &mesh, int t)
     if (!mesh.shapes.empty()) {
         mesh.shapes[t].quality = 0;
         mesh.shapes[t].normal_valid = 0;
+        mesh.shapes[t].valid_pair = 0;
     }
 }
 

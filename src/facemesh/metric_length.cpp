@@ -38,15 +38,10 @@ static int induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const m
     return status_ok;
 }
 
-int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size)
+int mesh2d_evaluate_vertex_size(mesh2d &mesh, int vertex)
 {
-    mesh2d_size &kept = mesh.sizes[vertex];
-    if (!(kept.flags & mesh2d_size_valid)) {
-        surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
-        TRY(evaluate_size(mesh, mesh.eval, kept));
-    }
-    size = kept;
-    return status_ok;
+    surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
+    return evaluate_size(mesh, mesh.eval, mesh.sizes[vertex]);
 }
 
 int mesh2d_vertex_metric2d(mesh2d &mesh, int vertex, mesh2d_metric2d &metric)
@@ -149,22 +144,6 @@ int mesh2d_length_aniso(const vec3 &xyz0, const aniso_metric &metric0, const vec
         return status_error;
     length = distance * 0.5 * (1.0 / h0 + 1.0 / h1);
     return status_ok;
-}
-
-int mesh2d_length_iso(const vec3 &xyz0, double size0, const vec3 &xyz1, double size1, double &length)
-{
-    if (!(size0 > 0) || !(size1 > 0))
-        return status_error;
-    length = ::length(xyz1 - xyz0) * 0.5 * (1 / size0 + 1 / size1);
-    return status_ok;
-}
-
-int mesh2d_length_3d(const mesh2d &mesh, const vec3 &xyz0, const mesh2d_size &size0, const vec3 &xyz1,
-                     const mesh2d_size &size1, double &length)
-{
-    if (mesh.flags & mesh2d_anisotropic)
-        return mesh2d_length_aniso(xyz0, size0.metric, xyz1, size1.metric, length);
-    return mesh2d_length_iso(xyz0, isotropic_size(size0), xyz1, isotropic_size(size1), length);
 }
 
 double mesh2d_corner_measure(const vec3 &p, const vec3 &a, const vec3 &b)

@@ -18,8 +18,20 @@ inline float isotropic_size(const mesh2d_size &size)
     return size.metric.size();
 }
 
-// The size or metric of a point, asked for once and then kept.
-[[nodiscard]] int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size);
+// Sees to it that mesh.sizes holds the size or metric of a point, which is asked for once.
+[[nodiscard]] int mesh2d_evaluate_vertex_size(mesh2d &mesh, int vertex);
+[[nodiscard]] inline int mesh2d_keep_vertex_size(mesh2d &mesh, int vertex)
+{
+    return mesh.sizes[vertex].flags & mesh2d_size_valid ? status_ok : mesh2d_evaluate_vertex_size(mesh, vertex);
+}
+
+// The size or metric of a point, as it is kept.
+[[nodiscard]] inline int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size)
+{
+    TRY(mesh2d_keep_vertex_size(mesh, vertex));
+    size = mesh.sizes[vertex];
+    return status_ok;
+}
 
 // The metric of the normalised plane at a point, likewise.
 [[nodiscard]] int mesh2d_vertex_metric2d(mesh2d &mesh, int vertex, mesh2d_metric2d &metric);
@@ -41,11 +53,23 @@ double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const v
                         const mesh2d_metric2d &metric1);
 [[nodiscard]] int mesh2d_length_aniso(const vec3 &xyz0, const aniso_metric &metric0, const vec3 &xyz1,
                                       const aniso_metric &metric1, double &length);
-[[nodiscard]] int mesh2d_length_iso(const vec3 &xyz0, double size0, const vec3 &xyz1, double size1, double &length);
+[[nodiscard]] inline int mesh2d_length_iso(const vec3 &xyz0, double size0, const vec3 &xyz1, double size1,
+                                           double &length)
+{
+    if (!(size0 > 0) || !(size1 > 0))
+        return status_error;
+    length = ::length(xyz1 - xyz0) * 0.5 * (1 / size0 + 1 / size1);
+    return status_ok;
+}
 
 // One of the last two, as the mesh is.
-[[nodiscard]] int mesh2d_length_3d(const mesh2d &mesh, const vec3 &xyz0, const mesh2d_size &size0, const vec3 &xyz1,
-                                   const mesh2d_size &size1, double &length);
+[[nodiscard]] inline int mesh2d_length_3d(const mesh2d &mesh, const vec3 &xyz0, const mesh2d_size &size0,
+                                          const vec3 &xyz1, const mesh2d_size &size1, double &length)
+{
+    if (mesh.flags & mesh2d_anisotropic)
+        return mesh2d_length_aniso(xyz0, size0.metric, xyz1, size1.metric, length);
+    return mesh2d_length_iso(xyz0, isotropic_size(size0), xyz1, isotropic_size(size1), length);
+}
 
 // Integrates the metric length of a straight segment of the normalised plane, lifted onto the surface, into a polyline;
 // the lengths are those of its last sample. It is fine up to length 1 and coarse beyond.

@@ -69,10 +69,9 @@ static int cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
 
 static int metric_length(mesh2d &mesh, int p, int q, double &length)
 {
-    mesh2d_size size_p, size_q;
-    TRY(mesh2d_vertex_size(mesh, p, size_p));
-    TRY(mesh2d_vertex_size(mesh, q, size_q));
-    return mesh2d_length_3d(mesh, mesh.points[p].xyz, size_p, mesh.points[q].xyz, size_q, length);
+    TRY(mesh2d_keep_vertex_size(mesh, p));
+    TRY(mesh2d_keep_vertex_size(mesh, q));
+    return mesh2d_length_3d(mesh, mesh.points[p].xyz, mesh.sizes[p], mesh.points[q].xyz, mesh.sizes[q], length);
 }
 
 // The squared distance between an edge's middle and the surface there.
@@ -250,17 +249,16 @@ int mesh2d_quality_swap_loop(mesh2d &mesh, const mesh2d_swap_criteria &criteria,
 // A neighbour of the vertex that is being moved.
 struct ball_neighbour {
     int vertex;
-    double factor; // metric length wanted
     bool in_quad;
+    double factor; // metric length wanted
 };
 
 // A free triangle or a quadrangle around it.
 struct ball_element {
-    int t;               // the one of the ball
-    int first_neighbour; // in the list of neighbours, those seen first from this element
-    int neighbour_count;
-    bool was_convex;
-    double trial_quality; // of a quadrangle with the vertex moved
+    int t;                // the one of the ball
+    int other;            // half of the quadrangle, 0 for none
+    int corners[4];       // of the quadrangle
+    double trial_quality; // of it with the vertex moved
 };
 
 struct smoothing {
@@ -274,7 +272,6 @@ struct smoothing {
     vec2 target{};       // mean of the ideal positions
     double error = 0;    // largest deviation of a length
     double nearest2 = 0; // squared distance of the nearest neighbour, in the plane
-    double worst_quad = 1;
 };
 
 // Lists what lies around a vertex, a quadrangle once; usable is false when it must stay.
@@ -288,10 +285,18 @@ static int gather_ball(smoothing &s, int p, bool &usable)
             return status_ok;
     int stamp;
     TRY(mesh2d_next_point_stamp(mesh, stamp));
+    TRY(s.elements.reserve(s.ball.count));
+    TRY(s.neighbours.reserve(3 * s.ball.count));
     mesh.point_stamps[p] = stamp;
     s.elements.clear();
     s.neighbours.clear();
     s.has_quads = false;
+    const auto visit = [&](int q, bool in_quad, double factor) {
+        if (mesh.point_stamps[q] == stamp)
+            return;
+        mesh.point_stamps[q] = stamp;
+        s.neighbours[s.neighbours.count++] = {q, in_quad, factor};
+    };
     for (int i = 0; i < s.ball.count; i++) {
         const int t = s.ball[i];
         const mesh2d_triangle &triangle = mesh.triangles[t];
@@ -299,29 +304,24 @@ static int gather_ball(smoothing &s, int p, bool &usable)
         if (other && s.elements.count > 0 &&
             (s.elements.back().t == other || (i == s.ball.count - 1 && s.elements[0].t == other)))
             continue;
-        TRY(s.elements.append({t, s.neighbours.count, 0, false, 0}));
-        const auto visit = [&](int q, double factor) {
-            if (mesh.point_stamps[q] == stamp)
-                return status_ok;
-            mesh.point_stamps[q] = stamp;
-            return s.neighbours.append({q, factor, other != 0});
-        };
+        ball_element &element = s.elements[s.elements.count++];
+        element.t = t;
+        element.other = other;
         if (!other) {
             for (int q : triangle.vertices) {
                 if (mesh.points[q].flags & mesh2d_point_tight)
                     return status_ok;
-                TRY(visit(q, 1));
+                visit(q, false, 1);
             }
         } else {
             s.has_quads = true;
-            int corners[4];
+            int *corners = element.corners;
             mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
-            const int at = static_cast<int>(std::find(corners, corners + 4, p) - corners);
-            TRY(visit(corners[(at + 1) % 4], s.factor));
-            TRY(visit(corners[(at + 2) % 4], sqrt2 * s.factor));
-            TRY(visit(corners[(at + 3) % 4], s.factor));
+            const int at = corners[0] == p ? 0 : corners[1] == p ? 1 : corners[2] == p ? 2 : 3;
+            visit(corners[(at + 1) % 4], true, s.factor);
+            visit(corners[(at + 2) % 4], true, sqrt2 * s.factor);
+            visit(corners[(at + 3) % 4], true, s.factor);
         }
-        s.elements.back().neighbour_count = s.neighbours.count - s.elements.back().first_neighbour;
     }
     usable = s.neighbours.count > 0;
     return status_ok;
@@ -332,75 +332,92 @@ static int find_target(smoothing &s, int p, const mesh2d_size &size, bool &out_o
 {
     mesh2d &mesh = s.mesh;
     const mesh2d_point &point = mesh.points[p];
-    const double bound = mesh.length_ratio_bound;
+    const double longest = mesh.length_ratio_bound, shortest = 1 / longest;
     out_of_range = false;
-    s.target = {0, 0};
-    s.error = 0;
-    s.nearest2 = INFINITY;
+    vec2 target{0, 0};
+    double error = 0, nearest2 = INFINITY;
     for (const ball_neighbour &q : s.neighbours) {
         const mesh2d_point &neighbour = mesh.points[q.vertex];
-        mesh2d_size size_q;
         double length;
-        TRY(mesh2d_vertex_size(mesh, q.vertex, size_q));
-        TRY(mesh2d_length_3d(mesh, point.xyz, size, neighbour.xyz, size_q, length));
+        TRY(mesh2d_keep_vertex_size(mesh, q.vertex));
+        TRY(mesh2d_length_3d(mesh, point.xyz, size, neighbour.xyz, mesh.sizes[q.vertex], length));
         const double weight = length > 0 ? q.factor / length : 1;
-        s.target += neighbour.uv + weight * (point.uv - neighbour.uv);
-        s.error = std::max(s.error, std::fabs(weight - q.factor));
-        s.nearest2 = std::min(s.nearest2, length2(point.uv - neighbour.uv));
+        target += neighbour.uv + weight * (point.uv - neighbour.uv);
+        error = std::max(error, std::fabs(weight - q.factor));
+        nearest2 = std::min(nearest2, length2(point.uv - neighbour.uv));
         const bool opposite = q.in_quad && q.factor > s.factor;
-        if (!opposite && (length < 1 / bound || length > bound))
+        if (!opposite && (length < shortest || length > longest))
             out_of_range = true;
     }
-    s.target = s.target / s.neighbours.count;
+    s.target = target / s.neighbours.count;
+    s.error = error;
+    s.nearest2 = nearest2;
     return status_ok;
 }
 
-static void measure_quads(smoothing &s)
+static double quality_of(const mesh2d &mesh, const ball_element &e)
 {
-    s.worst_quad = 1;
-    if (!s.has_quads)
-        return;
-    for (ball_element &e : s.elements) {
-        const int edge = partner_edge(s.mesh.triangles[e.t]);
-        if (edge < 0)
-            continue;
-        const double kept = s.mesh.shapes[e.t].quality;
-        s.worst_quad = std::max(s.worst_quad, kept != 0 ? kept : mesh2d_pair_quad_quality(s.mesh, e.t, edge));
-        e.was_convex = mesh2d_pair_convex_uv(s.mesh, e.t, edge);
-    }
+    return mesh2d_quad_quality_3d(mesh, e.corners[0], e.corners[1], e.corners[2], e.corners[3]);
 }
 
-// Whether the moved vertex, which stands at its new place, is no worse off than before.
-static int judge_move(smoothing &s, int p, const mesh2d_size &size, bool &accepted)
+static bool is_convex(const mesh2d &mesh, const ball_element &e)
 {
-    mesh2d &mesh = s.mesh;
+    return mesh2d_quad_convex_uv(mesh, e.corners[0], e.corners[1], e.corners[2], e.corners[3]);
+}
+
+// The quality of the worst quadrangle, at least 1.
+static double worst_quad(const smoothing &s)
+{
+    double worst = 1;
+    for (const ball_element &e : s.elements)
+        if (e.other) {
+            const double kept = s.mesh.shapes[e.t].quality;
+            worst = std::max(worst, kept != 0 ? kept : quality_of(s.mesh, e));
+        }
+    return worst;
+}
+
+// Whether no edge of the vertex, which stands at its new place, deviates more than the worst did before.
+static int judge_lengths(const smoothing &s, int p, const mesh2d_size &size, bool &accepted)
+{
+    const mesh2d &mesh = s.mesh;
+    const vec3 &at = mesh.points[p].xyz;
     accepted = false;
-    for (ball_element &e : s.elements) {
-        const int edge = partner_edge(mesh.triangles[e.t]);
-        if (edge >= 0) {
-            e.trial_quality = mesh2d_pair_quad_quality(mesh, e.t, edge);
-            if (e.trial_quality > quad_quality_growth * s.worst_quad ||
-                (e.was_convex && !mesh2d_pair_convex_uv(mesh, e.t, edge)))
+    for (const ball_neighbour &q : s.neighbours) {
+        const vec3 &xyz = mesh.points[q.vertex].xyz;
+        if (mesh.max_size != 0 && length2(xyz - at) > mesh.max_size2) {
+            if (q.in_quad)
                 return status_ok;
+            continue;
         }
-        for (int i = e.first_neighbour; i < e.first_neighbour + e.neighbour_count; i++) {
-            const ball_neighbour &q = s.neighbours[i];
-            const vec3 &xyz = mesh.points[q.vertex].xyz;
-            if (mesh.max_size != 0 && length2(xyz - mesh.points[p].xyz) > mesh.max_size2) {
-                if (q.in_quad)
-                    return status_ok;
-                continue;
-            }
-            mesh2d_size size_q;
-            double length;
-            TRY(mesh2d_vertex_size(mesh, q.vertex, size_q));
-            TRY(mesh2d_length_3d(mesh, mesh.points[p].xyz, size, xyz, size_q, length));
-            if (std::fabs((length > 0 ? q.factor / length : 1) - q.factor) > s.error)
-                return status_ok;
-        }
+        double length;
+        TRY(mesh2d_length_3d(mesh, at, size, xyz, mesh.sizes[q.vertex], length));
+        if (std::fabs((length > 0 ? q.factor / length : 1) - q.factor) > s.error)
+            return status_ok;
     }
     accepted = true;
     return status_ok;
+}
+
+// Whether the quadrangles of the vertex are no worse off than when it stood at its old place.
+static bool judge_quads(smoothing &s, int p, const vec2 &old_uv, double worst)
+{
+    vec2 &uv = s.mesh.points[p].uv;
+    for (ball_element &e : s.elements) {
+        if (!e.other)
+            continue;
+        e.trial_quality = quality_of(s.mesh, e);
+        if (e.trial_quality > quad_quality_growth * worst)
+            return false;
+        if (!is_convex(s.mesh, e)) {
+            const vec2 new_uv = std::exchange(uv, old_uv);
+            const bool was_convex = is_convex(s.mesh, e);
+            uv = new_uv;
+            if (was_convex)
+                return false;
+        }
+    }
+    return true;
 }
 
 static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
@@ -425,21 +442,20 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     if (!ok)
         return status_ok;
 
-    mesh2d_metric2d metric;
     vec3 xyz;
-    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &metric, size));
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, nullptr, size));
     TRY(mesh2d_surface_point(mesh.eval, xyz));
-    measure_quads(s);
+    const double worst = worst_quad(s);
     const mesh2d_point before = point;
     point.uv = uv;
     point.xyz = xyz;
     bool accepted = false;
-    const int status = judge_move(s, p, size, accepted);
-    if (!accepted) {
+    const int status = judge_lengths(s, p, size, accepted);
+    if (!accepted || !judge_quads(s, p, before.uv, worst)) {
         point = before;
         return status;
     }
-    mesh.metrics[p] = metric;
+    mesh.metrics[p].flags = 0; // who needs it asks for it
     mesh.sizes[p] = size;
     moved++;
     for (int t : s.ball) {
@@ -447,8 +463,8 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
         stamp_triangle(mesh, t, stamp);
     }
     for (const ball_element &e : s.elements)
-        if (const int other = partner(mesh.triangles[e.t]))
-            mesh.shapes[e.t].quality = mesh.shapes[other].quality = e.trial_quality;
+        if (e.other)
+            mesh.shapes[e.t].quality = mesh.shapes[e.other].quality = e.trial_quality;
     return status_ok;
 }
 

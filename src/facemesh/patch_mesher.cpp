@@ -301,12 +301,13 @@ int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation)
 // ---- Structured grids ----
 
 // Whether the cells in the middle of the grid to come are anywhere near the size wanted there. A grid far from it would
-// be refused in the end, but a fine boundary around coarse sizes could fill the memory before.
+// be refused in the end, but a fine boundary around coarse sizes could fill the memory before. middles are the vertices
+// in the middle of the four sides, cells the numbers of cells from side 0 to side 2 and from side 1 to side 3.
 static bool is_worth_making(mesh2d &mesh, const structured_quad_patch &patch, const int (&middles)[4],
                             const int (&cells)[2])
 {
     constexpr double shortest = 0.02, longest = 10; // metric lengths
-    const auto at = [&](int k) { return to_normalised(mesh, patch.vertices[middles[k]].uv); };
+    const auto at = [&](int side) { return to_normalised(mesh, patch.vertices[middles[side]].uv); };
     const vec2 centre = 0.25 * (at(0) + at(1) + at(2) + at(3));
     for (int k = 0; k < 2; k++) {
         const vec2 half = (at(k + 2) - at(k)) / (2.0 * cells[k]);
@@ -322,6 +323,33 @@ static bool is_worth_making(mesh2d &mesh, const structured_quad_patch &patch, co
             return false;
     }
     return true;
+}
+
+static int make_four_sided_grid(mesh2d &mesh, structured_quad_patch &patch)
+{
+    const auto &sides = patch.sides;
+    const auto middle = [&](int side) { return sides[side][sides[side].count / 2]; };
+    const int cells[2] = {std::max(sides[1].count, sides[3].count) - 1, std::max(sides[0].count, sides[2].count) - 1};
+    if (!is_worth_making(mesh, patch, {middle(0), middle(1), middle(2), middle(3)}, cells))
+        return status_ok;
+    return patch.flags & structured_trapezoid ? structured_quad_patch_mesh_two(patch)
+                                              : structured_quad_patch_mesh(patch);
+}
+
+static int make_polygon_grid(mesh2d &mesh, structured_quad_patch &patch)
+{
+    constexpr double first_factor = 0.7; // of cell sizes
+    int columns = 0, rows = 0, rings = 0;
+    double thickness = 0, factor = first_factor;
+    TRY(structured_quad_patch_balance_sides(patch, columns, rows, rings, thickness, factor));
+    // The sides of the block face parts of the loop with as many edges.
+    const int corners[4] = {1, 1 + columns, 1 + columns + rows, 1 + 2 * columns + rows};
+    const auto middle = [&](int side) { return patch.loop[corners[side] + (side % 2 == 0 ? columns : rows) / 2]; };
+    const int cells[2] = {rows + 2 * rings, columns + 2 * rings};
+    if (!is_worth_making(mesh, patch, {middle(0), middle(1), middle(2), middle(3)}, cells))
+        return status_ok;
+    TRY(structured_quad_patch_mesh_balanced(patch, columns, rows, rings, thickness, factor));
+    return structured_quad_patch_write_balanced(patch, columns, rows, rings);
 }
 
 // A grid over the face, or none; it is the caller's to delete.
@@ -340,26 +368,8 @@ static int patch_mesher_structured_attempt(const patch_mesher &mesher, structure
     TRY(structured_quad_patch_check_loop(patch));
     if (!(patch.flags & structured_usable))
         return status_ok;
-    if (!(patch.flags & structured_polygon)) {
-        const auto &sides = patch.sides;
-        const auto middle = [&](int side) { return sides[side][sides[side].count / 2]; };
-        if (!is_worth_making(
-                *mesher.mesh, patch, {middle(0), middle(1), middle(2), middle(3)},
-                {std::max(sides[1].count, sides[3].count) - 1, std::max(sides[0].count, sides[2].count) - 1}))
-            return status_ok;
-        return patch.flags & structured_trapezoid ? structured_quad_patch_mesh_two(patch)
-                                                  : structured_quad_patch_mesh(patch);
-    }
-    int a = 0, b = 0, rings = 0;
-    double thickness = 0, factor = 0.7;
-    TRY(structured_quad_patch_balance_sides(patch, a, b, rings, thickness, factor));
-    const buffer<int> &loop = patch.loop;
-    if (!is_worth_making(*mesher.mesh, patch,
-                         {loop[1 + a / 2], loop[1 + a + b / 2], loop[1 + a + b + a / 2], loop[1 + 2 * a + b + b / 2]},
-                         {b + 2 * rings, a + 2 * rings}))
-        return status_ok;
-    TRY(structured_quad_patch_mesh_balanced(patch, a, b, rings, thickness, factor));
-    return structured_quad_patch_write_balanced(patch, a, b, rings);
+    return patch.flags & structured_polygon ? make_polygon_grid(*mesher.mesh, patch)
+                                            : make_four_sided_grid(*mesher.mesh, patch);
 }
 
 // Takes the grid into the boundary mesh and lets the quadrangle stages judge it.
@@ -385,7 +395,7 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     return mesh2d_quad_postprocess(mesh);
 }
 
-// A grid that can't be made or isn't good enough leaves the face as it was before.
+// Tries a regular grid. One that can't be made or isn't good enough leaves the face as it was before.
 static int mesh_structured(patch_mesher &mesher)
 {
     structured_quad_patch patch;
@@ -396,7 +406,8 @@ static int mesh_structured(patch_mesher &mesher)
     else if (status != status_no_memory)
         status = status_ok;
     orvel_mesh_delete(patch.mesh);
-    return status == status_ok && made && !mesher.structured_kept ? patch_mesher_build_domain(&mesher) : status;
+    const bool refused = status == status_ok && made && !mesher.structured_kept;
+    return refused ? patch_mesher_build_domain(&mesher) : status;
 }
 
 // ---- The whole face ----
@@ -504,7 +515,8 @@ static int patch_mesher_store_result(patch_mesher &mesher)
     return status_ok;
 }
 
-// Points that can't be placed are left out, so that a surface that answers nowhere would go unnoticed.
+// Fails when the surface can't be evaluated at any boundary vertex. The mesher leaves out the points that it can't
+// evaluate, so a surface that answers nowhere would end as a mesh of the boundary alone, and a success.
 static int check_surface(const patch_mesher &mesher)
 {
     int status = status_ok;

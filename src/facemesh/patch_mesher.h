@@ -53,18 +53,19 @@ struct patch_mesher_result {
     buffer<mesh2d_quad_entry> elements; // their kind is a patch_region_
 };
 
-constexpr uint32_t patch_anisotropic = 0x2; // sizes are metrics; set directly
+constexpr uint32_t patch_anisotropic = 0x2; // sizes are metrics
 constexpr uint32_t patch_optimise = 0x4;
 constexpr uint32_t patch_avoid_triangles_near_boundary = 0x8;
 constexpr uint32_t patch_tight_mode_mask = 0x30;
 constexpr int patch_tight_mode_shift = 4;
 constexpr uint32_t patch_tight_suspected = 0x40; // output: the parameterisation looks too distorted for the tight mode
 constexpr uint32_t patch_periodic = 0x80;
-constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only; set directly
+constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only
 constexpr uint32_t patch_resilient = 0x200;
 constexpr uint32_t patch_rectangle_triangles = 0x400;
 
-// The caller sets the callbacks, the box, the layers, the boundary's records and the two flags said above directly.
+// What has no text parameter is the caller's to set: the callbacks, the box, the layers, the boundary's records, and
+// the flags patch_anisotropic and patch_isotropic_insertion.
 struct patch_mesher {
     orvel_context *context = nullptr;
     mesh2d_size_fn size = nullptr;

@@ -168,9 +168,18 @@ bool mesh2d_quad_check_pair(mesh2d &mesh, int t, int n, const quad_thresholds &t
 
 // ---- Passes ----
 
+// Whether the quadrangle of two triangles is the one that was last found valid.
+static bool is_known_valid(const mesh2d &mesh, int t, int n)
+{
+    return mesh.shapes[t].valid_pair == mesh.triangles[t].pair && mesh.shapes[n].valid_pair == mesh.triangles[n].pair;
+}
+
 int mesh2d_quad_unpair_invalid(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
-    const bool only_changed = (thresholds.flags & quad_thresholds_changed) && stamp && !mesh.shapes.empty();
+    const bool only_changed = (thresholds.flags & quad_thresholds_changed) && !mesh.shapes.empty();
+    if (!only_changed) // the thresholds may be others
+        for (mesh2d_shape &shape : mesh.shapes)
+            shape.valid_pair = 0;
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         if (!triangle.pair || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
@@ -178,10 +187,15 @@ int mesh2d_quad_unpair_invalid(mesh2d &mesh, int stamp, const quad_thresholds &t
         const int n = partner(triangle);
         if (n < t && mesh.triangles[n].mark == mesh2d_mark_free) // found valid from there
             continue;
-        if (only_changed && mesh.shapes[t].changed < stamp && mesh.shapes[n].changed < stamp)
+        if (only_changed && is_known_valid(mesh, t, n))
             continue;
-        if (mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
+        if (mesh2d_quad_check_pair(mesh, t, n, thresholds, 0)) {
+            if (!mesh.shapes.empty()) {
+                mesh.shapes[t].valid_pair = triangle.pair;
+                mesh.shapes[n].valid_pair = mesh.triangles[n].pair;
+            }
             continue;
+        }
         mesh2d_unpair(mesh, t);
         mesh2d_stamp_triangle(mesh, t, stamp);
         mesh2d_stamp_triangle(mesh, n, stamp);
@@ -206,9 +220,14 @@ static void pair_triangle(mesh2d &mesh, int t, double limit, int stamp, const qu
 
 int mesh2d_quad_pair_free_triangles(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
+    const auto may_pair = [&](int t) { return is_free(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free; };
+    buffer<int> list; // pairing never frees another one
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (may_pair(t))
+            TRY(list.append(t));
     for (double limit : pairing_limits)
-        for (int t = 1; t <= mesh.triangle_count; t++)
-            if (is_free(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free)
+        for (int t : list)
+            if (may_pair(t))
                 pair_triangle(mesh, t, limit, stamp, thresholds);
     return status_ok;
 }

@@ -8,7 +8,7 @@
 
 constexpr uint32_t quad_thresholds_convex = 0x1;  // test convexity in the parameter plane
 constexpr uint32_t quad_thresholds_lengths = 0x2; // test the metric lengths of the sides
-constexpr uint32_t quad_thresholds_changed = 0x4; // only dissolve what carries the stamp, the rest was valid before
+constexpr uint32_t quad_thresholds_changed = 0x4; // only look at what has changed since it was found valid
 
 // What a quadrangle must satisfy; the default rejects nothing on angles or planarity.
 struct quad_thresholds {

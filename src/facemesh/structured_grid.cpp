@@ -120,6 +120,8 @@ static int cut_sides(structured_quad_patch &patch)
     return status_ok;
 }
 
+static int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch);
+
 int structured_quad_patch_check_loop(structured_quad_patch &patch)
 {
     patch.flags = 0;
@@ -266,7 +268,8 @@ static int measure_side(const structured_quad_patch &patch, const buffer<int> &s
     return status_ok;
 }
 
-int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch)
+// Finds the sides and the rows of the grid; the loop isn't usable when the rows are too few to lose all the points.
+static int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch)
 {
     const int first = patch.sides[1].count > patch.sides[3].count ? 1 : 3;
     for (int i = 0; i < 4; i++)
@@ -392,139 +395,139 @@ int structured_quad_patch_mesh_two(structured_quad_patch &patch)
 // ---- A regular polygon ----
 
 // Numbers of the vertices: the boundary's n, the n around the block from its corner 1 on, those inside the block row by
-// row, those of the rings from the block outwards. The corners of the block are its perimeter's 1, a + 1, a + b + 1 and
-// 2a + b + 1.
+// row, those of the rings from the block outwards. The first side of the block has as many edges as there are columns,
+// the second as many as there are rows, and so on.
 struct polygon_grid {
     const buffer<int> &loop;
-    int a, b, rings, n;
+    int columns, rows, rings;
+    int n = loop.count - 1;
 
-    polygon_grid(const structured_quad_patch &patch, int columns, int rows, int ring_count)
-        : loop(patch.loop), a(columns), b(rows), rings(ring_count), n(patch.loop.count - 1)
-    {
-    }
-
-    // Column i from 1 to a + 1, row j from 1 to b + 1.
+    // The vertex at line i from 1 to columns + 1 and line j from 1 to rows + 1.
     int block(int i, int j) const
     {
         if (j == 1)
             return n + i;
-        if (i == a + 1)
-            return n + a + j;
-        if (j == b + 1)
-            return n + 2 * a + b + 2 - i;
+        if (i == columns + 1)
+            return n + columns + j;
+        if (j == rows + 1)
+            return n + 2 * columns + rows + 2 - i;
         if (i == 1)
-            return n + 2 * a + 2 * b + 2 - j;
-        return 2 * n + (j - 2) * (a - 1) + i - 1;
+            return n + 2 * columns + 2 * rows + 2 - j;
+        return 2 * n + (j - 2) * (columns - 1) + i - 1;
     }
 
     // Ring 0 goes around the block, the last one is the boundary; position k from 1 to n.
     int ring(int r, int k) const
     {
-        return r == 0 ? n + k : r == rings ? loop[k] : n + (a + 1) * (b + 1) + (r - 1) * n + k;
+        return r == 0 ? n + k : r == rings ? loop[k] : n + (columns + 1) * (rows + 1) + (r - 1) * n + k;
     }
 };
 
-// The factor of cell sizes is lowered, by at most a sixth, until the rings are nearly whole cells thick.
-int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &a, int &b, int &m, double &t, double &f)
+// The factor is lowered a little, to where the rings are most nearly whole cells thick.
+int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &columns, int &rows, int &rings,
+                                        double &thickness, double &factor)
 {
     constexpr double smallest_factor = 0.6;
     constexpr int tries = 20;
     const int n = patch.loop.count - 1;
     const auto at = [&](int k) { return patch.vertices[patch.loop[k]].uv; };
-    a = n / 4;
-    b = (n - 2 * a) / 2;
-    const double side = length(at(2) - at(1)), diameter = length(at(a + b + 1) - at(1));
-    const double diagonal = std::hypot(a, b);
-    if (!(side > 0) || !(diameter > 0) || f < smallest_factor)
+    columns = n / 4;
+    rows = (n - 2 * columns) / 2;
+    const double side = length(at(2) - at(1)), diameter = length(at(columns + rows + 1) - at(1));
+    const double diagonal = std::hypot(columns, rows);
+    if (!(side > 0) || !(diameter > 0) || factor < smallest_factor)
         return status_error;
-    double least = 2, cells = 0;
-    const double start = f;
+    double least = INFINITY, cells = 0;
+    const double start = factor;
     for (int i = 0; i <= tries; i++) {
-        const double factor = start - i * (start - smallest_factor) / tries;
-        const double thickness = (diameter - factor * side * diagonal) / 2, x = thickness / (factor * side);
-        const double off = std::min(x - std::floor(x), std::ceil(x) - x);
+        const double tried = start - i * (start - smallest_factor) / tries;
+        const double left = (diameter - tried * side * diagonal) / 2, cells_left = left / (tried * side);
+        const double off = std::min(cells_left - std::floor(cells_left), std::ceil(cells_left) - cells_left);
         if (off < least) {
             least = off;
-            cells = x;
-            t = thickness;
-            f = factor;
+            cells = cells_left;
+            thickness = left;
+            factor = tried;
         }
     }
-    m = std::max(1, static_cast<int>(std::ceil(cells - 0.5)));
+    rings = std::max(1, static_cast<int>(std::ceil(cells - 0.5)));
     return status_ok;
 }
 
-// Around the block, pulled from its straight sides towards the boundary.
-static int add_perimeter(structured_quad_patch &patch, const polygon_grid &grid, double t, double f)
+// Adds the vertices around the block, pulled from its straight sides towards the boundary.
+static int add_perimeter(structured_quad_patch &patch, const polygon_grid &grid, double thickness, double factor)
 {
-    const int a = grid.a, b = grid.b;
+    const int columns = grid.columns, rows = grid.rows;
     const auto at = [&](int k) { return patch.vertices[patch.loop[k]].uv; };
-    const double side = length(at(2) - at(1)), diameter = length(at(a + b + 1) - at(1));
-    const double near = t / diameter, far = near + f * side * std::hypot(a, b) / diameter;
-    const vec2 diagonal1 = at(a + b + 1) - at(1), diagonal2 = at(2 * a + b + 1) - at(a + 1);
-    const vec2 corners[4] = {at(1) + diagonal1 * near, at(a + 1) + diagonal2 * near, at(1) + diagonal1 * far,
-                             at(a + 1) + diagonal2 * far};
+    const vec2 first = at(1), second = at(columns + 1); // the block's corners lie on the diagonals from here
+    const vec2 diagonal1 = at(columns + rows + 1) - first, diagonal2 = at(2 * columns + rows + 1) - second;
+    const double side = length(at(2) - first), diameter = length(diagonal1);
+    const double near = thickness / diameter, far = near + factor * side * std::hypot(columns, rows) / diameter;
+    const vec2 corners[4] = {first + diagonal1 * near, second + diagonal2 * near, first + diagonal1 * far,
+                             second + diagonal2 * far};
     int k = 1;
     for (int s = 0; s < 4; s++) {
-        const int count = s % 2 == 0 ? a : b;
+        const int count = s % 2 == 0 ? columns : rows;
         const vec2 along = corners[(s + 1) % 4] - corners[s];
         for (int q = 0; q < count; q++, k++) {
             vec2 p = corners[s] + along * (static_cast<double>(q) / count);
             const vec2 out = at(k) - p;
             const double distance = length(out);
             if (q > 0 && distance > 0)
-                p += out * (f * 0.5 * (distance - t) / distance);
+                p += out * (factor * 0.5 * (distance - thickness) / distance);
             TRY(add_vertex(patch, p));
         }
     }
     return status_ok;
 }
 
-// How much of the bulge of the near side reaches line i of a block of `cells` cells: 0 in the middle, 1 at a side.
+// How much of the bulge of the nearer side reaches line i of a block of `cells` cells: 0 in the middle, 1 at a side.
 static double bulge_part(int i, int cells)
 {
     const double half = (cells + 2) / 2; // lines from the middle to a side
     return 2 * i > cells + 1 ? (i - half) / half : ((cells + 3) / 2 - i) / half;
 }
 
-// Where the lines between opposite points of the perimeter meet, moved along with the bulge of the sides.
+// Adds the vertex where the lines between opposite points of the perimeter meet, moved along with the bulge of the
+// sides.
 static int add_block_vertex(structured_quad_patch &patch, const polygon_grid &grid, int i, int j)
 {
-    const int a = grid.a, b = grid.b;
+    const int columns = grid.columns, rows = grid.rows;
     const auto at = [&](int column, int row) { return patch.vertices[grid.block(column, row)].uv; };
-    const vec2 column[2] = {at(i, 1), at(i, b + 1)}, row[2] = {at(1, j), at(a + 1, j)};
+    const vec2 column[2] = {at(i, 1), at(i, rows + 1)}, row[2] = {at(1, j), at(columns + 1, j)};
     vec2 place, straight;
     TRY(line_intersection_2d(column[0], column[1], row[0], row[1], place));
     vec2 moved = place;
-    if (const double part = bulge_part(j, b); part != 0) {
-        const bool upper = 2 * j > b + 1;
-        const int side = upper ? b + 1 : 1;
-        TRY(line_intersection_2d(column[0], column[1], at(1, side), at(a + 1, side), straight));
+    if (const double part = bulge_part(j, rows); part != 0) {
+        const bool upper = 2 * j > rows + 1;
+        const int side = upper ? rows + 1 : 1;
+        TRY(line_intersection_2d(column[0], column[1], at(1, side), at(columns + 1, side), straight));
         moved += part * (column[upper] - straight);
     }
-    if (const double part = bulge_part(i, a); part != 0) {
-        const bool right = 2 * i > a + 1;
-        const int side = right ? a + 1 : 1;
-        TRY(line_intersection_2d(row[0], row[1], at(side, 1), at(side, b + 1), straight));
+    if (const double part = bulge_part(i, columns); part != 0) {
+        const bool right = 2 * i > columns + 1;
+        const int side = right ? columns + 1 : 1;
+        TRY(line_intersection_2d(row[0], row[1], at(side, 1), at(side, rows + 1), straight));
         moved += part * (row[right] - straight);
     }
     return add_vertex(patch, moved);
 }
 
-int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int b, int m, double t, double f)
+int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int columns, int rows, int rings,
+                                        double thickness, double factor)
 {
-    if (a < 1 || b < 1 || m < 1)
+    if (columns < 1 || rows < 1 || rings < 1)
         return status_error;
-    const polygon_grid grid(patch, a, b, m);
-    TRY(structured_quad_patch_reserve(patch, (a + 1) * (b + 1LL) + static_cast<int64_t>(grid.n) * (m - 1)));
-    TRY(add_perimeter(patch, grid, t, f));
-    for (int j = 2; j <= b; j++)
-        for (int i = 2; i <= a; i++)
+    const polygon_grid grid{patch.loop, columns, rows, rings};
+    TRY(structured_quad_patch_reserve(patch, (columns + 1) * (rows + 1LL) + grid.n * (rings - 1LL)));
+    TRY(add_perimeter(patch, grid, thickness, factor));
+    for (int j = 2; j <= rows; j++)
+        for (int i = 2; i <= columns; i++)
             TRY(add_block_vertex(patch, grid, i, j));
-    for (int r = 1; r < m; r++)
+    for (int r = 1; r < rings; r++)
         for (int k = 1; k <= grid.n; k++) {
-            const vec2 from = patch.vertices[grid.ring(0, k)].uv, to = patch.vertices[grid.ring(m, k)].uv;
-            TRY(add_vertex(patch, from + (to - from) * (static_cast<double>(r) / m)));
+            const vec2 from = patch.vertices[grid.ring(0, k)].uv, to = patch.vertices[grid.ring(rings, k)].uv;
+            TRY(add_vertex(patch, from + (to - from) * (static_cast<double>(r) / rings)));
         }
 
     TRY(start_mesh(patch));
@@ -535,16 +538,16 @@ int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int
     return status_ok;
 }
 
-int structured_quad_patch_write_balanced(structured_quad_patch &patch, int a, int b, int m)
+int structured_quad_patch_write_balanced(structured_quad_patch &patch, int columns, int rows, int rings)
 {
-    const polygon_grid grid(patch, a, b, m);
+    const polygon_grid grid{patch.loop, columns, rows, rings};
     int count = 0;
-    TRY(orvel_mesh_set_quadrangle_count(patch.mesh, grid.n * m + a * b));
-    for (int j = 1; j <= b; j++)
-        for (int i = 1; i <= a; i++)
+    TRY(orvel_mesh_set_quadrangle_count(patch.mesh, grid.n * rings + columns * rows));
+    for (int j = 1; j <= rows; j++)
+        for (int i = 1; i <= columns; i++)
             TRY(write_quadrangle(patch, ++count, grid.block(i, j), grid.block(i + 1, j), grid.block(i + 1, j + 1),
                                  grid.block(i, j + 1)));
-    for (int r = 1; r <= m; r++)
+    for (int r = 1; r <= rings; r++)
         for (int k = 1; k <= grid.n; k++) {
             const int next = k % grid.n + 1;
             TRY(write_quadrangle(patch, ++count, grid.ring(r - 1, k), grid.ring(r - 1, next), grid.ring(r, next),

@@ -46,18 +46,19 @@ struct structured_quad_patch {
 // then clear.
 [[nodiscard]] int structured_quad_patch_check_loop(structured_quad_patch &patch);
 
-// The grid of four sides with equal counts face to face, and the one with a transition between unequal ones.
+// Makes the grid of four sides with equal counts face to face, or the trapezoid grid.
 [[nodiscard]] int structured_quad_patch_mesh(structured_quad_patch &patch);
-[[nodiscard]] int structured_quad_patch_prepare_trapezoid(structured_quad_patch &patch);
 [[nodiscard]] int structured_quad_patch_mesh_two(structured_quad_patch &patch);
 
-// A regular polygon: a block of a x b cells with m rings around it, t thick along the diagonals; f is the factor of
-// cell sizes, 0.7 to begin with. In this order.
-[[nodiscard]] int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &a, int &b, int &m, double &t,
-                                                      double &f);
-[[nodiscard]] int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int a, int b, int m, double t,
-                                                      double f);
-[[nodiscard]] int structured_quad_patch_write_balanced(structured_quad_patch &patch, int a, int b, int m);
+// The grid of a regular polygon in three steps, to be called one after the other: its layout, its points and its
+// quadrangles. A block of columns x rows cells stands in the middle, with rings around it that have the given thickness
+// along the diagonals. The factor is that of the block's cells to the polygon's sides: the largest allowed goes in, the
+// one chosen comes out.
+[[nodiscard]] int structured_quad_patch_balance_sides(structured_quad_patch &patch, int &columns, int &rows, int &rings,
+                                                      double &thickness, double &factor);
+[[nodiscard]] int structured_quad_patch_mesh_balanced(structured_quad_patch &patch, int columns, int rows, int rings,
+                                                      double thickness, double factor);
+[[nodiscard]] int structured_quad_patch_write_balanced(structured_quad_patch &patch, int columns, int rows, int rings);
 
 // Where the lines p0-p1 and q0-q1 meet; -1 when they are parallel.
 [[nodiscard]] int line_intersection_2d(const vec2 &p0, const vec2 &p1, const vec2 &q0, const vec2 &q1, vec2 &point);

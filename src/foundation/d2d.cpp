@@ -3,6 +3,8 @@
 
 #include "foundation/d2d_kernel.h"
 
+constexpr double box_margin = 1.11; // half the working box, in times of the caller's longer side
+
 owned<d2d> d2d_new(int n, int m, int triangle_capacity, orvel_cad_surface_fn xyz, void *xyz_data)
 {
     owned<d2d> made = owned<d2d>::make();
@@ -34,12 +36,12 @@ int d2d_set_box(d2d &d, const vec2 &low, const vec2 &high)
     TRY(d.triangles.reserve(3));
     TRY(d.circles.reserve(3));
     const vec2 size = high - low;
-    double half = 1.11 * std::max(size.x, size.y);
+    double half = box_margin * std::max(size.x, size.y);
     if (!(half > 0))
         half = d2d_box_side;
     for (int axis = 0; axis < 2; axis++) {
         const double start = 0.5 * (low[axis] + high[axis]) - half;
-        d.scale[axis] = d2d_box_side / ((start + 2 * half) - start);
+        d.scale[axis] = d2d_box_side / ((start + 2 * half) - start); // with the rounding of both ends
         d.offset[axis] = -d.scale[axis] * start;
         d.low[axis] = d.scale[axis] * low[axis] + d.offset[axis];
         d.high[axis] = d.scale[axis] * high[axis] + d.offset[axis];

@@ -62,7 +62,7 @@ struct d2d_rejected_edge {
     int obstacle[2] = {0, 0}; // the ends of a constrained edge, or a vertex and 0, or 0 and 0 when none was found
 };
 
-// One side of the hole that an insertion makes.
+// One side of a hole that is filled with triangles anew.
 struct d2d_side {
     int from = 0, to = 0;    // vertices
     int outer = 0, back = 0; // the triangle beyond, and its edge
@@ -90,7 +90,9 @@ struct d2d {
     buffer<d2d_rejected_edge> rejected_edges;      // by the last d2d_recover_edges
 
     int stamp = 0;
-    int_vector holding, cavity, queue; // scratch
+
+    // Scratch, kept for its memory.
+    int_vector holding, cavity, queue;
     buffer<d2d_side> sides;
 
     int vertex_count() const { return vertices.count > 0 ? vertices.count - 1 : 0; }

@@ -1,28 +1,11 @@
 // What developers want to see of a plane triangulation: mesh files, and a count of its smallest triangles.
 #include "foundation/d2d_kernel.h"
-#include "foundation/text.h"
+#include "foundation/mesh_dump.h"
 
-struct d2d_dump {
-    orvel_context *context = orvel_context_new();
-    orvel_mesh *mesh = context ? orvel_mesh_new_in_memory(context) : nullptr;
+#include <memory>
 
-    d2d_dump() = default;
-    d2d_dump(const d2d_dump &) = delete;
-    ~d2d_dump()
-    {
-        orvel_mesh_delete(mesh);
-        orvel_context_delete(context);
-    }
-};
-
-// The vertices that are not removed, by `numbers`, with the edges of the table and the triangles between them.
-static int write_mesh(const d2d &d, const int_vector &numbers, int vertex_count, bool plane, const char *file)
+static int fill_vertices(const d2d &d, const int_vector &numbers, bool plane, orvel_mesh *mesh)
 {
-    const d2d_dump dump;
-    orvel_mesh *mesh = dump.mesh;
-    if (!mesh)
-        return status_no_memory;
-    TRY(orvel_mesh_set_vertex_count(mesh, vertex_count));
     for (int v = 1; v < d.vertices.count; v++) {
         if (!numbers[v])
             continue;
@@ -31,33 +14,41 @@ static int write_mesh(const d2d &d, const int_vector &numbers, int vertex_count,
         TRY(orvel_mesh_set_vertex_coordinates(mesh, numbers[v], (plane ? uv : vertex.xyz).data()));
         TRY(orvel_mesh_set_vertex_tag(mesh, numbers[v], vertex.flags & d2d_vertex_inserted ? 1 : 0));
     }
+    return status_ok;
+}
 
-    const auto number = [&](int v) { return v > 0 && v < d.vertices.count ? numbers[v] : 0; };
-    int count = 0;
-    for (int id = 1; id <= d.edges.count(); id++)
-        count += number(d.edges.key(id).a) && number(d.edges.key(id).b);
-    TRY(orvel_mesh_set_edge_count(mesh, count));
-    count = 0;
+// Writes the vertices that have a number, the edges of the table between them, and the triangles.
+static int write_mesh(const d2d &d, const int_vector &numbers, int vertex_count, bool plane, const char *file)
+{
+    buffer<int_pair> edges;
     for (int id = 1; id <= d.edges.count(); id++) {
-        const int32_t ends[2] = {number(d.edges.key(id).a), number(d.edges.key(id).b)};
-        if (ends[0] && ends[1])
-            TRY(orvel_mesh_set_edge_vertices(mesh, ++count, ends));
+        const auto [a, b] = d.edges.key(id);
+        const auto is_written = [&](int v) { return v > 0 && v < d.vertices.count && numbers[v]; };
+        if (is_written(a) && is_written(b))
+            TRY(edges.append({numbers[a], numbers[b]}));
     }
+    const auto is_live = [](const d2d_triangle &t) { return t.vertices[0] != 0; };
+    const auto triangle_count = std::count_if(d.triangles.begin(), d.triangles.end(), is_live);
 
-    count = 0;
-    for (const d2d_triangle &t : d.triangles)
-        count += t.vertices[0] != 0;
-    TRY(orvel_mesh_set_triangle_count(mesh, count));
-    count = 0;
+    const std::unique_ptr<orvel_context, decltype(&orvel_context_delete)> context(orvel_context_new(),
+                                                                                  orvel_context_delete);
+    mesh_dump dump;
+    TRY(dump.begin(context.get(), vertex_count, edges.count, static_cast<int>(triangle_count), 0));
+    TRY(fill_vertices(d, numbers, plane, dump.mesh));
+    for (int i = 0; i < edges.count; i++) {
+        const int32_t ends[2] = {edges[i].a, edges[i].b};
+        TRY(orvel_mesh_set_edge_vertices(dump.mesh, i + 1, ends));
+    }
+    int count = 0;
     for (const d2d_triangle &t : d.triangles) {
-        if (!t.vertices[0])
+        if (!is_live(t))
             continue;
         const int32_t corners[3] = {numbers[t.vertices[0]], numbers[t.vertices[1]], numbers[t.vertices[2]]};
-        TRY(orvel_mesh_set_triangle_vertices(mesh, ++count, corners));
+        TRY(orvel_mesh_set_triangle_vertices(dump.mesh, ++count, corners));
         if (plane)
-            TRY(orvel_mesh_set_triangle_tag(mesh, count, t.exterior));
+            TRY(orvel_mesh_set_triangle_tag(dump.mesh, count, t.exterior));
     }
-    return orvel_mesh_write_mesh(mesh, file);
+    return dump.write("%s", file);
 }
 
 int tri_debug_write(const d2d &d, const char *uv_file, const char *xyz_file)

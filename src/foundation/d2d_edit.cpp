@@ -30,6 +30,14 @@ int d2d_b_vertex_ball(const d2d &d, int v, int_vector &ball)
     return status_ok;
 }
 
+int d2d_append_side(const d2d &d, int t, int edge, buffer<d2d_side> &sides)
+{
+    const d2d_triangle &triangle = d.triangles[t];
+    const int n = triangle.neighbours[edge];
+    return sides.append({triangle.vertices[d2d_next(edge)], triangle.vertices[d2d_previous(edge)], n,
+                         n ? d2d_edge_towards(d.triangles[n], t) : 0, triangle.marks[edge]});
+}
+
 // ---- Swaps ----
 
 bool d2d_swap_edge(d2d &d, int t, int corner, double tolerance)

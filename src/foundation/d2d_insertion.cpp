@@ -102,19 +102,27 @@ static int shrink_cavity(d2d &d, const vec2 &p, int stamp, int kept, double tole
     return status_ok;
 }
 
+// The place for triangle i of those that fill the cavity: of one that was there, of a deleted one, or a new one.
+static int take_triangle(d2d &d, int i)
+{
+    if (i < d.cavity.count)
+        return d.cavity[i];
+    if (const int t = d.free_triangle) {
+        d.free_triangle = d.triangles[t].neighbours[0];
+        return t;
+    }
+    d.circles.count++;
+    return d.triangles.count++;
+}
+
 // Puts triangles between the vertex and the rim in place of the region.
 static int d2d_fill_cavity(d2d &d, int v, int stamp)
 {
     d.sides.clear();
-    for (const int t : d.cavity) {
-        const d2d_triangle &triangle = d.triangles[t];
-        for (int k = 0; k < 3; k++) {
-            const int n = triangle.neighbours[k];
-            if (!is_in_cavity(d, n, stamp))
-                TRY(d.sides.append({triangle.vertices[d2d_next(k)], triangle.vertices[d2d_previous(k)], n,
-                                    n ? d2d_edge_towards(d.triangles[n], t) : 0, triangle.marks[k]}));
-        }
-    }
+    for (const int t : d.cavity)
+        for (int k = 0; k < 3; k++)
+            if (!is_in_cavity(d, d.triangles[t].neighbours[k], stamp))
+                TRY(d2d_append_side(d, t, k, d.sides));
     const int64_t wanted = static_cast<int64_t>(d.triangles.count) + d.sides.count - d.cavity.count;
     if (wanted > INT32_MAX)
         return status_no_memory;
@@ -124,16 +132,7 @@ static int d2d_fill_cavity(d2d &d, int v, int stamp)
     const bool exterior = d.triangles[d.cavity[0]].exterior;
     for (int i = 0; i < d.sides.count; i++) {
         const d2d_side &side = d.sides[i];
-        int t;
-        if (i < d.cavity.count) {
-            t = d.cavity[i];
-        } else if (d.free_triangle) {
-            t = d.free_triangle;
-            d.free_triangle = d.triangles[t].neighbours[0];
-        } else {
-            t = d.triangles.count++;
-            d.circles.count++;
-        }
+        const int t = take_triangle(d, i);
         d.triangles[t] = {{v, side.from, side.to}, {side.outer, 0, 0}, {side.mark, 0, 0}, exterior, 0};
         d.circles[t].radius2 = -1;
         if (side.outer)

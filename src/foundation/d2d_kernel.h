@@ -62,6 +62,9 @@ void d2d_update_vertex_triangles(d2d &d);
 // Marks an edge on both of its sides.
 void d2d_mark_edge(d2d &d, int t, int edge, uint8_t mark);
 
+// Adds an edge of a triangle to the sides of a hole that the triangle leaves behind.
+[[nodiscard]] int d2d_append_side(const d2d &d, int t, int edge, buffer<d2d_side> &sides);
+
 // Swaps the edge opposite a corner, unless it is constrained or the two triangles would get worse and smaller than the
 // tolerance. The triangle keeps the vertex of that corner.
 bool d2d_swap_edge(d2d &d, int t, int corner, double tolerance);

@@ -21,7 +21,7 @@ static double tri_shape_measure(const vec2 &a, const vec2 &b, const vec2 &c, dou
 
 double tri_signed_area_guarded(const vec2 &a, const vec2 &b, const vec2 &c)
 {
-    constexpr double needle = 1e6 / 0.14433756729740646; // of the measure that is 1 for an equilateral triangle
+    constexpr double needle = 1e6 / equilateral_shape; // a million times worse than an equilateral triangle
     const double area = 0.5 * cross(b - a, c - b);
     if (area >= 0.5)
         return area;
@@ -146,17 +146,67 @@ static int visit_disc(d2d &d, const vec2 &p, const double &radius2, int start, f
     return status_ok;
 }
 
+// The order in which to try the neighbours of a triangle, by the signs before its three edges: the neighbour across an
+// edge before which the point surely lies comes last. Where all signs are positive, or all but one, the triangle holds
+// the point and no neighbour is tried.
+constexpr uint8_t neighbour_orders[3][3][3][3] = {
+    {{{}, {}, {2, 0, 1}}, {{}, {1, 2, 0}, {1, 2, 0}}, {{1, 0, 2}, {2, 1, 0}, {1, 2, 0}}},
+    {{{}, {2, 0, 1}, {2, 0, 1}}, {{0, 1, 2}, {2, 1, 0}, {2, 1, 0}}, {{1, 0, 2}, {1, 2, 0}, {1, 2, 0}}},
+    {{{0, 2, 1}, {0, 2, 1}, {0, 2, 1}}, {{0, 1, 2}, {0, 1, 2}, {0, 2, 1}}, {{0, 1, 2}, {0, 1, 2}, {0, 1, 2}}}};
+
+// The first neighbour to try among those that the walk has not visited, and their number.
+static int next_neighbour(const d2d &d, const d2d_triangle &triangle, const int signs[3], int stamp, int &unvisited)
+{
+    int next = 0;
+    unvisited = 0;
+    for (const uint8_t k : neighbour_orders[signs[0]][signs[1]][signs[2]]) {
+        const int neighbour = triangle.neighbours[k];
+        if (d.triangles[neighbour].stamp == stamp)
+            continue;
+        next = next ? next : neighbour;
+        unvisited++;
+    }
+    return next;
+}
+
+// Goes back to the last triangle on the path with a neighbour that was not visited, and answers that neighbour; 0 when
+// none is left.
+static int next_from_path(const d2d &d, int_vector &path, int stamp)
+{
+    while (!path.empty()) {
+        const int *neighbours = d.triangles[path.back()].neighbours;
+        path.count--;
+        for (int k = 0; k < 3; k++) {
+            if (d.triangles[neighbours[k]].stamp == stamp)
+                continue;
+            path.count += k < 2; // there may be more
+            return neighbours[k];
+        }
+    }
+    return 0;
+}
+
+// For a point on a vertex, or nearly so: lists the first triangle around it that surely holds it, else triangle t.
+static int hold_at_vertex(d2d &d, const vec2 &p, int t, double radius2, int_vector &holding)
+{
+    const int found = holding.count;
+    TRY(visit_disc(d, p, radius2, t, [&](int near) {
+        int signs[3];
+        corner_signs(d, d.triangles[near], p, signs);
+        const int status = list_holding(d.triangles[near], near, signs, holding);
+        if (holding.count > found)
+            radius2 = -1;
+        return status;
+    }));
+    return holding.count > found ? status_ok : holding.append(t);
+}
+
 int tri_locate_robust(d2d &d, const vec2 &p, int start, int_vector &holding)
 {
-    // In which order the neighbours are tried, by the signs before the three edges.
-    static constexpr uint8_t orders[3][3][3][3] = {
-        {{{}, {}, {2, 0, 1}}, {{}, {1, 2, 0}, {1, 2, 0}}, {{1, 0, 2}, {2, 1, 0}, {1, 2, 0}}},
-        {{{}, {2, 0, 1}, {2, 0, 1}}, {{0, 1, 2}, {2, 1, 0}, {2, 1, 0}}, {{1, 0, 2}, {1, 2, 0}, {1, 2, 0}}},
-        {{{0, 2, 1}, {0, 2, 1}, {0, 2, 1}}, {{0, 1, 2}, {0, 1, 2}, {0, 2, 1}}, {{0, 1, 2}, {0, 1, 2}, {0, 1, 2}}}};
     const int found = holding.count, stamp = tri_next_visit_tag(d);
-    int_vector &path = d.queue;
+    int_vector &path = d.queue; // triangles with neighbours that were passed by
     path.clear();
-    int best = 0;
+    int nearest = 0; // the answer when none holds the point
     double least_outside = INFINITY;
     for (int t = start; t;) {
         d2d_triangle &triangle = d.triangles[t];
@@ -169,43 +219,18 @@ int tri_locate_robust(d2d &d, const vec2 &p, int start, int_vector &holding)
         if (outside > 0) {
             if (outside < least_outside) {
                 least_outside = outside;
-                best = t;
+                nearest = t;
             }
-        } else if (double radius2 = triangle_distance2(d, triangle, p); radius2 <= near2) {
-            // The point is on a vertex or nearly so; what holds it better can't be far.
-            TRY(visit_disc(d, p, radius2, t, [&](int near) {
-                corner_signs(d, d.triangles[near], p, signs);
-                const int status = list_holding(d.triangles[near], near, signs, holding);
-                if (holding.count > found)
-                    radius2 = -1;
-                return status;
-            }));
-            return holding.count > found ? status_ok : holding.append(t);
+        } else if (const double distance2 = triangle_distance2(d, triangle, p); distance2 <= near2) {
+            return hold_at_vertex(d, p, t, distance2, holding);
         }
-
-        int next = 0, open = 0;
-        for (const uint8_t k : orders[signs[0]][signs[1]][signs[2]]) {
-            if (d.triangles[triangle.neighbours[k]].stamp != stamp) {
-                next = next ? next : triangle.neighbours[k];
-                open++;
-            }
-        }
-        if (open > 1)
+        int unvisited = 0;
+        const int next = next_neighbour(d, triangle, signs, stamp, unvisited);
+        if (unvisited > 1)
             TRY(path.append(t));
-        while (!next && !path.empty()) {
-            const int back = path.back();
-            const int *neighbours = d.triangles[back].neighbours;
-            path.count--;
-            for (int k = 0; k < 3 && !next; k++) {
-                if (d.triangles[neighbours[k]].stamp != stamp) {
-                    next = neighbours[k];
-                    path.count += k < 2; // there may be more
-                }
-            }
-        }
-        t = next;
+        t = next ? next : next_from_path(d, path, stamp);
     }
-    return best ? holding.append(best) : status_ok;
+    return nearest ? holding.append(nearest) : status_ok;
 }
 
 // ---- The vertex grid ----

@@ -51,14 +51,6 @@ struct d2d_strip {
     int right_count = 0;  // sides on the right
 };
 
-static int append_side(const d2d &d, int t, int edge, buffer<d2d_side> &sides)
-{
-    const d2d_triangle &triangle = d.triangles[t];
-    const int n = triangle.neighbours[edge];
-    return sides.append({triangle.vertices[d2d_next(edge)], triangle.vertices[d2d_previous(edge)], n,
-                         n ? d2d_edge_towards(d.triangles[n], t) : 0, triangle.marks[edge]});
-}
-
 // On which side of the segment from a to b does a vertex lie? 1 on the left, -1 on the right, 0 when it lies on the
 // segment: when the three span less area than the tolerance or a needle as long as the segment.
 static int side_of_segment(const d2d &d, int a, int b, int v, double tolerance)
@@ -71,6 +63,31 @@ static int side_of_segment(const d2d &d, int a, int b, int v, double tolerance)
     return orient2d(p, q, r) > 0 ? 1 : -1;
 }
 
+// The triangle at a into which the segment to b runs, and the edge across which it leaves that; t is 0 when there is
+// none, since a neighbour of a lies on the segment, which is then the obstacle, or since the rounding hides it.
+static int find_start(d2d &d, int a, int b, double tolerance, int &t, int &edge, int obstacle[2])
+{
+    int_vector &ball = d.queue;
+    TRY(d2d_b_vertex_ball(d, a, ball));
+    t = 0;
+    for (const int candidate : ball) {
+        const d2d_triangle &triangle = d.triangles[candidate];
+        const int at_a = d2d_corner_of(triangle, a);
+        const int c = triangle.vertices[d2d_next(at_a)], e = triangle.vertices[d2d_previous(at_a)];
+        const int side = side_of_segment(d, a, b, c, tolerance);
+        if (side == 0) {
+            obstacle[0] = c;
+            t = 0;
+            return status_ok;
+        }
+        if (side < 0 && side_of_segment(d, a, b, e, tolerance) > 0) {
+            t = candidate;
+            edge = at_a;
+        }
+    }
+    return status_ok;
+}
+
 // Follows the segment from a to b. `clear` tells whether it got there; otherwise the obstacle is the vertex or the
 // constrained edge that it met.
 static int trace_strip(d2d &d, int a, int b, double tolerance, d2d_strip &strip, bool &clear, int obstacle[2])
@@ -79,29 +96,14 @@ static int trace_strip(d2d &d, int a, int b, double tolerance, d2d_strip &strip,
     obstacle[0] = obstacle[1] = 0;
     strip.triangles.clear();
     strip.rim.clear();
-    int_vector &ball = d.queue;
-    TRY(d2d_b_vertex_ball(d, a, ball));
     int t = 0, edge = 0; // across which the segment goes on
-    for (const int start : ball) {
-        const d2d_triangle &triangle = d.triangles[start];
-        const int at_a = d2d_corner_of(triangle, a);
-        const int c = triangle.vertices[d2d_next(at_a)], e = triangle.vertices[d2d_previous(at_a)];
-        const int side = side_of_segment(d, a, b, c, tolerance);
-        if (side == 0) {
-            obstacle[0] = c;
-            return status_ok;
-        }
-        if (side < 0 && side_of_segment(d, a, b, e, tolerance) > 0) {
-            t = start;
-            edge = at_a;
-        }
-    }
+    TRY(find_start(d, a, b, tolerance, t, edge, obstacle));
     if (!t)
         return status_ok;
 
     buffer<d2d_side> left;
-    TRY(append_side(d, t, d2d_previous(edge), strip.rim));
-    TRY(append_side(d, t, d2d_next(edge), left));
+    TRY(d2d_append_side(d, t, d2d_previous(edge), strip.rim));
+    TRY(d2d_append_side(d, t, d2d_next(edge), left));
     const int stamp = tri_next_visit_tag(d);
     for (;;) {
         TRY(strip.triangles.append(t));
@@ -124,9 +126,9 @@ static int trace_strip(d2d &d, int a, int b, double tolerance, d2d_strip &strip,
         }
         t = n;
         if (side >= 0)
-            TRY(append_side(d, n, d2d_previous(apex), left));
+            TRY(d2d_append_side(d, n, d2d_previous(apex), left));
         if (side <= 0)
-            TRY(append_side(d, n, d2d_next(apex), strip.rim));
+            TRY(d2d_append_side(d, n, d2d_next(apex), strip.rim));
         if (v == b)
             break;
         edge = side > 0 ? d2d_next(apex) : d2d_previous(apex);

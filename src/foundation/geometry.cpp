@@ -76,7 +76,7 @@ double triangle_shape_quality(const vec3 &a, const vec3 &b, const vec3 &c)
 {
     const double ab = length(b - a), bc = length(c - b), ca = length(a - c);
     const double area = triangle_area_3d(a, b, c);
-    return area == 0 ? infinity : std::max({ab, bc, ca}) * (ab + bc + ca) * 0.14433756729740646 / area; // sqrt(3) / 12
+    return area == 0 ? infinity : std::max({ab, bc, ca}) * (ab + bc + ca) * equilateral_shape / area;
 }
 
 // ---- Determinants and linear systems ----
@@ -160,18 +160,26 @@ bool smesh_solve_3x2_lsq(const double a[6], vec2 &x, const vec3 &b)
 
 // ---- Points on a surface ----
 
-// The parametric range of a face, a little widened, so that an iteration may swing past a border and come back.
+constexpr int most_steps = 50;         // of a projection
+constexpr double range_margin = 0.002; // of the parametric range: so far it may swing past a border and come back
+constexpr double longest_step = 10;    // of the parametric range
+constexpr double nudge = 0.001;        // a step in place of one that rounding swallows
+constexpr double astray = 1000;        // growth of the squared distance at which the projection gives up
+constexpr int samples_a_side = 10;     // of a periodic surface
+
+// The parametric range of a face.
 struct uv_range {
     vec2 low, high;
 
     vec2 extent() const { return high - low; }
 };
 
-static int get_range(orvel_cad_face *face, double widening, uv_range &range)
+// Widened at each end by a part of its extent.
+static int get_range(orvel_cad_face *face, double margin, uv_range &range)
 {
     double u[2], v[2];
     TRY(orvel_cad_face_get_surface_parametric_range(face, u, v));
-    const double du = widening * (u[1] - u[0]), dv = widening * (v[1] - v[0]);
+    const double du = margin * (u[1] - u[0]), dv = margin * (v[1] - v[0]);
     range = {{u[0] - du, v[0] - dv}, {u[1] + du, v[1] + dv}};
     return status_ok;
 }
@@ -186,63 +194,72 @@ static int evaluate(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
     return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
+// Drops a part of absurd length from a step, and lets what would cross a border end near it.
+static void limit_step(const uv_range &range, const vec2 &at, vec2 &step)
+{
+    const vec2 longest = longest_step * range.extent();
+    for (int k = 0; k < 2; k++) {
+        if (std::abs(step[k]) > longest[k])
+            step[k] = 0;
+        if (at[k] + step[k] < range.low[k])
+            step[k] = (range.low[k] - at[k]) * 1.1;
+        else if (at[k] + step[k] > range.high[k])
+            step[k] = (range.high[k] - at[k]) * 0.9;
+    }
+}
+
 int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2)
 {
     uv_range range;
-    TRY(get_range(face, 0.002, range));
-    const vec2 longest = 10 * range.extent();
+    TRY(get_range(face, range_margin, range));
 
     vec2 at = clamp_into(range, uv);
     vec3 s, su, sv;
     TRY(orvel_cad_face_surface(face, at.data(), s.data(), su.data(), sv.data(), nullptr, nullptr, nullptr));
-    vec3 r = s - p;
-    double d = length2(r);
-    double best = d;
+    vec3 offset = s - p;
+    double distance2 = length2(offset), least = distance2;
     uv = at;
     xyz = s;
-    for (int iteration = 0; iteration < 50 && d > tolerance2; iteration++) {
+    for (int iteration = 0; iteration < most_steps && distance2 > tolerance2; iteration++) {
         const double jacobian[6] = {su.x, sv.x, su.y, sv.y, su.z, sv.z};
         vec2 step;
-        if (!smesh_solve_3x2_lsq(jacobian, step, -r) || !std::isfinite(step.x) || !std::isfinite(step.y))
+        if (!smesh_solve_3x2_lsq(jacobian, step, -offset) || !std::isfinite(step.x) || !std::isfinite(step.y))
             break;
         if (at.x + step.x == at.x && at.y + step.y == at.y)
-            step = {0.001, -0.001};
-        for (int k = 0; k < 2; k++) {
-            if (std::abs(step[k]) > longest[k])
-                step[k] = 0;
-            if (at[k] + step[k] < range.low[k])
-                step[k] = (range.low[k] - at[k]) * 1.1;
-            else if (at[k] + step[k] > range.high[k])
-                step[k] = (range.high[k] - at[k]) * 0.9;
-        }
+            step = {nudge, -nudge};
+        limit_step(range, at, step);
         if (step.x == 0 && step.y == 0)
             break;
 
-        vec2 trial = clamp_into(range, at + step);
-        TRY(evaluate(face, trial, s));
-        double trial_d = length2(s - p);
-        if (!(trial_d < d)) {
+        vec2 next;
+        double next_distance2 = 0;
+        const auto take_step = [&] {
+            next = clamp_into(range, at + step);
+            const int status = evaluate(face, next, s);
+            next_distance2 = length2(s - p);
+            return status;
+        };
+        TRY(take_step());
+        if (!(next_distance2 < distance2)) {
             step *= 0.1;
-            trial = clamp_into(range, at + step);
-            TRY(evaluate(face, trial, s));
-            trial_d = length2(s - p);
+            TRY(take_step());
         }
-        at = trial;
-        if (!(trial_d < 1000 * d))
+        at = next;
+        if (!(next_distance2 < astray * distance2))
             break;
-        if (trial_d < best) {
-            best = trial_d;
+        if (next_distance2 < least) {
+            least = next_distance2;
             uv = at;
             xyz = s;
         }
         const double step2 = length2(step);
         if (step2 == 0)
             break;
-        const vec3 miss = (s - p - r - step.x * su - step.y * sv) / step2;
-        su += step.x * miss;
-        sv += step.y * miss;
-        r = s - p;
-        d = trial_d;
+        const vec3 unforeseen = (s - p - offset - step.x * su - step.y * sv) / step2;
+        su += step.x * unforeseen;
+        sv += step.y * unforeseen;
+        offset = s - p;
+        distance2 = next_distance2;
     }
     return status_ok;
 }
@@ -279,6 +296,7 @@ static int project_across_seams(orvel_cad_face *face, const vec3 &p, vec2 &uv, v
     return status_ok;
 }
 
+// Projects from the nearest of some points all over the surface.
 static int invert_on_periodic_surface(const vec3 &p, orvel_cad_face *face, const vec2 &period, double &distance2,
                                       vec2 &uv)
 {
@@ -286,9 +304,9 @@ static int invert_on_periodic_surface(const vec3 &p, orvel_cad_face *face, const
     TRY(get_range(face, 0, range));
     const vec2 origin{std::isfinite(range.low.x) ? range.low.x : 0, std::isfinite(range.low.y) ? range.low.y : 0};
     double nearest = infinity;
-    for (int i = 0; i < 10; i++) {
-        for (int j = 0; j < 10; j++) {
-            const vec2 sample = origin + vec2{i * period.x / 9, j * period.y / 9};
+    for (int i = 0; i < samples_a_side; i++) {
+        for (int j = 0; j < samples_a_side; j++) {
+            const vec2 sample = origin + vec2{i * period.x / (samples_a_side - 1), j * period.y / (samples_a_side - 1)};
             vec3 xyz;
             if (evaluate(face, sample, xyz) == status_ok && length2(xyz - p) < nearest) {
                 nearest = length2(xyz - p);

@@ -39,8 +39,10 @@ double angle_cosine_3d(const vec3 &p, const vec3 &o, const vec3 &q);
 // for a triangle without area. All normals that are compared with each other come from here.
 void triangle_unit_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal);
 
-// Longest side times perimeter over area, scaled to 1 for an equilateral triangle; larger is worse, infinite without
-// area.
+// Brings the longest side times the perimeter over the area to 1 for an equilateral triangle: sqrt(3) / 12.
+constexpr double equilateral_shape = 0.14433756729740646;
+
+// That measure of a triangle; larger is worse, infinite without area.
 double triangle_shape_quality(const vec3 &a, const vec3 &b, const vec3 &c);
 
 // ---- Determinants and linear systems ----

@@ -5,6 +5,10 @@
 #include <algorithm>
 #include <limits>
 
+constexpr double cells_an_item = 1.3;   // at most, before the counts are rounded
+constexpr double shrinking = 0.75;      // of the counts, until that holds
+constexpr double flattest_cell = 0.001; // width of the only row of cells, in parts of their length
+
 // 1 for what isn't a number too: boxes without extent divide 0 by 0.
 static double at_least_1(double x)
 {
@@ -22,9 +26,9 @@ template <class point> static int make_cells(bucket_grid<point> &grid, double *c
             all *= counts[axis];
         return all;
     };
-    while (product() > 1.3 * n) {
+    while (product() > cells_an_item * n) {
         for (int axis = 0; axis < grid.dimension; axis++)
-            counts[axis] = std::min<double>(n, at_least_1(0.75 * counts[axis]));
+            counts[axis] = std::min<double>(n, at_least_1(shrinking * counts[axis]));
     }
     double all = 1;
     for (int axis = 0; axis < grid.dimension; axis++) {
@@ -122,9 +126,9 @@ owned<grid2d> grid2d_new(const vec2 &low, const vec2 &high, int n, int capacity,
     vec2 &cell = grid->cell_size;
     cell = {extent.x / grid->cells[0], extent.y / grid->cells[1]};
     if (grid->cells[0] == 1)
-        cell.x = std::max(cell.x, 0.001 * cell.y);
+        cell.x = std::max(cell.x, flattest_cell * cell.y);
     if (grid->cells[1] == 1)
-        cell.y = std::max(cell.y, 0.001 * cell.x);
+        cell.y = std::max(cell.y, flattest_cell * cell.x);
     return grid;
 }
 
@@ -197,6 +201,20 @@ int grid2d_segment_iter_next(grid2d_segment_iter &it)
 
 // ---- In space ----
 
+// For a flat box: cells of one unit, or smaller ones where that would leave too few.
+static double flat_cell_size(const vec3 &extent, int n)
+{
+    double measure = 1;
+    int axes = 0;
+    for (int axis = 0; axis < 3; axis++) {
+        if (extent[axis] > 0) {
+            measure *= extent[axis];
+            axes++;
+        }
+    }
+    return axes > 0 ? std::min(1.0, std::pow(measure / n, 1.0 / axes)) : 1;
+}
+
 owned<grid3d> grid3d_new(const vec3 &low, const vec3 &high, int n, int capacity)
 {
     owned<grid3d> grid = n > 0 ? owned<grid3d>::make() : nullptr;
@@ -205,18 +223,8 @@ owned<grid3d> grid3d_new(const vec3 &low, const vec3 &high, int n, int capacity)
     grid->origin = low;
     const vec3 extent = high - low;
     double size = std::cbrt(std::abs(extent.x * extent.y * extent.z / n));
-    if (!(size > 0)) {
-        // A flat box: cells of one unit, or smaller ones where that would leave too few.
-        double measure = 1;
-        int axes = 0;
-        for (int axis = 0; axis < 3; axis++) {
-            if (extent[axis] > 0) {
-                measure *= extent[axis];
-                axes++;
-            }
-        }
-        size = axes > 0 ? std::min(1.0, std::pow(measure / n, 1.0 / axes)) : 1;
-    }
+    if (!(size > 0))
+        size = flat_cell_size(extent, n);
     double counts[3];
     for (int axis = 0; axis < 3; axis++)
         counts[axis] = at_least_1(extent[axis] / size);

@@ -413,11 +413,6 @@ template <class value> int pair_hash_find(const hash_table<int_pair, value> &has
     return hash_find(hash, key);
 }
 
-template <class value> int pair_hash_find_unordered(const hash_table<int_pair, value> &hash, int_pair key)
-{
-    return hash_find<same_members>(hash, key);
-}
-
 // The maps go by unordered pairs, except where their name says otherwise.
 [[nodiscard]] inline int pair_map_set(pair_map &map, int_pair key, int value)
 {

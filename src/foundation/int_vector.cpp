@@ -34,13 +34,3 @@ int int_vector_remove_value(int_vector &vector, int value)
     }
     return 0;
 }
-
-bool random_coin(uint32_t &state, float p)
-{
-    if (!(p > 0))
-        return false;
-    if (p >= 1)
-        return true;
-    state = (12345u - state * 1043968403u) & 0x7FFFFFFFu;
-    return p * 2147483648.0f >= static_cast<float>(state);
-}

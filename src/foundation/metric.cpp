@@ -4,6 +4,7 @@
 // treated as a pair, in the plane orthogonal to the third vector.
 #include "foundation/metric.h"
 
+#include "foundation/geometry.h"
 #include "foundation/status.h"
 
 #include <algorithm>
@@ -11,7 +12,8 @@
 
 constexpr double near_roots = 1e-5;       // of a matrix with largest entry 1: these make a pair
 constexpr double single_precision = 3e-7; // noise of such a matrix
-constexpr double root_residual = 1e-10;   // of the polynomial at an accepted root
+constexpr double double_precision = 1e-15;
+constexpr double root_residual = 1e-10; // of the polynomial at an accepted root
 constexpr double exact_root_residual = 1e-15;
 
 void metric_set_directions(aniso_metric &m, const vec3 &direction1, const vec3 &direction2)
@@ -277,11 +279,10 @@ int metric_eigen_sym3(const double matrix[6], double values[3], vec3 vectors[3])
         return 1;
     const symmetric3 m{matrix[0] / scale, matrix[1] / scale, matrix[2] / scale,
                        matrix[3] / scale, matrix[4] / scale, matrix[5] / scale};
-    if (std::max({std::abs(m.xy), std::abs(m.xz), std::abs(m.yz)}) < 1e-15)
-        return 1;
+    if (std::max({std::abs(m.xy), std::abs(m.xz), std::abs(m.yz)}) < double_precision)
+        return 1; // diagonal
 
-    const double determinant =
-        m.xx * (m.yy * m.zz - m.yz * m.yz) - m.xy * (m.xy * m.zz - m.xz * m.yz) + m.xz * (m.xy * m.yz - m.xz * m.yy);
+    const double determinant = det3(m.xx, m.xy, m.xz, m.xy, m.yy, m.yz, m.xz, m.yz, m.zz);
     const double c[3] = {-determinant,
                          m.xx * m.yy + m.yy * m.zz + m.zz * m.xx - m.xy * m.xy - m.xz * m.xz - m.yz * m.yz,
                          -(m.xx + m.yy + m.zz)};

@@ -102,7 +102,8 @@ template <class table>
 
 [[nodiscard]] inline owned<int_triple_multimap> int_triple_multimap_new(int key_buckets, int key_capacity)
 {
-    return multimap_make<int_triple_multimap>(key_buckets, key_capacity, 20, 20);
+    constexpr int items_per_key = 20; // and a chain for each
+    return multimap_make<int_triple_multimap>(key_buckets, key_capacity, items_per_key, items_per_key);
 }
 
 [[nodiscard]] inline owned<pair_int_multimap> pair_int_multimap_new(int key_buckets, int key_capacity)
@@ -238,7 +239,7 @@ int multimap_get_nth(const multimap_table<key, item> &map, int key_id, int n, co
     return visit.entry;
 }
 
-// ---- Further names ----
+// ---- The same by the names of the tables ----
 
 [[nodiscard]] inline int int_pair_multimap_resize(int_pair_multimap &map, int key_capacity, int entry_capacity)
 {

@@ -147,6 +147,38 @@ static cell_range item_range(const nested_grid &grid, const nested_grid_subgrid 
     return range_of(subgrid, low, high);
 }
 
+// Deals the items of a crowded cell out to the cells of its child grid. The record and the links that become free serve
+// there first; there is room for the others.
+static void move_items(nested_grid &grid, int record, const nested_grid_subgrid &child)
+{
+    int spare_record = record;
+    int link = grid.records[record].first;
+    grid.records[record] = {};
+    while (link) {
+        const auto [item, following] = grid.links[link];
+        const cell_range range = item_range(grid, child, item);
+        int spare_link = link;
+        uint32_t at[3] = {range.first[0], range.first[1], range.first[2]};
+        do {
+            uint32_t &head = grid.heads[head_place(child, at)];
+            if (head == 0) {
+                if (spare_record == 0) {
+                    spare_record = grid.records.count++;
+                    grid.records[spare_record] = {};
+                }
+                head = static_cast<uint32_t>(std::exchange(spare_record, 0));
+            }
+            if (spare_link == 0)
+                spare_link = grid.links.count++;
+            nested_grid_cell &target = grid.records[static_cast<int>(head)];
+            grid.links[spare_link] = {item, target.first};
+            target.first = std::exchange(spare_link, 0);
+            target.count++;
+        } while (next_cell(range.first, range.last, at));
+        link = following;
+    }
+}
+
 // Replaces a crowded cell by a child grid when that separates its items. Without memory the cell stays as it is.
 static void nested_grid_split_cell(nested_grid &grid, int parent_index, const uint32_t *cell)
 {
@@ -181,32 +213,7 @@ static void nested_grid_split_cell(nested_grid &grid, int parent_index, const ui
         remove_last_subgrid(grid);
         return;
     }
-
-    int spare_record = record;
-    grid.records[record] = {};
-    for (int link = crowded.first, following; link; link = following) {
-        following = grid.links[link].next;
-        const int item = grid.links[link].item;
-        const cell_range range = item_range(grid, child, item);
-        int spare_link = link;
-        uint32_t at[3] = {range.first[0], range.first[1], range.first[2]};
-        do {
-            uint32_t &head = grid.heads[head_place(child, at)];
-            if (head == 0) {
-                if (spare_record == 0) {
-                    spare_record = grid.records.count++;
-                    grid.records[spare_record] = {};
-                }
-                head = static_cast<uint32_t>(std::exchange(spare_record, 0));
-            }
-            if (spare_link == 0)
-                spare_link = grid.links.count++;
-            nested_grid_cell &target = grid.records[static_cast<int>(head)];
-            grid.links[spare_link] = {item, target.first};
-            target.first = std::exchange(spare_link, 0);
-            target.count++;
-        } while (next_cell(range.first, range.last, at));
-    }
+    move_items(grid, record, child);
     grid.heads[place] = child_reference - static_cast<uint32_t>(grid.subgrids.count - 1);
 }
 

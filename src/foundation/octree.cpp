@@ -12,7 +12,10 @@ constexpr int max_level = 10;
 constexpr int crowd = 20;         // entities of a kind that make an octant split
 constexpr int needle_crowd = 255; // at most, for long thin triangles, which smaller octants hardly separate
 constexpr int cell_entities = 300;
-constexpr double max_copies = 64; // of an entity, on the way to an octant that is still split
+constexpr int largest_patch = 200;     // more triangles hardly ever lie flat
+constexpr double thinnest_disc = 1e-4; // twice the area of a triangle by the square of its extent
+constexpr double disc_rounding = 1e-6; // of what is kept in single precision
+constexpr double max_copies = 64;      // of an entity, on the way to an octant that is still split
 
 // ---- Entities ----
 
@@ -143,6 +146,16 @@ static uint8_t children_met(const octree_build &build, int kind, int number, con
     return exact ? exact : met;
 }
 
+static vec3 centre_of(const octree_ball &ball)
+{
+    return {ball.centre[0], ball.centre[1], ball.centre[2]};
+}
+
+static vec3 normal_of(const octree_ball &ball)
+{
+    return {ball.normal[0], ball.normal[1], ball.normal[2]};
+}
+
 static octree_ball ball_around(const octree &tree, int kind, int number, double tolerance)
 {
     vec3 p[4];
@@ -154,13 +167,22 @@ static octree_ball ball_around(const octree &tree, int kind, int number, double 
             high[axis] = std::max(high[axis], p[i][axis]);
         }
     }
-    const vec3 centre = 0.5 * (low + high);
+    vec3 centre = 0.5 * (low + high), normal;
+    if (kind == octree_triangle) {
+        const vec3 area = cross(p[1] - p[0], p[2] - p[0]);
+        if (length(area) > thinnest_disc * length2(high - low)) {
+            normal = area / length(area);
+            centre -= dot(centre - p[0], normal) * normal;
+        }
+    }
     double radius2 = 0;
     for (int i = 0; i < n; i++)
         radius2 = std::max(radius2, length2(p[i] - centre));
     octree_ball ball;
-    for (int axis = 0; axis < 3; axis++)
+    for (int axis = 0; axis < 3; axis++) {
         ball.centre[axis] = static_cast<float>(centre[axis] - tree.low[axis]);
+        ball.normal[axis] = static_cast<float>(normal[axis]);
+    }
     ball.radius = static_cast<float>(1.000001 * std::sqrt(radius2) + 2 * tolerance); // for what the rounding takes
     return ball;
 }
@@ -174,6 +196,41 @@ static uint8_t triangle_crowd(const octree &tree, int number)
     if (!(longest2 <= needle_crowd * needle_crowd * area) || area == 0)
         return needle_crowd;
     return static_cast<uint8_t>(std::min(crowd * static_cast<int>(std::sqrt(longest2 / area)), needle_crowd));
+}
+
+// The cylinder around the triangles and quadrangles in a list, from their balls; its axis is the mean normal.
+static int add_patch(octree_build &build, int octant, const int *list, int count)
+{
+    octree &tree = build.tree;
+    const int *first = std::lower_bound(list, list + count, build.offsets[octree_triangle]);
+    const int *last = std::lower_bound(first, list + count, build.offsets[octree_quadrangle + 1]);
+    if (first == last || last - first > largest_patch)
+        return status_ok;
+    const auto ball_of = [&](int entity) -> const octree_ball & {
+        return tree.balls[entity - build.offsets[octree_triangle]];
+    };
+    vec3 low{INFINITY, INFINITY, INFINITY}, high = -low, sum;
+    for (const int *i = first; i < last; i++) {
+        const vec3 centre = centre_of(ball_of(*i)), normal = normal_of(ball_of(*i));
+        for (int axis = 0; axis < 3; axis++) {
+            low[axis] = std::min(low[axis], centre[axis]);
+            high[axis] = std::max(high[axis], centre[axis]);
+        }
+        sum += dot(normal, sum) < 0 ? -normal : normal; // whichever way they turn
+    }
+    octree_patch patch;
+    patch.centre = 0.5 * (low + high);
+    patch.axis = length(sum) > 0 ? sum / length(sum) : vec3{0, 0, 1};
+    for (const int *i = first; i < last; i++) {
+        const vec3 from = centre_of(ball_of(*i)) - patch.centre, normal = normal_of(ball_of(*i));
+        const double radius = ball_of(*i).radius;
+        const double rise = length2(normal) > 0 ? radius * length(cross(normal, patch.axis)) : radius;
+        patch.half_height = std::max(patch.half_height, std::abs(dot(from, patch.axis)) + rise);
+        patch.radius = std::max(patch.radius, length(from) + radius);
+    }
+    patch.half_height += 2 * build.tolerance;
+    tree.octants[octant].patch = tree.patches.count;
+    return tree.patches.append(patch);
 }
 
 // Are there enough entities of one kind in an octant to split it? Triangles and quadrangles count together.
@@ -214,6 +271,7 @@ static int build_octant(octree_build &build, int octant, int first, int level, c
     const bool splits = count > 0 && level < max_level && copies <= max_copies &&
                         0.5 * (box.high.x - box.low.x) > build.tolerance &&
                         (level < build.grid_level || is_crowded(build, build.lists.data + first, count));
+    TRY(add_patch(build, octant, build.lists.data + first, count));
     if (!splits)
         return store_leaf(build, octant, first, count);
 
@@ -304,6 +362,7 @@ static int build_tree(octree &tree, int threads)
     for (int i = 0; i < build.lists.count; i++)
         build.lists[i] = i;
     TRY(tree.octants.resize(1));
+    TRY(tree.patches.resize(1));
     TRY(build_octant(build, 0, 0, 0, root, 1));
     TRY(build_cells(tree, build.grid_level, root));
 
@@ -340,7 +399,8 @@ uint64_t octree_free(owned<octree> tree)
     if (!tree)
         return 0;
     const auto bytes = [](const auto &b) { return sizeof(*b.data) * static_cast<uint64_t>(b.capacity); };
-    uint64_t held = bytes(tree->cells) + bytes(tree->octants) + bytes(tree->items) + bytes(tree->balls);
+    uint64_t held =
+        bytes(tree->cells) + bytes(tree->octants) + bytes(tree->items) + bytes(tree->balls) + bytes(tree->patches);
     for (const octree_query_state &search : tree->threads)
         held += sizeof(search) + bytes(search.cell_stamps) + bytes(search.queue) + bytes(search.face_stamps);
     return held;
@@ -407,6 +467,8 @@ struct octree_query {
     double distance2; // of the nearest entity so far, or the limit
     double distance = std::sqrt(distance2);
     vec3 from_low = point - tree.low;
+    double side = tree.cell_size * tree.cells_a_side; // of the root
+    bool is_face = kind == octree_triangle || kind == octree_quadrangle;
 };
 
 static double square(double x)
@@ -420,21 +482,31 @@ static double gap2(double x, double low, double high)
     return x < low ? square(low - x) : x > high ? square(x - high) : 0;
 }
 
+// Whether a ball, or its disc, lies beyond the nearest entity so far.
+static bool is_beyond(const octree_query &query, const octree_ball &ball)
+{
+    const vec3 from = query.from_low - centre_of(ball);
+    const double distance2 = length2(from), reach = query.distance + ball.radius;
+    if (distance2 > reach * reach)
+        return true;
+    const double height = dot(from, normal_of(ball));
+    const double aside = std::sqrt(std::max(distance2 - height * height, 0.0)) - ball.radius;
+    return height * height + (aside > 0 ? aside * aside : 0) >
+           query.distance2 + disc_rounding * reach * (reach + query.side);
+}
+
 static void search_leaf(octree_query &query, const octree_octant &octant)
 {
-    const bool is_face = query.kind == octree_triangle || query.kind == octree_quadrangle;
     const octree_ball *balls =
         query.tree.balls.data + (query.kind == octree_quadrangle ? query.tree.entities[octree_triangle].count : 0);
     for (int i = octant.items[query.kind - 1]; i < octant.items[query.kind]; i++) {
         const int number = query.tree.items[i];
-        if (is_face) { // it is likely to stand in the next octants too
+        if (query.is_face) { // it is likely to stand in the next octants too
             uint32_t &stamp = query.search.face_stamps[number - query.tree.base];
             if (stamp == query.search.stamp)
                 continue;
             stamp = query.search.stamp;
-            const octree_ball &ball = balls[number - query.tree.base];
-            const double reach = query.distance + ball.radius;
-            if (length2(query.from_low - vec3{ball.centre[0], ball.centre[1], ball.centre[2]}) > reach * reach)
+            if (is_beyond(query, balls[number - query.tree.base]))
                 continue;
         }
         if (query.filter && !query.filter(query.data, number))
@@ -447,6 +519,16 @@ static void search_leaf(octree_query &query, const octree_octant &octant)
             query.nearest = number;
         }
     }
+}
+
+// Whether a patch is farther away than the nearest entity so far.
+static bool is_beyond(const octree_query &query, const octree_patch &patch)
+{
+    const vec3 from = query.from_low - patch.centre;
+    const double height = dot(from, patch.axis);
+    const double above = std::max(std::abs(height) - patch.half_height, 0.0);
+    const double aside = std::max(length(from - height * patch.axis) - patch.radius, 0.0);
+    return above * above + aside * aside > query.distance2;
 }
 
 static void search_octant(octree_query &query, int index, const octree_box &box)
@@ -466,8 +548,14 @@ static void search_octant(octree_query &query, int index, const octree_box &box)
     }
     for (const int away : {0, 1, 2, 4, 3, 5, 6, 7}) { // what is found early spares the rest
         const int child = nearest_child ^ away;
-        if (gaps[0][child & 1] + gaps[1][child >> 1 & 1] + gaps[2][child >> 2] <= query.distance2)
+        const octree_octant &next = query.tree.octants[octant.children + child];
+        if (gaps[0][child & 1] + gaps[1][child >> 1 & 1] + gaps[2][child >> 2] > query.distance2 ||
+            (next.patch && query.is_face && is_beyond(query, query.tree.patches[next.patch])))
+            continue;
+        if (next.children)
             search_octant(query, octant.children + child, child_box(box, middle, child));
+        else
+            search_leaf(query, next);
     }
 }
 

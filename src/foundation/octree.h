@@ -28,6 +28,14 @@ struct octree_mesh {
 struct octree_octant {
     int children = 0;                  // the first of eight in a row, 0 in a leaf
     int items[octree_kinds + 1] = {0}; // of a leaf: those of a kind k stand from items[k - 1] to items[k]
+    int patch = 0;                     // around its triangles and quadrangles; 0 for none or for too many
+};
+
+// A flat cylinder around the triangles and quadrangles of an octant. Seen from far away the boxes of many octants are
+// as near as the nearest triangle, but few of these cylinders.
+struct octree_patch {
+    vec3 centre, axis; // a unit vector
+    double radius = 0, half_height = 0;
 };
 
 // A cell of the grid: the octant in which to look for what lies in it.
@@ -36,10 +44,12 @@ struct octree_cell {
     int octant = 0;
 };
 
-// Holds a triangle or a quadrangle: most of them are dismissed by it.
+// Holds a triangle or a quadrangle: most of them are dismissed by it. With a normal it is only a disc, the ball's cut
+// with the triangle's plane.
 struct octree_ball {
     float centre[3] = {0, 0, 0}; // from the low corner of the root
     float radius = 0;
+    float normal[3] = {0, 0, 0}; // unit, or 0
 };
 
 // What one thread needs for its searches.
@@ -61,6 +71,7 @@ struct octree {
     buffer<octree_octant> octants; // the root is 0
     buffer<int> items;             // numbers of entities
     buffer<octree_ball> balls;     // around every triangle, then around every quadrangle
+    buffer<octree_patch> patches;  // from 1
     records<octree_query_state> threads;
 };
 

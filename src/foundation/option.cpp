@@ -5,11 +5,6 @@
 
 static constexpr int longest_word = 255;
 
-static bool is_space(char c)
-{
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
 bool option_has_alias(const char *aliases, const char *name)
 {
     const std::string_view wanted = name;

@@ -8,7 +8,7 @@
 
 static const char *skip_space(const char *text)
 {
-    while (*text == ' ' || (*text >= '\t' && *text <= '\r'))
+    while (is_space(*text))
         text++;
     return text;
 }
@@ -69,6 +69,7 @@ struct writer {
     }
 };
 
+// What stands between a % and its letter.
 struct text_field {
     bool left = false, zero = false, plus = false, space = false;
     int width = 0;
@@ -131,8 +132,20 @@ void put_real(writer &w, text_field f, double value, char letter)
     put_padded(w, f, digits, static_cast<int>(end.ptr - digits), true);
 }
 
-int read_number(const char *&p)
+struct argument_list {
+    const text_argument *next, *end;
+
+    const text_argument *take() { return next < end ? next++ : nullptr; }
+};
+
+// Digits, or the argument that a * stands for.
+int read_number(const char *&p, argument_list &arguments)
 {
+    if (*p == '*') {
+        p++;
+        const text_argument *a = arguments.take();
+        return a && a->kind == text_argument::integer ? static_cast<int>(a->i) : 0;
+    }
     int value = 0;
     while (*p >= '0' && *p <= '9') {
         value = value < 100000 ? 10 * value + (*p - '0') : value;
@@ -141,67 +154,68 @@ int read_number(const char *&p)
     return value;
 }
 
+text_field read_field(const char *&p, argument_list &arguments)
+{
+    text_field f;
+    for (bool flags = true; flags;) {
+        switch (*p) {
+        case '-': f.left = true; break;
+        case '0': f.zero = true; break;
+        case '+': f.plus = true; break;
+        case ' ': f.space = true; break;
+        default: flags = false; continue;
+        }
+        p++;
+    }
+    f.width = read_number(p, arguments);
+    if (*p == '.') {
+        p++;
+        f.precision = read_number(p, arguments);
+    }
+    while (*p == 'l' || *p == 'z' || *p == 'h')
+        p++;
+    return f;
+}
+
+// An argument knows its type; the letter only chooses the form.
+void put_argument(writer &w, const text_field &f, char letter, const text_argument &a)
+{
+    if (a.kind == text_argument::text) {
+        const size_t length = f.precision < 0 ? std::strlen(a.t) : strnlen(a.t, static_cast<size_t>(f.precision));
+        put_padded(w, f, a.t, static_cast<int>(length), false);
+    } else if (a.kind == text_argument::real) {
+        put_real(w, f, a.r, letter == 'e' || letter == 'g' ? letter : 'f');
+    } else if (letter == 'c') {
+        const char c = static_cast<char>(a.i);
+        put_padded(w, f, &c, 1, false);
+    } else if (letter == 'f' || letter == 'e' || letter == 'g') {
+        put_real(w, f, static_cast<double>(a.i), letter);
+    } else {
+        put_integer(w, f, a.i);
+    }
+}
+
 } // namespace
 
 int format_arguments(char *out, size_t size, const char *format, const text_argument *arguments, int count)
 {
     writer w{out, size};
-    int next = 0;
-    const auto take = [&]() -> const text_argument * { return next < count ? &arguments[next++] : nullptr; };
+    argument_list rest{arguments, arguments + count};
     for (const char *p = format; *p; p++) {
         if (*p != '%') {
             w.put(*p);
             continue;
         }
         const char *start = p++;
-        text_field f;
-        for (bool flags = true; flags;) {
-            switch (*p) {
-            case '-': f.left = true; break;
-            case '0': f.zero = true; break;
-            case '+': f.plus = true; break;
-            case ' ': f.space = true; break;
-            default: flags = false; continue;
-            }
-            p++;
-        }
-        const auto number = [&]() -> int {
-            if (*p != '*')
-                return read_number(p);
-            p++;
-            const text_argument *a = take();
-            return a && a->kind == text_argument::integer ? static_cast<int>(a->i) : 0;
-        };
-        f.width = number();
-        if (*p == '.') {
-            p++;
-            f.precision = number();
-        }
-        while (*p == 'l' || *p == 'z' || *p == 'h')
-            p++;
+        const text_field field = read_field(p, rest);
         if (*p == '%') {
             w.put('%');
-            continue;
-        }
-        const text_argument *a = *p ? take() : nullptr;
-        if (!a) { // nothing to write there: the text stands as it is
+        } else if (const text_argument *a = *p ? rest.take() : nullptr) {
+            put_argument(w, field, *p, *a);
+        } else { // nothing to write there: the text stands as it is
             w.put(start, static_cast<int>(p - start) + (*p ? 1 : 0));
             if (!*p)
                 break;
-            continue;
-        }
-        if (a->kind == text_argument::text) {
-            const size_t length = f.precision < 0 ? std::strlen(a->t) : strnlen(a->t, static_cast<size_t>(f.precision));
-            put_padded(w, f, a->t, static_cast<int>(length), false);
-        } else if (a->kind == text_argument::real) {
-            put_real(w, f, a->r, *p == 'e' || *p == 'g' ? *p : 'f');
-        } else if (*p == 'c') {
-            const char c = static_cast<char>(a->i);
-            put_padded(w, f, &c, 1, false);
-        } else if (*p == 'f' || *p == 'e' || *p == 'g') {
-            put_real(w, f, static_cast<double>(a->i), *p);
-        } else {
-            put_integer(w, f, a->i);
         }
     }
     if (size > 0)

@@ -7,6 +7,12 @@
 #include <string_view>
 #include <type_traits>
 
+// White space as the C locale has it.
+constexpr bool is_space(char c)
+{
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
+
 // Reads the number at the start of a text, after white space, as the C conversions do; false when there is none.
 // `rest`, when wanted, receives what follows the number.
 bool read_integer(const char *text, int &value, const char **rest = nullptr);
@@ -20,8 +26,8 @@ struct text_argument {
     const char *t = nullptr;
 
     template <class number>
-        requires std::is_integral_v<number> || std::is_enum_v<number>
-    text_argument(number value) : kind(integer), i(static_cast<long long>(value))
+    requires std::is_integral_v<number> || std::is_enum_v<number> text_argument(number value)
+        : kind(integer), i(static_cast<long long>(value))
     {
     }
     text_argument(double value) : kind(real), r(value) {}

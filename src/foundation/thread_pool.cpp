@@ -5,7 +5,6 @@ static void thread_list_append(thread_pool_queue &queue, thread_pool_job *job)
     job->next = nullptr;
     (queue.last ? queue.last->next : queue.first) = job;
     queue.last = job;
-    queue.count++;
 }
 
 static owned<thread_pool_job> take_first(thread_pool_queue &queue)
@@ -14,7 +13,6 @@ static owned<thread_pool_job> take_first(thread_pool_queue &queue)
     queue.first = job->next;
     if (!queue.first)
         queue.last = nullptr;
-    queue.count--;
     return owned<thread_pool_job>(job);
 }
 

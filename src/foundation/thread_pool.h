@@ -23,7 +23,6 @@ struct thread_pool_job {
 // Jobs in the order in which they came; owns them.
 struct thread_pool_queue {
     thread_pool_job *first = nullptr, *last = nullptr;
-    int count = 0;
 
     thread_pool_queue() = default;
     thread_pool_queue(const thread_pool_queue &) = delete;

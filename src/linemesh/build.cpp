@@ -2,6 +2,8 @@
 // of the edges on one curve become twins. Later ones keep what did not change and reset the rest to one segment again.
 #include "linemesh/build.h"
 
+#include "sizing/cad_properties.h"
+
 // ---- One edge or wire ----
 
 // The number of a key, which is the next one when it is new.
@@ -134,20 +136,35 @@ static int find_element_type(line_mesh_face &face)
 {
     line_mesher &mesher = *face.mesher;
     bool full_quads = line_mesh_full_quads_everywhere(mesher);
-    if (mesher.element_generation) {
-        void *data = nullptr;
-        orvel_element_generation_fn function = nullptr;
-        int32_t answer = 0;
-        TRY(orvel_element_generation_map_get_user_data(mesher.element_generation, &data));
-        TRY(orvel_element_generation_map_get_function(mesher.element_generation, &function));
-        TRY(function(face.id, &answer, data));
-        full_quads = answer == 2;
-    }
+    if (mesher.element_generation)
+        TRY(cad_wants_full_quads(mesher.element_generation, face.id, full_quads));
     if (full_quads) {
         face.flags |= line_face_full_quads;
         mesher.flags |= line_mesher_full_quads;
     }
     return status_ok;
+}
+
+// `corners` maps the uv extremities of the face to its point numbers.
+static int line_mesh_edge_init(line_mesh_face &face, int face_index, int i, int_map &vertex_points, int_map &corners)
+{
+    line_mesher &mesher = *face.mesher;
+    line_mesh_edge &edge = face.edges[i];
+    edge.mesher = &mesher;
+    edge.face = &face;
+    TRY(orvel_cad_face_get_edge(face.cad, i + 1, &edge.cad));
+    TRY(read_edge(edge));
+    TRY(hash_stored(int_pair_multimap_insert(mesher.curves, edge.id, {face_index, i})));
+    line_mesh_segment *segment = nullptr;
+    TRY(add_whole_segment(edge, vertex_points, segment));
+    segment->index = i;
+    TRY(orvel_cad_edge_get_coorientation(edge.cad, &segment->orientation));
+    if (!(edge.flags & line_edge_degenerated) && (edge.length() == 0 || edge.support_uv_length.back() == 0))
+        segment->flags |= line_segment_fixed;
+    for (int end = 0; end < 2; end++)
+        TRY(number_of(corners, edge.uv_extremities[end], face.point_counter,
+                      line_segment_vertex(*segment, end).face_point));
+    return face.segments.append(segment);
 }
 
 static int line_mesh_face_init(line_mesh_face &face, int index, int_map &vertex_points)
@@ -162,33 +179,14 @@ static int line_mesh_face_init(line_mesh_face &face, int index, int_map &vertex_
     TRY(face.segments.reserve_exact(edge_count));
     TRY(mesher.vertices.reserve(mesher.vertices.count + 2 * edge_count));
     TRY(line_mesh_reserve_segments(mesher, edge_count));
-    int_map corners; // uv extremity id -> face point number
+    int_map corners;
     TRY(int_map_resize(corners, 2 * edge_count, 2 * edge_count));
-
-    bool zero_edge = false;
-    for (int i = 0; i < edge_count; i++) {
-        line_mesh_edge &edge = face.edges[i];
-        edge.mesher = &mesher;
-        edge.face = &face;
-        TRY(orvel_cad_face_get_edge(face.cad, i + 1, &edge.cad));
-        TRY(read_edge(edge));
-        TRY(hash_stored(int_pair_multimap_insert(mesher.curves, edge.id, {index, i})));
-        line_mesh_segment *segment = nullptr;
-        TRY(add_whole_segment(edge, vertex_points, segment));
-        segment->index = i;
-        TRY(orvel_cad_edge_get_coorientation(edge.cad, &segment->orientation));
-        face.segments.data[face.segments.count++] = segment;
-        for (int end = 0; end < 2; end++)
-            TRY(number_of(corners, edge.uv_extremities[end], face.point_counter,
-                          line_segment_vertex(*segment, end).face_point));
-        if (!(edge.flags & line_edge_degenerated) && (edge.length() == 0 || edge.support_uv_length.back() == 0)) {
-            segment->flags |= line_segment_fixed;
-            zero_edge = true;
-        }
-    }
+    for (int i = 0; i < edge_count; i++)
+        TRY(line_mesh_edge_init(face, index, i, vertex_points, corners));
     TRY(find_seam_sides(face));
     measure_face(face);
-    if (!zero_edge)
+    if (std::none_of(face.segments.begin(), face.segments.end(),
+                     [](const line_mesh_segment *segment) { return segment->flags & line_segment_fixed; }))
         face.flags |= line_face_valid;
     return find_element_type(face);
 }
@@ -229,10 +227,9 @@ static int line_mesh_wire_init(line_mesh_wire &wire, int_map &vertex_points)
 // The edge whose discretisation the caller gives, or prefers, leads its curve.
 static int is_preferred(const line_mesh_edge &edge, bool &preferred)
 {
-    constexpr int cad_edge_preferred_reference = 8;
     int32_t property = 0;
     if (!(edge.flags & line_edge_imposed))
-        TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_preferred_reference, &property));
+        TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_preferred, &property));
     preferred = (edge.flags & line_edge_imposed) || property;
     return status_ok;
 }
@@ -347,7 +344,6 @@ int line_mesh_build(line_mesher &mesher)
         TRY(line_mesh_wire_init(mesher.wires[i], vertex_points));
     }
     mesher.diagonal = length(mesher.max - mesher.min);
-    mesher.flags |= line_mesher_built;
     return status_ok;
 }
 

@@ -4,8 +4,8 @@
 #include "linemesh/crossing_repair.h"
 
 #include "foundation/geometry.h"
+#include "linemesh/face_grid.h"
 #include "linemesh/proximity.h"
-#include "linemesh/thin_strips.h"
 
 // ---- What may be changed ----
 
@@ -21,24 +21,18 @@ static void freeze(const line_mesh_face &face, line_mesh_segment &segment)
             twin->flags |= line_segment_no_split;
 }
 
-// The last segment of an edge, when its end is drawn to the other side of a seam: its chord tells nothing.
+// The last segment of an edge, when its end is drawn to the other side of a seam, more than 50 of its lengths away: its
+// chord tells nothing.
 static bool is_protected_seam_end(const line_mesh_segment &segment)
 {
-    const double jump = 0.01 * line_segment_vertex(segment, 1).seam_gap;
-    return !segment.next && jump != 0 && jump > 0.5 * segment.length;
-}
-
-static void process_again(line_mesh_segment &segment)
-{
-    for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
-        twin->edge->face->flags |= line_face_to_process;
+    return !segment.next && 0.01 * line_segment_vertex(segment, 1).seam_gap > 0.5 * segment.length;
 }
 
 // ---- Splits ----
 
 int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&created)
 {
-    process_again(segment);
+    line_mesh_process_faces_again(segment);
     TRY(line_mesh_segment_split(segment, 0.5 * segment.length, created));
     if (!created)
         return status_ok;
@@ -169,25 +163,13 @@ static double change_cost(const line_mesh_segment &segment)
     return std::abs(now - segment.uv_length2) * (now > segment.uv_length2 ? 0.1 : 1.0);
 }
 
-// Removing one point would leave a full-quadrangle face with an odd edge.
-static bool needs_pairs(const line_mesh_segment &segment)
-{
-    const line_mesher &mesher = *segment.edge->mesher;
-    if (line_mesh_full_quads_everywhere(mesher))
-        return true;
-    if (line_mesh_full_quads_per_face(mesher))
-        for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
-            if (twin->edge->face->flags & line_face_full_quads)
-                return true;
-    return false;
-}
-
 int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes)
 {
     line_mesh_segment &segment = *face.segments[index];
-    if ((segment.flags & line_segment_removed) || line_segment_is_imposed(segment) || needs_pairs(segment))
+    if ((segment.flags & line_segment_removed) || line_segment_is_imposed(segment) ||
+        line_segment_bounds_full_quads(segment)) // one point less would make its edge odd
         return status_ok;
-    process_again(segment);
+    line_mesh_process_faces_again(segment);
     line_mesh_segment *previous = segment.previous, *next = segment.next;
     if (!previous && !next)
         return status_ok;
@@ -230,11 +212,11 @@ static int split_unless_frozen(line_mesh_face &face, int index, int &changes)
 }
 
 int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double tolerance, line_crossing code,
-                                      int named, int &changes)
+                                      int wrapping, int &changes)
 {
     changes = 0;
-    if (code == line_crossing::named_fold)
-        return split_unless_frozen(face, named, changes);
+    if (code == line_crossing::wrap)
+        return split_unless_frozen(face, wrapping, changes);
     if (code == line_crossing::same_ends || code == line_crossing::consecutive) {
         TRY(split_unless_frozen(face, i, changes));
         return split_unless_frozen(face, j, changes);

@@ -5,8 +5,9 @@
 #include "linemesh/crossings.h"
 
 // Repairs of a crossing between segments i and j, or pairs p and q; `changes` counts the points made and removed.
+// `wrapping` is the segment at fault in a line_crossing::wrap.
 [[nodiscard]] int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double tolerance,
-                                                    line_crossing code, int named, int &changes);
+                                                    line_crossing code, int wrapping, int &changes);
 [[nodiscard]] int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double tolerance,
                                                  line_crossing code, int &changes);
 

@@ -5,8 +5,8 @@
 
 #include "foundation/geometry.h"
 #include "linemesh/crossing_repair.h"
+#include "linemesh/face_grid.h"
 #include "linemesh/proximity.h"
-#include "linemesh/thin_strips.h"
 
 constexpr int repair_cycles = 5;
 constexpr int most_sweeps = 10000; // of a face in one cycle
@@ -51,44 +51,47 @@ static bool join_same_corners(const chord &a, const chord &b)
     return has(a.edge().uv_extremities[0]) && has(a.edge().uv_extremities[1]);
 }
 
-static line_crossing test_chords(const chord &a, const chord &b, const line_crossing_tolerance &tolerance,
-                                 bool &ambiguous)
+struct finding {
+    line_crossing code = line_crossing::none;
+    bool ambiguous = false; // within the tolerance, but not certain
+    int wrapping = -1;      // the segment at fault in a line_crossing::wrap
+};
+
+static finding test_chords(const chord &a, const chord &b, const line_crossing_tolerance &tolerance)
 {
     const auto cross_within = [&](double distance) {
         return segments_intersect_2d(a.uv(0), a.uv(1), b.uv(0), b.uv(1), distance);
     };
     if (!cross_within(tolerance.crossing))
-        return line_crossing::none;
-    if (!cross_within(tolerance.crossing * tolerance.strict))
-        ambiguous = true;
-    return line_crossing::chords;
+        return {};
+    return {line_crossing::chords, !cross_within(tolerance.crossing * tolerance.strict)};
 }
 
-static line_crossing line_mesh_test_segment_crossing(line_mesh_face &face, int i, int j,
-                                                     const line_crossing_tolerance &tolerance, int &named,
-                                                     bool &ambiguous)
+static finding line_mesh_test_segment_crossing(line_mesh_face &face, int i, int j,
+                                               const line_crossing_tolerance &tolerance)
 {
-    named = -1;
     const chord a = segment_chord(face, i), b = segment_chord(face, j);
-    if (a.first.next == &b.first || a.first.previous == &b.first)
-        return line_segment_fold_test(face, i, 1, j, 0, tolerance, line_fold::consecutive, named, ambiguous)
-                   ? line_crossing::consecutive
-                   : line_crossing::none;
+    if (a.first.next == &b.first || a.first.previous == &b.first) {
+        const line_fold_finding fold = line_segment_fold_test(face, i, 1, j, 0, tolerance, line_fold::consecutive);
+        return {fold.folded ? line_crossing::consecutive : line_crossing::none, fold.ambiguous};
+    }
     if (join_same_corners(a, b))
-        return line_crossing::same_ends;
+        return {line_crossing::same_ends};
     for (const auto &[end_a, end_b] : {int_pair{0, 0}, int_pair{0, 1}, int_pair{1, 0}, int_pair{1, 1}}) {
         if (!share_corner(a, end_a, b, end_b))
             continue;
-        if (!line_segment_fold_test(face, i, end_a, j, end_b, tolerance, line_fold::shared_vertex, named, ambiguous))
-            return line_crossing::none;
-        return named < 0 ? line_crossing::fold : line_crossing::named_fold;
+        const line_fold_finding fold =
+            line_segment_fold_test(face, i, end_a, j, end_b, tolerance, line_fold::shared_vertex);
+        if (!fold.folded)
+            return {};
+        return {fold.wrapping < 0 ? line_crossing::fold : line_crossing::wrap, fold.ambiguous, fold.wrapping};
     }
-    return test_chords(a, b, tolerance, ambiguous);
+    return test_chords(a, b, tolerance);
 }
 
 // Whether two pairs leave their common corner in the same direction.
-static bool line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int end_a, const chord &b, int end_b,
-                                     const line_crossing_tolerance &tolerance, bool &ambiguous)
+static finding line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int end_a, const chord &b, int end_b,
+                                        const line_crossing_tolerance &tolerance)
 {
     const vec2 p0 = a.uv(end_a), p1 = a.uv(1 - end_a), q0 = b.uv(end_b), q1 = b.uv(1 - end_b);
     const auto gap = [](const vec2 &d, const vec2 &e) { return std::abs(dot(d, e) / (length(d) * length(e)) - 1); };
@@ -96,37 +99,34 @@ static bool line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int e
     double smallest = INFINITY;
     for (const double g : gaps) {
         if (!(g < tolerance.angle))
-            return false;
+            return {};
         smallest = std::min(smallest, g);
     }
     const auto follows = [&](const line_mesh_segment &segment) {
         return line_segment_uv_deviation2(segment) < tolerance.deviation2;
     };
-    if (follows(a.first) && follows(a.last) && follows(b.last)) { // b's first has its turn when a and b change places
+    if (follows(a.first) && follows(a.last) && follows(b.last)) { // b.first counts when the sweep comes from b to a
         face.mesher->thin_count++;
-        return false;
+        return {};
     }
-    if (smallest > tolerance.angle * tolerance.strict)
-        ambiguous = true;
-    return true;
+    return {line_crossing::fold, smallest > tolerance.angle * tolerance.strict};
 }
 
-static line_crossing line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q,
-                                                  const line_crossing_tolerance &tolerance, bool &ambiguous)
+static finding line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q,
+                                            const line_crossing_tolerance &tolerance)
 {
     const chord a = pair_chord(face, p), b = pair_chord(face, q);
     const auto belongs_to_b = [&b](const line_mesh_segment *segment) {
         return segment && (segment == &b.first || segment == &b.last);
     };
     if (belongs_to_b(a.last.next) || belongs_to_b(a.first.previous))
-        return line_crossing::none;
+        return {};
     if (join_same_corners(a, b))
-        return line_crossing::same_ends;
+        return {line_crossing::same_ends};
     for (const auto &[end_a, end_b] : {int_pair{0, 0}, int_pair{0, 1}, int_pair{1, 1}, int_pair{1, 0}})
         if (share_corner(a, end_a, b, end_b))
-            return line_mesh_pair_fold_test(face, a, end_a, b, end_b, tolerance, ambiguous) ? line_crossing::fold
-                                                                                            : line_crossing::none;
-    return test_chords(a, b, tolerance, ambiguous);
+            return line_mesh_pair_fold_test(face, a, end_a, b, end_b, tolerance);
+    return test_chords(a, b, tolerance);
 }
 
 // ---- Doubtful findings ----
@@ -199,15 +199,15 @@ struct face_sweep {
             const int j = it.item();
             if (j < 0 || j == i || (face.segments[j]->flags & line_segment_removed))
                 continue;
-            int named = -1, changes = 0;
-            bool ambiguous = false, stands = false;
-            const line_crossing code = line_mesh_test_segment_crossing(face, i, j, tolerance, named, ambiguous);
-            if (code == line_crossing::none)
+            const finding met = line_mesh_test_segment_crossing(face, i, j, tolerance);
+            if (met.code == line_crossing::none)
                 continue;
-            TRY(confirm(face, segment_chord(face, i), segment_chord(face, j), ambiguous, stands));
+            int changes = 0;
+            bool stands = false;
+            TRY(confirm(face, segment_chord(face, i), segment_chord(face, j), met.ambiguous, stands));
             found |= stands;
             if (stands && may_split)
-                TRY(line_mesh_repair_segment_crossing(face, i, j, repair_tolerance, code, named, changes));
+                TRY(line_mesh_repair_segment_crossing(face, i, j, repair_tolerance, met.code, met.wrapping, changes));
             repairs += changes > 0;
         }
         return status_ok;
@@ -226,15 +226,15 @@ struct face_sweep {
             const int q = -it.item();
             if (q <= 0 || q == p || !is_pair(q))
                 continue;
-            int changes = 0;
-            bool ambiguous = false, stands = false;
-            const line_crossing code = line_mesh_test_pair_crossing(face, p, q, tolerance, ambiguous);
-            if (code == line_crossing::none)
+            const finding met = line_mesh_test_pair_crossing(face, p, q, tolerance);
+            if (met.code == line_crossing::none)
                 continue;
-            TRY(confirm(face, pair_chord(face, p), pair_chord(face, q), ambiguous, stands));
+            int changes = 0;
+            bool stands = false;
+            TRY(confirm(face, pair_chord(face, p), pair_chord(face, q), met.ambiguous, stands));
             found |= stands;
             if (stands && may_split)
-                TRY(line_mesh_repair_pair_crossing(face, p, q, repair_tolerance, code, changes));
+                TRY(line_mesh_repair_pair_crossing(face, p, q, repair_tolerance, met.code, changes));
             repairs += changes > 0;
         }
         return status_ok;

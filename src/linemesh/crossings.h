@@ -4,12 +4,12 @@
 #include "linemesh/segment.h"
 
 enum class line_crossing {
-    none = 0,
-    same_ends = 1,   // two whole edges join the same two vertices
-    named_fold = 2,  // at a shared vertex, with the segment to split
-    consecutive = 3, // fold between neighbours on one edge
-    fold = 4,        // at a shared vertex
-    chords = 5       // the chords cross or touch
+    none,
+    same_ends,   // two whole edges join the same two vertices
+    wrap,        // at a shared vertex, the curve of one segment wraps round the end of the other
+    consecutive, // fold between neighbours on one edge
+    fold,        // at a shared vertex
+    chords       // the chords cross or touch
 };
 
 // The repair loop of a pass. What cannot be repaired is marked line_face_crossings.

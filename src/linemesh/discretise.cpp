@@ -2,13 +2,8 @@
 // abscissa: n segments of equal share end where that count passes 1/n, 2/n ... of the whole.
 #include "linemesh/discretise.h"
 
-#include "foundation/text.h"
-#include "linemesh/build.h"
-#include "linemesh/crossing_repair.h"
-#include "linemesh/face_points.h"
 #include "linemesh/segment.h"
-#include "linemesh/statistics.h"
-#include "linemesh/thin_strips.h"
+#include "sizing/cad_properties.h"
 
 // ---- Edges that need a point in between ----
 
@@ -73,41 +68,44 @@ struct imposed_vertex {
     vec3 xyz;
 };
 
-static int read_imposed_vertex(const line_mesh_edge &edge, orvel_dcad_edge_discretization *on_edge,
-                               orvel_dcad_wire_discretization *on_wire, int i, imposed_vertex &out)
+// The vertices that the caller gives inside an edge or wire: the first and last ones stand on its ends, unless a
+// property tells otherwise.
+static int read_imposed_vertices(const line_mesh_edge &edge, buffer<imposed_vertex> &inside)
 {
-    vec2 uv;
-    return edge.face
-               ? orvel_dcad_edge_discretization_get_vertex_coordinates(on_edge, i, &out.t, uv.data(), out.xyz.data())
-               : orvel_dcad_wire_discretization_get_vertex_coordinates(on_wire, i, &out.t, out.xyz.data());
+    orvel_dcad *dcad = edge.mesher->dcad;
+    orvel_dcad_edge_discretization *on_edge = nullptr;
+    orvel_dcad_wire_discretization *on_wire = nullptr;
+    int32_t count = 0, first_inside = 0, last_inside = 0;
+    if (edge.face) {
+        TRY(orvel_dcad_query_edge_discretization(dcad, edge.cad, &on_edge));
+        TRY(orvel_dcad_edge_discretization_get_vertex_count(on_edge, &count));
+        TRY(orvel_dcad_edge_discretization_query_property(on_edge, dcad_first_is_inside, &first_inside));
+        TRY(orvel_dcad_edge_discretization_query_property(on_edge, dcad_last_is_inside, &last_inside));
+    } else {
+        TRY(orvel_dcad_query_wire_discretization(dcad, edge.cad_wire, &on_wire));
+        TRY(orvel_dcad_wire_discretization_get_vertex_count(on_wire, &count));
+        TRY(orvel_dcad_wire_discretization_query_property(on_wire, dcad_first_is_inside, &first_inside));
+        TRY(orvel_dcad_wire_discretization_query_property(on_wire, dcad_last_is_inside, &last_inside));
+    }
+    for (int i = first_inside ? 1 : 2; i <= (last_inside ? count : count - 1); i++) {
+        imposed_vertex vertex;
+        double uv[2], *xyz = vertex.xyz.data();
+        TRY(on_edge ? orvel_dcad_edge_discretization_get_vertex_coordinates(on_edge, i, &vertex.t, uv, xyz)
+                    : orvel_dcad_wire_discretization_get_vertex_coordinates(on_wire, i, &vertex.t, xyz));
+        TRY(inside.append(vertex));
+    }
+    return status_ok;
 }
 
 // Splits an edge or wire at the vertices of its imposed discretisation, and puts the points where the caller has them.
 static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
 {
-    constexpr int first_is_inside = 2, last_is_inside = 4; // that vertex is not the end of the edge
-    line_mesher &mesher = *edge.mesher;
-    orvel_dcad_edge_discretization *on_edge = nullptr;
-    orvel_dcad_wire_discretization *on_wire = nullptr;
-    int32_t count = 0, first_inside = 0, last_inside = 0;
-    if (edge.face) {
-        TRY(orvel_dcad_query_edge_discretization(mesher.dcad, edge.cad, &on_edge));
-        TRY(orvel_dcad_edge_discretization_get_vertex_count(on_edge, &count));
-        TRY(orvel_dcad_edge_discretization_query_property(on_edge, first_is_inside, &first_inside));
-        TRY(orvel_dcad_edge_discretization_query_property(on_edge, last_is_inside, &last_inside));
-    } else {
-        TRY(orvel_dcad_query_wire_discretization(mesher.dcad, edge.cad_wire, &on_wire));
-        TRY(orvel_dcad_wire_discretization_get_vertex_count(on_wire, &count));
-        TRY(orvel_dcad_wire_discretization_query_property(on_wire, first_is_inside, &first_inside));
-        TRY(orvel_dcad_wire_discretization_query_property(on_wire, last_is_inside, &last_inside));
-    }
-
+    buffer<imposed_vertex> vertices;
+    TRY(read_imposed_vertices(edge, vertices));
     line_mesh_segment *segment = edge.first;
     double previous = 0;
     int support = 1;
-    for (int i = first_inside ? 1 : 2; i <= (last_inside ? count : count - 1); i++) {
-        imposed_vertex vertex;
-        TRY(read_imposed_vertex(edge, on_edge, on_wire, i, vertex));
+    for (const imposed_vertex &vertex : vertices) {
         while (support < edge.support_count - 1 && vertex.t > edge.support_t[support])
             support++;
         const double abscissa =
@@ -129,7 +127,7 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
 
 // ---- Points from the size field ----
 
-constexpr double most_segments = INT32_MAX - 3;
+constexpr double most_segments = INT32_MAX - 3; // leaves room for the next even count
 
 static double ideal_count(const line_mesh_edge &edge)
 {
@@ -147,17 +145,6 @@ static bool is_closed_curve(const line_mesh_edge &edge)
     return edge.is_closed() && !(edge.flags & line_edge_degenerated);
 }
 
-static bool needs_even_count(const line_mesh_edge &edge)
-{
-    if (line_mesh_full_quads_everywhere(*edge.mesher))
-        return true;
-    if (line_mesh_full_quads_per_face(*edge.mesher) && edge.face)
-        for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
-            if (twin->edge->face->flags & line_face_full_quads)
-                return true;
-    return false;
-}
-
 static int choose_segment_count(const line_mesh_edge &edge)
 {
     for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
@@ -168,12 +155,12 @@ static int choose_segment_count(const line_mesh_edge &edge)
         n = std::max(n, 3);
     if (edge.flags & line_edge_double)
         n = std::max(n, 2);
-    if (needs_even_count(edge)) {
+    if (line_segment_bounds_full_quads(*edge.first)) {
         if (is_closed_curve(edge))
             n = std::max(n, 6);
         if (n == 1)
             return 2;
-        if (n % 2) { // of the two even neighbours the one that departs more from the size field
+        if (n % 2) { // the even neighbour farther from the ideal count: n + 1 only when `n` was rounded up
             const double ideal = ideal_count(edge);
             return std::abs(1 - ideal / (n + 1)) > std::abs(1 - ideal / (n - 1)) ? n + 1 : n - 1;
         }
@@ -214,7 +201,7 @@ static int line_mesh_discretise(line_mesh_edge &edge)
 
 struct counted_edge {
     line_mesh_edge *edge;
-    int order;
+    int order; // in which it was counted: decides between equal lengths
 };
 
 static void line_mesh_sort_edges_by_length(buffer<counted_edge> &edges)
@@ -315,59 +302,5 @@ int line_mesh_discretise_edges(line_mesher &mesher)
         wire.final_segments = round_down_halves(ideal_count(wire));
         TRY(line_mesh_discretise(wire));
     }
-    return status_ok;
-}
-
-// ---- The generation of a pass ----
-
-static int dump_stage(line_mesher &mesher, const char *stage)
-{
-    if (!mesher.debug)
-        return status_ok;
-    text_buffer prefix;
-    TRY(prefix.append_format("%s/%s", mesher.debug_directory, stage));
-    return line_mesh_dump(mesher, prefix.c_str());
-}
-
-// Takes crossings out of the boundaries, and leaves full-quadrangle faces with even edges. A repair on a neighbour may
-// make an edge odd, and the point that makes it even again may bring it across another one: both take turns then.
-static int repair_boundaries(line_mesher &mesher)
-{
-    constexpr int most_rounds = 5;
-    const bool even_counts = line_mesh_full_quads_everywhere(mesher) || line_mesh_full_quads_per_face(mesher);
-    if (even_counts)
-        TRY(line_mesh_even_segment_counts(mesher));
-    for (int round = 0, points = -1; round < most_rounds && points != mesher.vertices.count; round++) {
-        TRY(line_mesh_fix_crossings(mesher));
-        points = mesher.vertices.count;
-        if (even_counts)
-            TRY(line_mesh_even_segment_counts(mesher));
-    }
-    return status_ok;
-}
-
-int line_mesh_generate(line_mesher &mesher)
-{
-    if (mesher.pass == 1)
-        line_mesh_equalise_abscissae(mesher);
-    TRY(line_mesh_discretise_edges(mesher));
-    TRY(dump_stage(mesher, "ggg"));
-    line_mesh_compute_segment_lengths(mesher);
-    if (mesher.optimise_thin_strips)
-        TRY(line_mesh_optimise_thin_strips(mesher));
-    TRY(dump_stage(mesher, "opt"));
-    TRY(line_mesh_refine_near_face_points(mesher));
-    TRY(repair_boundaries(mesher));
-    TRY(dump_stage(mesher, "test"));
-    line_mesh_print_statistics(mesher);
-
-    if (mesher.valid) {
-        line_mesh_send_counter(mesher, "shift.count", mesher.shift_count);
-        line_mesh_send_counter(mesher, "thin.count", mesher.thin_count);
-        for (int i = 0; i < mesher.faces.count; i++)
-            if (mesher.faces[i].flags & line_face_crossings)
-                line_mesh_send_counter(mesher, "face_with_remaining_intersection", i + 1);
-    }
-    mesher.flags |= line_mesher_generated;
     return status_ok;
 }

@@ -1,7 +1,9 @@
-// The grid of a face's segments in its parameter plane. It outlives the thin-strip optimisation and serves the crossing
-// repair, so whatever splits a segment in between enters the parts.
+// The grid holds the uv boxes of a face's segments, and of its pairs under negative numbers. The thin-strip
+// optimisation builds it and the crossing repair goes on with it, so whatever splits a segment in between enters the
+// parts.
+#include "linemesh/face_grid.h"
+
 #include "linemesh/segment.h"
-#include "linemesh/thin_strips.h"
 
 static int add_segment(const line_mesh_segment &segment)
 {

@@ -3,8 +3,9 @@
 #include "linemesh/face_points.h"
 
 #include "foundation/geometry.h"
+#include "linemesh/face_grid.h"
 #include "linemesh/segment.h"
-#include "linemesh/thin_strips.h"
+#include "sizing/cad_properties.h"
 
 // Whether the point projects well inside the chord, and off its line.
 static bool faces_point(const vec2 &a, const vec2 &b, const vec2 &point)
@@ -25,19 +26,21 @@ static bool cuts_off(const line_mesh_segment &segment, const vec2 &a, const vec2
     return true;
 }
 
-static int is_ordinary(const line_mesh_edge &edge, bool &ordinary)
+// Whether an edge bounds its face, and is none that only lies in it.
+static int bounds_face(const line_mesh_edge &edge, bool &bounds)
 {
-    constexpr int cad_edge_both_sides = 1; // an interior edge that its face sees from both sides
-    int32_t inside = 0;
-    TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_both_sides, &inside));
-    ordinary = !inside;
+    int32_t internal = 0;
+    TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_internal, &internal));
+    bounds = !internal;
     return status_ok;
 }
 
+// Halves the segments that cut the point off. The walk ends at the first segment that does not face the point, and
+// starts again after every split.
 static int refine_edge(line_mesh_edge &edge, const vec2 &point)
 {
-    const int limit = edge.point_count + 6;
-    for (line_mesh_segment *segment = edge.first; segment && edge.point_count <= limit;) {
+    const int most_points = edge.point_count + 6;
+    for (line_mesh_segment *segment = edge.first; segment && edge.point_count <= most_points;) {
         const vec2 a = line_vertex_uv(line_segment_vertex(*segment, 0));
         const vec2 b = line_vertex_uv(line_segment_vertex(*segment, 1));
         if (!faces_point(a, b, point) || line_segment_is_imposed(*segment))
@@ -60,9 +63,9 @@ static int refine_edge(line_mesh_edge &edge, const vec2 &point)
 static int line_mesh_refine_near_point(line_mesh_face &face, const vec2 &point)
 {
     for (line_mesh_edge &edge : face.edges) {
-        bool ordinary = false;
-        TRY(is_ordinary(edge, ordinary));
-        if (ordinary && !(edge.flags & line_edge_degenerated))
+        bool bounds = false;
+        TRY(bounds_face(edge, bounds));
+        if (bounds && !(edge.flags & line_edge_degenerated))
             TRY(refine_edge(edge, point));
     }
     return status_ok;
@@ -74,18 +77,18 @@ static int refine_near_interior_edges(line_mesh_face &face, int_set &boundary_en
     int interior = 0;
     int_set_clear(boundary_ends);
     for (const line_mesh_edge &edge : face.edges) {
-        bool ordinary = false;
-        TRY(is_ordinary(edge, ordinary));
-        interior += !ordinary;
-        for (int end = 0; ordinary && end < 2; end++)
+        bool bounds = false;
+        TRY(bounds_face(edge, bounds));
+        interior += !bounds;
+        for (int end = 0; bounds && end < 2; end++)
             TRY(hash_stored(int_set_insert(boundary_ends, edge.uv_extremities[end])));
     }
     if (interior == 0)
         return status_ok;
     for (const line_mesh_edge &edge : face.edges) {
-        bool ordinary = false;
-        TRY(is_ordinary(edge, ordinary));
-        for (int end = 0; !ordinary && end < 2; end++)
+        bool bounds = false;
+        TRY(bounds_face(edge, bounds));
+        for (int end = 0; !bounds && end < 2; end++)
             if (!int_set_find(boundary_ends, edge.uv_extremities[end]))
                 TRY(line_mesh_refine_near_point(face, edge.support_uv[end == 0 ? 0 : edge.support_count - 1]));
     }
@@ -94,7 +97,7 @@ static int refine_near_interior_edges(line_mesh_face &face, int_set &boundary_en
 
 int line_mesh_refine_near_face_points(line_mesher &mesher)
 {
-    int_set boundary_ends; // uv extremities of the ordinary edges of a face
+    int_set boundary_ends; // uv extremities of the bounds edges of a face
     int largest = 1;
     for (const line_mesh_face &face : mesher.faces)
         largest = std::max(largest, face.edges.count);

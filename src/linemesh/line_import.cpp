@@ -11,13 +11,34 @@ static void drop_points(dcm &model, const buffer<int> &points)
             model.size_changed[point] = 1;
 }
 
-// Copies the chain of a line-mesh edge; `point` is called with the position and the vertex of each of its points.
+// Calls `point` with the position and the vertex of each point of an edge or wire.
 template <class function> static void visit_points(const line_mesh_edge &edge, const function &point)
 {
     int k = 0;
     point(k++, line_segment_vertex(*edge.first, 0));
     for (const line_mesh_segment *segment = edge.first; segment; segment = segment->next)
         point(k++, line_segment_vertex(*segment, 1));
+}
+
+// Numbers the points of a curve: those inside it are new points of the model.
+static int make_points(dcm &model, const int (&ends)[2], buffer<int> &points)
+{
+    const int last = points.count - 1, first_new = model.point_count();
+    TRY(dcm_points_resize(model, first_new + last - 1));
+    points[0] = ends[0];
+    for (int k = 1; k < last; k++)
+        points[k] = first_new + k - 1;
+    points[last] = ends[1];
+    return status_ok;
+}
+
+// Gives an edge the points of another one on the same curve.
+static void take_points(const dcm_edge &leader, dcm_edge &edge)
+{
+    const int last = edge.points.count - 1;
+    const bool same_way = edge.orientation == leader.orientation;
+    for (int k = 0; k <= last; k++)
+        edge.points[k] = leader.points[same_way ? k : last - k];
 }
 
 static int import_edge(const line_mesh_edge &line, dcm_edge &edge)
@@ -61,17 +82,10 @@ static int import_curve(dcm &model, int curve)
         edge.flags |= dcm_edge_remesh;
         drop_points(model, edge.points);
         TRY(import_edge(line, edge));
-
-        const int n = line.point_count;
-        int next = model.point_count();
         if (leads)
-            TRY(dcm_points_resize(model, next + n - 2));
-        for (int k = 0; k < n; k++) {
-            if (!leads)
-                edge.points[k] = leader->points[edge.orientation == leader->orientation ? k : n - 1 - k];
-            else
-                edge.points[k] = k == 0 ? edge.vertex_points[0] : k == n - 1 ? edge.vertex_points[1] : next++;
-        }
+            TRY(make_points(model, edge.vertex_points, edge.points));
+        else
+            take_points(*leader, edge);
         if (leads || (line.flags & line_edge_import))
             visit_points(line, [&](int k, const line_mesh_vertex &vertex) { model.xyz[edge.points[k]] = vertex.xyz; });
     }
@@ -81,15 +95,13 @@ static int import_curve(dcm &model, int curve)
 static int import_wire(dcm &model, const line_mesh_wire &line, dcm_wire &wire)
 {
     const int n = line.point_count;
-    int next = model.point_count();
     TRY(wire.t.resize(n));
     TRY(wire.abscissae.resize(n));
     TRY(wire.points.resize(n));
-    TRY(dcm_points_resize(model, next + n - 2));
+    TRY(make_points(model, wire.vertex_points, wire.points));
     visit_points(line, [&](int k, const line_mesh_vertex &vertex) {
         wire.t[k] = vertex.t;
         wire.abscissae[k] = vertex.abscissa;
-        wire.points[k] = k == 0 ? wire.vertex_points[0] : k == n - 1 ? wire.vertex_points[1] : next++;
         model.xyz[wire.points[k]] = vertex.xyz;
     });
     wire.abscissae[n - 1] = wire.length();

@@ -56,6 +56,25 @@ bool line_segment_is_imposed(const line_mesh_segment &segment)
     return false;
 }
 
+bool line_segment_bounds_full_quads(const line_mesh_segment &segment)
+{
+    const line_mesher &mesher = *segment.edge->mesher;
+    if (line_mesh_full_quads_everywhere(mesher))
+        return true;
+    if (!segment.edge->face || !line_mesh_full_quads_per_face(mesher))
+        return false;
+    for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
+        if (twin->edge->face->flags & line_face_full_quads)
+            return true;
+    return false;
+}
+
+void line_mesh_process_faces_again(const line_mesh_segment &segment)
+{
+    for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
+        twin->edge->face->flags |= line_face_to_process;
+}
+
 void line_mesh_entity_bbox(const line_mesh_segment &segment, vec3 &min, vec3 &max)
 {
     const vec3 &a = line_segment_vertex(segment, 0).xyz, &b = line_segment_vertex(segment, 1).xyz;

@@ -154,7 +154,6 @@ struct line_mesh_face {
     records<line_mesh_edge> edges;        // in the order of the CAD face
     buffer<line_mesh_segment *> segments; // of all edges, removed ones included until the next recompute
     int point_counter = 0;                // last face point number given
-    int unrepaired_points = 0;            // only reported
 
     vec2 uv_min, uv_max; // of the support points
     double uv_diagonal = 0;
@@ -186,12 +185,9 @@ struct line_mesh_trial {
 // Asks the face mesher whether both segments can stand in one mesh.
 using line_mesh_trial_fn = int (*)(line_mesher &mesher, const line_mesh_trial &trial, bool &separable);
 
-constexpr unsigned line_mesher_created = 0x1;
 constexpr unsigned line_mesher_correct_intersections = 0x2; // keep the boundaries of different faces apart
 constexpr unsigned line_mesher_manifold = 0x4;              // preserve manifoldness
-constexpr unsigned line_mesher_generated = 0x8;
-constexpr unsigned line_mesher_built = 0x10;
-constexpr unsigned line_mesher_full_quads = 0x20; // some face is meshed with full quadrangles
+constexpr unsigned line_mesher_full_quads = 0x20;           // some face is meshed with full quadrangles
 
 // Frees all line meshes with itself. It must stay where it is once it is built.
 struct line_mesher {
@@ -207,7 +203,6 @@ struct line_mesher {
     bool valid = false; // send the counters that validate a run
     bool optimise_thin_strips = false;
     bool optimise_thin_strips_more = false;
-    bool resilient = false;
     bool evaluate_surface = false; // new points lie on the surface instead of the support polyline
     bool debug = false;
     const char *debug_directory = "";
@@ -262,6 +257,12 @@ void line_mesh_link_twins(line_mesh_segment *const *segments, int count);
 
 // Whether the caller gives the points of the segment's curve, or their number: then no repair may change them.
 bool line_segment_is_imposed(const line_mesh_segment &segment);
+
+// Whether a face of full quadrangles is on the segment's curve, which then needs an even number of segments.
+bool line_segment_bounds_full_quads(const line_mesh_segment &segment);
+
+// Has the crossing repair, or the thin-strip optimisation, look again at all faces on the segment's curve.
+void line_mesh_process_faces_again(const line_mesh_segment &segment);
 
 // The box of a segment's two ends in space.
 void line_mesh_entity_bbox(const line_mesh_segment &segment, vec3 &min, vec3 &max);

@@ -2,12 +2,16 @@
 // that the caller requires, polygonal sides.
 #include "linemesh/line_stage.h"
 
+#include "foundation/text.h"
+#include "linemesh/backmaps.h"
 #include "linemesh/build.h"
+#include "linemesh/crossing_repair.h"
 #include "linemesh/discretise.h"
+#include "linemesh/face_points.h"
+#include "linemesh/statistics.h"
+#include "linemesh/thin_strips.h"
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
-#include "sizing/size_edge.h"
-#include "sizing/size_rules.h"
 
 // The directions of edges along their curves are those that the model found: the CAD may tell wrong ones.
 static void take_directions(const dcm &model)
@@ -102,235 +106,104 @@ static void require_polygonal_sides(dcm &model)
     model.polygonal_edges = {};
 }
 
-// ---- Backmaps ----
+// ---- The line meshes of a pass ----
 
-// The size wanted along a curve at a point of its backmap.
-static int size_along(const dcm &model, const dcm_curve_spec &spec, int k, float &size)
+// Writes the line meshes into files, in debug mode.
+static int dump_stage(line_mesher &mesher, const char *stage)
 {
-    const aniso_metric &metric = spec.backmap_sizes[k];
-    if (!model.run->params.anisotropic()) {
-        size = metric.size();
+    if (!mesher.debug)
         return status_ok;
-    }
-    if (spec.reference && (spec.reference->flags & dcm_edge_degenerated)) {
-        size = static_cast<float>(model.run->params.max_size);
-        return status_ok;
-    }
-    vec3 tangent;
-    TRY(dcm_polyline_tangent_at_param(spec.reference, spec.wire, spec.backmap_abscissae[k], tangent));
-    size = static_cast<float>(metric_size_along(metric, tangent));
-    return status_ok;
+    text_buffer prefix;
+    TRY(prefix.append_format("%s/%s", mesher.debug_directory, stage));
+    return line_mesh_dump(mesher, prefix.c_str());
 }
 
-// Adds the stretch up to the abscissa `to`, whose sizes go linearly from h0 to h1. The count grows with the logarithm
-// of the size, and points are placed linearly between entries: where the size changes much, entries of equal count
-// between.
-static int add_stretch(line_mesh_edge &edge, double to, float h0, float h1)
+// Takes crossings out of the boundaries, and leaves full-quadrangle faces with even edges. A repair on a neighbour may
+// make an edge odd, and the point that makes it even again may bring it across another one: both take turns then.
+static int repair_boundaries(line_mesher &mesher)
 {
-    constexpr double largest_step = 0.2; // of the logarithm
-    const double from = edge.backmap_abscissae.back(), before = edge.backmap_counts.back();
-    const double count = size_log_ratio(h0, h1) * (to - from);
-    const double low = static_cast<double>(h0), high = static_cast<double>(h1), change = std::log(high / low);
-    const int steps = std::abs(change) < 20 ? 1 + static_cast<int>(std::abs(change) / largest_step) : 1;
-    for (int i = 1; i < steps; i++) {
-        const double part = static_cast<double>(i) / steps;
-        TRY(edge.backmap_abscissae.append(from + (to - from) * std::expm1(part * change) / std::expm1(change)));
-        TRY(edge.backmap_counts.append(before + count * part));
-    }
-    TRY(edge.backmap_abscissae.append(to));
-    return edge.backmap_counts.append(before + count);
-}
-
-namespace
-{
-
-// The sizes wanted along a curve, which change linearly between their places.
-struct curve_profile {
-    buffer<double> abscissae;
-    buffer<float> sizes;
-
-    int add(double abscissa, float size)
-    {
-        TRY(abscissae.append(abscissa));
-        return sizes.append(size);
-    }
-};
-
-} // namespace
-
-static int read_profile(const dcm &model, const dcm_curve_spec &spec, curve_profile &profile)
-{
-    for (int k = 0; k < spec.backmap_abscissae.count; k++) {
-        float size = 0;
-        TRY(size_along(model, spec, k, size));
-        TRY(profile.add(spec.backmap_abscissae[k], size));
+    constexpr int most_rounds = 5;
+    const bool even_counts = line_mesh_full_quads_everywhere(mesher) || line_mesh_full_quads_per_face(mesher);
+    if (even_counts)
+        TRY(line_mesh_even_segment_counts(mesher));
+    for (int round = 0, points = -1; round < most_rounds && points != mesher.vertices.count; round++) {
+        TRY(line_mesh_fix_crossings(mesher));
+        points = mesher.vertices.count;
+        if (even_counts)
+            TRY(line_mesh_even_segment_counts(mesher));
     }
     return status_ok;
 }
 
-// Lowers a profile to that of a corresponding curve, which may run the other way and be a little longer.
-static int lower_profile(curve_profile &profile, const curve_profile &other, bool reversed)
+int line_mesh_generate(line_mesher &mesher)
 {
-    const double length = profile.abscissae.back();
-    const double share = other.abscissae.back() > 0 ? length / other.abscissae.back() : 0;
-    const int n = profile.abscissae.count, m = other.abscissae.count;
-    curve_profile lower;
-    int i = 0, j = 0; // next places of both
-    const auto place = [&](int k) {
-        return reversed ? length - other.abscissae[m - 1 - k] * share : other.abscissae[k] * share;
-    };
-    const auto size = [&](int k) { return other.sizes[reversed ? m - 1 - k : k]; };
-    const auto between = [](double x, double x0, double x1, float h0, float h1) {
-        return x1 > x0 ? h0 + (h1 - h0) * static_cast<float>((x - x0) / (x1 - x0)) : h1;
-    };
-    while (i < n || j < m) {
-        const double x = i == n ? place(j) : j == m ? profile.abscissae[i] : std::min(profile.abscissae[i], place(j));
-        const int a = std::clamp(i, 1, n - 1), b = std::clamp(j, 1, m - 1);
-        const float own =
-            between(x, profile.abscissae[a - 1], profile.abscissae[a], profile.sizes[a - 1], profile.sizes[a]);
-        TRY(lower.add(x, std::min(own, between(x, place(b - 1), place(b), size(b - 1), size(b)))));
-        const double passed = x + 1e-9 * length;
-        while (i < n && !(profile.abscissae[i] > passed))
-            i++;
-        while (j < m && !(place(j) > passed))
-            j++;
-    }
-    lower.abscissae.back() = length;
-    profile.abscissae.swap(lower.abscissae);
-    profile.sizes.swap(lower.sizes);
-    return status_ok;
-}
+    if (mesher.pass == 1)
+        line_mesh_equalise_abscissae(mesher);
+    TRY(line_mesh_discretise_edges(mesher));
+    TRY(dump_stage(mesher, "ggg"));
+    line_mesh_compute_segment_lengths(mesher);
+    if (mesher.optimise_thin_strips)
+        TRY(line_mesh_optimise_thin_strips(mesher));
+    TRY(dump_stage(mesher, "opt"));
+    TRY(line_mesh_refine_near_face_points(mesher));
+    TRY(repair_boundaries(mesher));
+    TRY(dump_stage(mesher, "test"));
+    line_mesh_print_statistics(mesher);
 
-// Sums up how many segments a profile wants from the start of its curve on.
-static int set_backmap(const curve_profile &profile, line_mesh_edge &edge)
-{
-    edge.backmap_abscissae.clear();
-    edge.backmap_counts.clear();
-    if (profile.sizes.empty())
-        return status_ok;
-    TRY(edge.backmap_abscissae.append(0));
-    TRY(edge.backmap_counts.append(0));
-    for (int k = 1; k < profile.sizes.count; k++)
-        TRY(add_stretch(edge, profile.abscissae[k], profile.sizes[k - 1], profile.sizes[k]));
-    return status_ok;
-}
-
-static int set_backmap(const dcm &model, const dcm_curve_spec &spec, line_mesh_edge &edge)
-{
-    curve_profile profile;
-    TRY(read_profile(model, spec, profile));
-    return set_backmap(profile, edge);
-}
-
-// Corresponding curves get the same points: wherever one of them wants smaller segments, all have them. One edge of the
-// class keeps a backmap, that of the smallest sizes.
-static int join_periodic_backmaps(dcm &model)
-{
-    if (!(model.flags & dcm_periodic))
-        return status_ok;
-    const periodic_mesh_classes &classes = *model.periodicity;
-    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
-        line_mesh_edge *leader = nullptr;
-        curve_profile profile;
-        for (const int curve : multimap_items_of_id(classes.edge_classes, c)) {
-            for (const int_pair &use : multimap_items(model.curves, curve)) {
-                constexpr unsigned wanted = dcm_edge_reference | dcm_edge_remesh;
-                const dcm_edge &edge = dcm_edge_of(model, use);
-                line_mesh_edge &line = model.run->lines->faces[use.a].edges[use.b];
-                if ((edge.flags & (wanted | dcm_edge_degenerated)) != wanted || line.backmap_counts.count < 2 ||
-                    (line.first->flags & line_segment_fixed))
-                    continue;
-                curve_profile own;
-                TRY(read_profile(model, model.curve_specs[edge.curve_index], own));
-                if (leader) {
-                    TRY(lower_profile(profile, own, line.first->orientation != leader->first->orientation));
-                    line.backmap_abscissae.clear();
-                    line.backmap_counts.clear();
-                } else {
-                    leader = &line;
-                    profile.abscissae.swap(own.abscissae);
-                    profile.sizes.swap(own.sizes);
-                }
-            }
-        }
-        if (leader)
-            TRY(set_backmap(profile, *leader));
+    if (mesher.valid) {
+        line_mesh_send_counter(mesher, "shift.count", mesher.shift_count);
+        line_mesh_send_counter(mesher, "thin.count", mesher.thin_count);
+        for (int i = 0; i < mesher.faces.count; i++)
+            if (mesher.faces[i].flags & line_face_crossings)
+                line_mesh_send_counter(mesher, "face_with_remaining_intersection", i + 1);
     }
     return status_ok;
-}
-
-static int dcm_set_backmaps(dcm &model)
-{
-    line_mesher &mesher = *model.run->lines;
-    const auto mark = [](line_mesh_edge &edge, bool remesh) {
-        edge.flags = remesh ? edge.flags | line_edge_rediscretise : edge.flags & ~line_edge_rediscretise;
-    };
-    for (int f = 0; f < model.faces.count; f++) {
-        for (int e = 0; e < model.faces[f].edges.count; e++) {
-            const dcm_edge &edge = model.faces[f].edges[e];
-            line_mesh_edge &line = mesher.faces[f].edges[e];
-            mark(line, edge.flags & dcm_edge_remesh);
-            if ((edge.flags & dcm_edge_remesh) && (edge.flags & dcm_edge_reference))
-                TRY(set_backmap(model, model.curve_specs[edge.curve_index], line));
-        }
-    }
-    for (int i = 0; i < model.wires.count; i++) {
-        const dcm_wire &wire = model.wires[i];
-        mark(mesher.wires[i], wire.flags & dcm_wire_remesh);
-        if (wire.flags & dcm_wire_remesh)
-            TRY(set_backmap(model, model.curve_specs[wire.curve_index], mesher.wires[i]));
-    }
-    return join_periodic_backmaps(model);
 }
 
 // ---- The stage ----
 
-// Reports a step that failed, and hands its status on.
-static int report(dcm &model, int status, const char *format)
-{
-    if (status != status_ok)
-        veldra_message_format(*model.run, format, model.run->pass);
-    return status;
-}
-
 static int prepare_first_pass(dcm &model)
 {
     veldra_process &run = *model.run;
-    TRY(report(model, line_mesh_build(*run.lines), "Failure in computing line meshes (%ld)\n"));
+    TRY(veldra_checked(run, line_mesh_build(*run.lines), "Failure in computing line meshes (%ld)\n"));
     take_directions(model);
-    TRY(report(model, dcm_set_periodicities(model), "Failure in setting the dcm periodicities (%ld)\n"));
+    TRY(veldra_checked(run, dcm_set_periodicities(model), "Failure in setting the dcm periodicities (%ld)\n"));
     const bool local = run.params.geometric_mode == size_mode_local || run.params.physical_mode == size_mode_local;
     if (local && run.params.sizes.edge_count)
-        TRY(report(model, dcm_set_edge_required_points(model),
-                   "Failure in setting the edge required number of point (%ld)\n"));
+        TRY(veldra_checked(run, dcm_set_edge_required_points(model),
+                           "Failure in setting the edge required number of point (%ld)\n"));
     require_polygonal_sides(model);
     return status_ok;
+}
+
+// A gradation follows the boundary points of triangle faces from one pass to the next.
+static void trace_triangle_faces(dcm &model)
+{
+    const veldra_params &params = model.run->params;
+    if (params.gradation == 0 && params.volume_gradation == 0)
+        return;
+    for (dcm_face &face : model.faces) {
+        face.flags &= ~dcm_face_traced;
+        if (!face.wants_quads())
+            face.flags |= dcm_face_traced;
+    }
 }
 
 int dcm_generate_line_mesh(dcm &model)
 {
     veldra_process &run = *model.run;
     line_mesher &mesher = *run.lines;
-    TRY(report(model, dcm_compute_line_backmaps(model), "Failure in computing line backmaps (%ld)\n"));
+    TRY(veldra_checked(run, dcm_compute_line_backmaps(model), "Failure in computing line backmaps (%ld)\n"));
     if (run.pass == 1)
         TRY(prepare_first_pass(model));
-    TRY(report(model, dcm_set_backmaps(model), "Failure in setting dcm backmaps\n"));
+    TRY(veldra_checked(run, dcm_set_backmaps(model), "Failure in setting dcm backmaps\n"));
     if (run.pass > 1)
-        TRY(report(model, line_mesh_recompute(mesher), "Failure in computing line meshes (%ld)\n"));
+        TRY(veldra_checked(run, line_mesh_recompute(mesher), "Failure in computing line meshes (%ld)\n"));
     mesher.respect_chordal_error = run.params.force_chordal_error;
     mesher.forced_max_size = model.forced_max_size;
-    TRY(report(model, line_mesh_generate(mesher), "Failure in generating the lineic mesh\n"));
-    TRY(report(model, dcm_import_lineic_mesh(model), "Failure in importing the lineic mesh\n"));
+    TRY(veldra_checked(run, line_mesh_generate(mesher), "Failure in generating the lineic mesh\n"));
+    TRY(veldra_checked(run, dcm_import_lineic_mesh(model), "Failure in importing the lineic mesh\n"));
     mesher.mark_faces(model);
-
-    // The gradation follows the boundary points of triangle faces from one pass to the next.
-    if (run.params.gradation != 0 || run.params.volume_gradation != 0) {
-        for (dcm_face &face : model.faces) {
-            const std::string_view code = face.element_code;
-            face.flags &= ~dcm_face_traced;
-            if (code != "q1.0" && code != "q1.1")
-                face.flags |= dcm_face_traced;
-        }
-    }
-    return report(model, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n");
+    trace_triangle_faces(model);
+    return veldra_checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n");
 }

@@ -8,6 +8,9 @@
 // failures.
 [[nodiscard]] int dcm_generate_line_mesh(dcm &model);
 
+// The line meshes of one pass, from backmaps on the edges to repaired polylines.
+[[nodiscard]] int line_mesh_generate(line_mesher &mesher);
+
 // Makes the edges of all curves that correspond under a periodicity twins: whatever cuts one of them cuts all. Right
 // after the build.
 [[nodiscard]] int dcm_set_periodicities(dcm &model);

@@ -122,32 +122,33 @@ void line_mesh_leave_pair(line_mesh_segment &segment)
     pair.first->pair = pair.second->pair = 0;
 }
 
-int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_mesh_segment *&created)
+// Makes room for everything that a split adds.
+static int reserve_split(line_mesh_segment &segment)
 {
-    created = nullptr;
-    if (segment.flags & line_segment_fixed)
-        return status_ok;
     line_mesher &mesher = *segment.edge->mesher;
     const int count = segment.twin_count;
-    const int leader = segment.orientation;
-
-    // Everything that can fail comes first: memory, then the places of the new points.
     TRY(mesher.vertices.reserve(mesher.vertices.count + count));
     TRY(mesher.groups.reserve(mesher.groups.count + 1));
     TRY(line_mesh_reserve_segments(mesher, count));
     for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
         if (twin->edge->face) // it may have several of the twins
             TRY(twin->edge->face->segments.reserve(twin->edge->face->segments.count + count));
-    move_twin_first(segment);
+    return status_ok;
+}
 
-    line_mesh_segment *rests = nullptr, **tail = &rests;
+// Makes the new points of a segment and its twins, behind the last vertex, and the segments behind them, which are
+// chained by `next_twin`.
+static int place_split_points(line_mesh_segment &segment, double distance, line_mesh_segment *&rests)
+{
+    line_mesher &mesher = *segment.edge->mesher;
+    line_mesh_segment **tail = &rests;
     int vertex = mesher.vertices.count;
     for (line_mesh_segment *twin = &segment; twin; twin = twin->next_twin) {
         line_mesh_segment *rest = line_mesh_take_segment(mesher);
         *tail = rest;
         tail = &rest->next_twin;
-        const int status =
-            place_split_point(*twin, twin->orientation == leader, distance, mesher.vertices.data[vertex++], *rest);
+        const bool forward = twin->orientation == segment.orientation;
+        const int status = place_split_point(*twin, forward, distance, mesher.vertices.data[vertex++], *rest);
         if (status != status_ok) {
             while (rests) {
                 line_mesh_segment *unused = rests;
@@ -157,13 +158,27 @@ int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_me
             return status;
         }
     }
+    return status_ok;
+}
+
+int line_mesh_segment_split(line_mesh_segment &segment, double distance, line_mesh_segment *&created)
+{
+    created = nullptr;
+    if (segment.flags & line_segment_fixed)
+        return status_ok;
+    line_mesher &mesher = *segment.edge->mesher;
+    line_mesh_segment *rests = nullptr;
+    TRY(reserve_split(segment));
+    move_twin_first(segment);
+    TRY(place_split_points(segment, distance, rests)); // nothing can fail from here on
 
     // The stretch up to the new point keeps the group, the other one gets a new group.
     const int near_group = segment.group, far_group = near_group ? mesher.groups.count + 1 : 0;
+    const int leader = segment.orientation;
     const int point = ++mesher.point_counter;
     twin_chain near_twins, far_twins;
-    vertex = mesher.vertices.count;
-    mesher.vertices.count += count;
+    int vertex = mesher.vertices.count;
+    mesher.vertices.count += segment.twin_count;
     created = rests;
     for (line_mesh_segment *twin = &segment; twin;) {
         line_mesh_segment *next = twin->next_twin, *rest = rests;
@@ -265,54 +280,48 @@ static bool curve_changes_side(const line_mesh_segment &segment, const vec2 &cor
     return false;
 }
 
-bool line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int end_j,
-                            const line_crossing_tolerance &tolerance, line_fold mode, int &named, bool &ambiguous)
+// Whether a point lies no farther from the chord of a segment, from `start` to `end`, than the curve can.
+static bool is_in_reach(const line_mesh_segment &segment, const vec2 &start, const vec2 &end, const vec2 &point)
+{
+    const buffer<double> &uv_length = segment.edge->support_uv_length;
+    const double curve = uv_length[segment.last_support] - uv_length[segment.first_support];
+    double t = 0;
+    return 4 * point_segment_dist2_2d(point, start, end, t) <= curve * curve - length2(end - start);
+}
+
+line_fold_finding line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int end_j,
+                                         const line_crossing_tolerance &tolerance, line_fold mode)
 {
     const line_mesh_segment &a = *face.segments[i], &b = *face.segments[j];
     const line_mesh_vertex &far_a = line_segment_vertex(a, 1 - end_i), &far_b = line_segment_vertex(b, 1 - end_j);
     const vec2 p0 = line_vertex_uv(line_segment_vertex(a, end_i)), p1 = line_vertex_uv(far_a);
     const vec2 q0 = line_vertex_uv(line_segment_vertex(b, end_j)), q1 = line_vertex_uv(far_b);
     const vec2 d1 = p1 - p0, d2 = q1 - q0;
-    const double strict = tolerance.angle * tolerance.strict;
-    const auto follow_curves = [&] {
-        return line_segment_uv_deviation2(a) < tolerance.deviation2 &&
-               line_segment_uv_deviation2(b) < tolerance.deviation2;
-    };
 
     double gap = cosine_gap(d1, d2);
     bool folded = gap < tolerance.angle;
-    if (mode == line_fold::consecutive && !folded)
-        return false;
-    if (mode == line_fold::shared_vertex && folded) {
+    if (folded && mode == line_fold::shared_vertex) {
         const double gap_q = cosine_gap(q1 - p0, d1), gap_p = cosine_gap(p1 - q0, d2);
         folded = gap_q < tolerance.angle && gap_p < tolerance.angle;
         gap = std::min({gap, gap_q, gap_p});
     }
     if (folded) {
-        if (follow_curves()) {
+        if (line_segment_uv_deviation2(a) < tolerance.deviation2 &&
+            line_segment_uv_deviation2(b) < tolerance.deviation2) { // so do the curves: no split can part them
             face.mesher->thin_count++;
-            return false;
+            return {};
         }
-        if (gap > strict)
-            ambiguous = true;
-        return true;
+        return {true, gap > tolerance.angle * tolerance.strict};
     }
+    if (mode == line_fold::consecutive)
+        return {};
 
-    // The chords part, but the curve of one may wrap round the end of the other. How far a curve can be from its chord
-    // follows from their lengths.
-    const auto is_in_reach = [](const vec2 &point, const line_mesh_segment &segment, const vec2 &start,
-                                const vec2 &end) {
-        const buffer<double> &uv_length = segment.edge->support_uv_length;
-        const double curve = uv_length[segment.last_support] - uv_length[segment.first_support];
-        double t = 0;
-        return 4 * point_segment_dist2_2d(point, start, end, t) <= curve * curve - length2(end - start);
-    };
-    if (!is_in_reach(q1, a, p0, p1) && !is_in_reach(p1, b, q0, q1))
-        return false;
-    const bool a_turns = curve_changes_side(a, p0, d2, far_b.uv);
-    if (!a_turns && !curve_changes_side(b, p0, d1, far_a.uv))
-        return false;
+    // The chords part, but the curve of one may wrap round the end of the other.
+    if (!is_in_reach(a, p0, p1, q1) && !is_in_reach(b, q0, q1, p1))
+        return {};
+    const bool a_wraps = curve_changes_side(a, p0, d2, far_b.uv);
+    if (!a_wraps && !curve_changes_side(b, p0, d1, far_a.uv))
+        return {};
     face.mesher->shift_count++;
-    named = a_turns ? i : j;
-    return true;
+    return {true, false, a_wraps ? i : j};
 }

@@ -32,8 +32,12 @@ enum class line_fold {
     consecutive    // of two neighbours on one edge
 };
 
-// Whether segments i and j of a face fold onto each other at the given ends (0 start, 1 end). `named` becomes the index
-// of the segment to split, when the test can tell, `ambiguous` true when the finding is not certain; both stay as they
-// are otherwise.
-bool line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int end_j,
-                            const line_crossing_tolerance &tolerance, line_fold mode, int &named, bool &ambiguous);
+struct line_fold_finding {
+    bool folded = false;
+    bool ambiguous = false; // within the tolerance, but not certain
+    int wrapping = -1; // index of the segment whose curve wraps round the end of the other, -1 when the chords fold
+};
+
+// Whether segments i and j of a face fold onto each other at the given ends (0 start, 1 end).
+line_fold_finding line_segment_fold_test(line_mesh_face &face, int i, int end_i, int j, int end_j,
+                                         const line_crossing_tolerance &tolerance, line_fold mode);

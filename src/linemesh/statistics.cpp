@@ -1,7 +1,7 @@
 // Reports of the line stage. They only read the line meshes, but for the two ratios kept with every face.
 #include "linemesh/statistics.h"
 
-#include "foundation/text.h"
+#include "foundation/mesh_dump.h"
 
 void line_mesh_send_counter(line_mesher &mesher, const char *key, long value)
 {
@@ -38,7 +38,7 @@ static void line_mesh_print_face_statistics(line_mesh_face &face)
         return;
     // The keys begin with a literal "%s", by which readers of the counters find them.
     line_mesh_send_counter(mesher, "%s.face.id", face.id);
-    line_mesh_send_counter(mesher, "%s.bc_point.count", face.unrepaired_points);
+    line_mesh_send_counter(mesher, "%s.bc_point.count", 0); // nothing counts here, but readers expect the line
     line_mesh_send_counter(mesher, "%s.thin_strip.split_point.count", face.strip_points);
     line_mesh_send_counter(mesher, "%s.split_point.count", face.split_points);
     line_mesh_send_counter(mesher, "%s.decim_point.count", face.decimated_points);
@@ -91,66 +91,47 @@ void line_mesh_print_statistics(line_mesher &mesher)
 
 // ---- Files ----
 
-struct mesh_file {
-    orvel_mesh *mesh;
-
-    mesh_file(orvel_context *context, int vertex_count, int edge_count) : mesh(orvel_mesh_new_in_memory(context))
-    {
-        if (mesh) {
-            orvel_mesh_set_vertex_count(mesh, vertex_count);
-            orvel_mesh_set_edge_count(mesh, edge_count);
-        }
-    }
-    mesh_file(const mesh_file &) = delete;
-    ~mesh_file() { orvel_mesh_delete(mesh); }
-};
-
-// Writes the polylines of some edges into one mesh, in the parameter plane or in space.
-static int dump_edges(line_mesher &mesher, const records<line_mesh_edge> &edges, int first, int last, bool plane,
-                      const char *name)
+// The polylines of some edges as a mesh, in the parameter plane or in space.
+static int fill_dump(line_mesher &mesher, const line_mesh_edge *edges, int count, bool plane, mesh_dump &dump)
 {
     int vertex_count = 0;
-    for (int i = first; i < last; i++)
+    for (int i = 0; i < count; i++)
         vertex_count += edges[i].point_count;
-    mesh_file file(mesher.context, vertex_count, vertex_count - (last - first));
-    if (!file.mesh)
-        return status_no_memory;
+    TRY(dump.begin(mesher.context, vertex_count, vertex_count - count, 0, 0));
     int vertex = 0, line = 0;
     const auto add_vertex = [&](const line_mesh_vertex &at) {
         const vec2 &uv = line_vertex_uv(at);
         const vec3 place = plane ? vec3{uv.x, uv.y, 0} : at.xyz;
-        orvel_mesh_set_vertex_coordinates(file.mesh, ++vertex, place.data());
+        return orvel_mesh_set_vertex_coordinates(dump.mesh, ++vertex, place.data());
     };
-    for (int i = first; i < last; i++) {
-        add_vertex(line_segment_vertex(*edges[i].first, 0));
+    for (int i = 0; i < count; i++) {
+        TRY(add_vertex(line_segment_vertex(*edges[i].first, 0)));
         for (const line_mesh_segment *segment = edges[i].first; segment; segment = segment->next) {
-            add_vertex(line_segment_vertex(*segment, 1));
+            TRY(add_vertex(line_segment_vertex(*segment, 1)));
             const int32_t ends[2] = {vertex - 1, vertex};
-            orvel_mesh_set_edge_vertices(file.mesh, ++line, ends);
-            orvel_mesh_set_edge_tag(file.mesh, line, edges[i].id);
+            TRY(orvel_mesh_set_edge_vertices(dump.mesh, ++line, ends));
+            TRY(orvel_mesh_set_edge_tag(dump.mesh, line, edges[i].id));
         }
     }
-    orvel_mesh_write_mesh(file.mesh, name);
     return status_ok;
 }
 
 int line_mesh_dump(line_mesher &mesher, const char *prefix)
 {
-    text_buffer name;
     for (int i = 0; i < mesher.faces.count; i++) {
         const records<line_mesh_edge> &edges = mesher.faces[i].edges;
-        if (edges.empty())
-            continue;
         for (const bool plane : {false, true}) {
-            name.clear();
-            TRY(name.append_format("%s.%s.%05ld.mesh", prefix, plane ? "uv" : "xyz", i + 1));
-            TRY(dump_edges(mesher, edges, 0, edges.count, plane, name.c_str()));
+            if (edges.empty())
+                continue;
+            mesh_dump dump;
+            TRY(fill_dump(mesher, edges.data, edges.count, plane, dump));
+            TRY(dump.try_write(plane ? "%s.uv.%05ld.mesh" : "%s.xyz.%05ld.mesh", prefix, i + 1));
         }
     }
     for (int i = 0; i < mesher.wires.count; i++) {
-        name.clear();
-        TRY(name.append_format("%s.wire.xyz.%05ld.mesh", prefix, i + 1));
-        TRY(dump_edges(mesher, mesher.wires, i, i + 1, false, name.c_str()));
+        mesh_dump dump;
+        TRY(fill_dump(mesher, &mesher.wires[i], 1, false, dump));
+        TRY(dump.try_write("%s.wire.xyz.%05ld.mesh", prefix, i + 1));
     }
     return status_ok;
 }

@@ -4,6 +4,7 @@
 #include "linemesh/thin_strips.h"
 
 #include "foundation/geometry.h"
+#include "linemesh/face_grid.h"
 #include "linemesh/segment.h"
 
 constexpr int most_rounds = 11;
@@ -143,8 +144,7 @@ static int split_opposite(line_mesh_face &face, line_mesh_segment &opposite, con
     if (!created)
         return status_ok;
     face.strip_points++;
-    for (line_mesh_segment *twin = opposite.first_twin; twin; twin = twin->next_twin)
-        twin->edge->face->flags |= line_face_to_process;
+    line_mesh_process_faces_again(opposite);
     TRY(line_mesh_grid_add_segment_twins(opposite));
     return line_mesh_grid_add_segment_twins(*created);
 }

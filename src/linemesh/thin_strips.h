@@ -1,16 +1,7 @@
-// Gives the two sides of a thin strip points that face each other. Also keeps the grid of each face's segments, by
-// which this and the crossing repair find neighbours.
+// Gives the two sides of a thin strip points that face each other.
 #pragma once
 
 #include "linemesh/line_mesher.h"
 
 // Once per pass. Afterwards every curve has exactly one edge marked line_edge_import.
 [[nodiscard]] int line_mesh_optimise_thin_strips(line_mesher &mesher);
-
-[[nodiscard]] int line_mesh_face_build_grid(line_mesh_face &face);
-[[nodiscard]] int line_mesh_face_build_pairs(line_mesh_face &face); // the grid must be there
-
-// Enter a changed segment, or the two halves of one and the pair that they are in, with their twins into the grids of
-// their faces. Old entries stay.
-[[nodiscard]] int line_mesh_grid_add_segment_twins(line_mesh_segment &segment);
-[[nodiscard]] int line_mesh_grid_add_split_pair(const line_mesh_pair &pair);

@@ -3,7 +3,7 @@
 
 #include "postprocess/original_geometry.h"
 
-static constexpr int free_curve = 32; // property of a CAD edge that is no boundary of the original geometry
+#include "sizing/cad_properties.h"
 
 static int map_support(smesh_vertex_support &support)
 {
@@ -17,7 +17,7 @@ static int map_support(smesh_vertex_support &support)
     switch (support.kind) {
     case smesh_support_edge: {
         int32_t is_free = 0;
-        TRY(orvel_cad_edge_query_property(support.edge(), free_curve, &is_free));
+        TRY(orvel_cad_edge_query_property(support.edge(), cad_edge_free, &is_free));
         if (is_free || support.flags & smesh_support_on_original)
             return status_ok;
         orvel_cad_edge *edge = nullptr;

@@ -6,8 +6,8 @@
 
 #include "facemesh/patch_mesher.h"
 #include "foundation/geometry.h"
+#include "foundation/mesh_dump.h"
 #include "foundation/text.h"
-#include "run/mesh_dump.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
@@ -15,8 +15,8 @@
 
 // ---- Preparation ----
 
-// Appends the points that the edge brings to the face. A traced face (edge numbers from 1) also keeps where they come
-// from.
+// Appends the points that an edge brings to its face. An edge number above 0 asks for the trace too: where every point
+// and segment comes from.
 static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
 {
     dcm_face_mesh &mesh = *face.mesh;
@@ -51,12 +51,12 @@ static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
     return status_ok;
 }
 
-int surface_mesher_gather_edge_points(dcm_face &face, dcm_edge &edge)
+static int surface_mesher_gather_edge_points(dcm_face &face, dcm_edge &edge)
 {
     return gather(face, edge, 0);
 }
 
-int surface_mesher_gather_edge_points_traced(dcm_face &face, dcm_edge &edge, int edge_number)
+static int surface_mesher_gather_edge_points_traced(dcm_face &face, dcm_edge &edge, int edge_number)
 {
     return gather(face, edge, edge_number);
 }
@@ -64,7 +64,7 @@ int surface_mesher_gather_edge_points_traced(dcm_face &face, dcm_edge &edge, int
 int surface_mesher_prepare_face(dcm_face &face)
 {
     if (face.edges.empty())
-        return status_no_memory; // as the import of the model answers for it
+        return status_no_memory; // what callers know a face without edges by
     int count = face.embedded_points.count;
     for (const dcm_edge &edge : face.edges)
         count += edge.discretization.points.count;
@@ -84,7 +84,8 @@ int surface_mesher_prepare_face(dcm_face &face)
         TRY(pair_map_resize(mesh.segment_edge, std::max(1, count), count));
     }
     for (int k = 0; k < face.edges.count; k++)
-        TRY(gather(face, face.edges[k], traced ? k + 1 : 0));
+        TRY(traced ? surface_mesher_gather_edge_points_traced(face, face.edges[k], k + 1)
+                   : surface_mesher_gather_edge_points(face, face.edges[k]));
     for (const dcm_face_point &embedded : face.embedded_points) {
         TRY(face.points.append(embedded.point));
         TRY(mesh.uv.append(embedded.uv));
@@ -130,11 +131,6 @@ static int segment_count(const dcm_face &face)
     for (const dcm_edge &edge : face.edges)
         count += edge.discretization.points.count - 1;
     return count;
-}
-
-static bool is_full_quad(const dcm_face &face)
-{
-    return std::strcmp(face.element_code, "q1.1") == 0;
 }
 
 // Whether quadrangles alone can fill the face. They come from a mesh on a boundary with half as many segments, whose
@@ -198,7 +194,7 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
         else
             TRY(size_face_metric(face, uv, &model.xyz[point], in_layer, wanted));
         size = wanted;
-        if (is_full_quad(face))
+        if (face.wants_full_quads())
             for (float &s : size.sizes)
                 s *= 2;
         return status_ok;
@@ -209,7 +205,7 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
         TRY(size_place_iso(place, s));
     }
     wanted.size() = s;
-    if (is_full_quad(face))
+    if (face.wants_full_quads())
         s *= 2;
     size.size() = graded ? s : size_destructure(face, s);
     return status_ok;
@@ -218,7 +214,7 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
 int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
 {
     dcm &model = *face.model;
-    if (is_full_quad(face))
+    if (face.wants_full_quads())
         TRY(check_full_quads(face));
     TRY(patch_mesher_set_vertex_count(&mesher, face.points.count));
     patch_mesher_boundary &boundary = *mesher.boundary;
@@ -282,14 +278,14 @@ void surface_mesher_report_points(const dcm_face &face)
 // first.
 static uint32_t segment_kind(int flags)
 {
-    constexpr uint32_t inside_second_region = 7;
+    constexpr uint32_t inside_second = 7; // the second region lies on both sides: no boundary at all
     if (!(flags & background_edge_border))
         return 0;
     if (!(flags & background_edge_segment))
         return mesh2d_kind_inside_second;
     if (flags & background_edge_degenerate)
         return mesh2d_kind_outside_second6;
-    return flags & background_edge_property ? inside_second_region : mesh2d_kind_outside_second;
+    return flags & background_edge_property ? inside_second : mesh2d_kind_outside_second;
 }
 
 int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)

@@ -4,13 +4,241 @@
 #include "run/surface_mesher.h"
 
 #include "facemesh/patch_mesher.h"
+#include "foundation/mesh_dump.h"
 #include "foundation/text.h"
-#include "run/mesh_dump.h"
 #include "run/smesh_build.h"
+#include "sizing/cad_eval.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 
 constexpr int box_corners = 4; // the first vertices of a result, those of the face follow
+
+// ---- Import ----
+
+// Evaluates the points embedded in the face.
+static int evaluate_embedded_points(const dcm_face &face, buffer<vec3> &places)
+{
+    TRY(places.resize(face.embedded_points.count));
+    for (int i = 0; i < places.count; i++)
+        TRY(cad_eval_face_point(face.cad, face.embedded_points[i].uv, places[i]));
+    return status_ok;
+}
+
+// Makes room for more vertices and elements, so that adding them cannot fail.
+static int reserve(dcm_face &face, int vertices, int elements)
+{
+    TRY(face.points.reserve(face.points.count + vertices));
+    TRY(face.mesh->uv.reserve(face.mesh->vertex_count + vertices + box_corners));
+    TRY(face.mesh->elements.reserve(elements));
+    return dcm_points_reserve(*face.model, vertices);
+}
+
+// New vertices of the face, each a new point of the model.
+static int add_vertices(dcm_face &face, int count)
+{
+    dcm &model = *face.model;
+    const int first = model.point_count();
+    TRY(dcm_points_resize(model, first + count));
+    TRY(face.mesh->uv.resize(face.mesh->vertex_count + count));
+    for (int i = 0; i < count; i++)
+        TRY(face.points.append(first + i));
+    face.mesh->vertex_count += count;
+    return status_ok;
+}
+
+// Fills a new vertex, with the size that the mesher worked with.
+static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
+{
+    dcm &model = *face.model;
+    const int point = face.points[vertex - 1];
+    model.xyz[point] = xyz;
+    if (model.run->params.anisotropic())
+        model.sizes[point] = size;
+    else
+        model.sizes[point].size() = size.size();
+    model.boundary_sizes[point] = model.sizes[point];
+    face.mesh->uv[vertex - 1] = uv;
+}
+
+// The vertices that the mesher made; those of the face come before them.
+static int new_vertex_count(const dcm_face &face, const patch_mesher_result &result)
+{
+    return result.vertex_count - box_corners - face.points.count;
+}
+
+static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, int first)
+{
+    for (int r = first + box_corners; r <= result.vertex_count; r++) {
+        const aniso_metric &size = result.sizes[r];
+        if (!face.model->run->params.anisotropic() && !(size.size() > 0))
+            (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1); // for the eye, in a long log
+        set_vertex(face, r - box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);
+    }
+}
+
+static void move_embedded_points(dcm_face &face, const buffer<vec3> &places)
+{
+    for (int i = 0; i < places.count; i++)
+        face.model->xyz[face.embedded_points[i].point] = places[i];
+}
+
+static int add_box_corners(dcm_face &face, const patch_mesher_result &result)
+{
+    for (int r = 1; r <= box_corners; r++)
+        TRY(face.mesh->uv.append(result.vertices[r].uv));
+    return status_ok;
+}
+
+// An element of the result with local vertices: the corners of the box come after all others.
+static dcm_element local_element(const dcm_face &face, const mesh2d_quad_entry &entry, int region)
+{
+    dcm_element element;
+    element.kind = entry.count;
+    element.region = region;
+    for (int k = 0; k < entry.count; k++) {
+        const int r = entry.vertices[k];
+        element.vertices[k] = r > box_corners ? r - box_corners : face.mesh->vertex_count + r;
+    }
+    return element;
+}
+
+static bool is_flat(const dcm_element &t)
+{
+    return t.kind == 3 &&
+           (t.vertices[0] == t.vertices[1] || t.vertices[1] == t.vertices[2] || t.vertices[2] == t.vertices[0]);
+}
+
+// Boundary vertices that exchanged their places in resilient mode take the new ones, and so do the ends of the edges.
+static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
+{
+    const int_set &exchanged = mesher.exchanged_vertices;
+    if (exchanged.count() == 0)
+        return;
+    face.flags |= dcm_face_boundary_moved;
+    for (int id = 1; id <= exchanged.count(); id++) {
+        const int r = exchanged.key(id);
+        face.mesh->uv[r - box_corners - 1] = mesher.result->vertices[r].uv;
+    }
+    for (dcm_edge &edge : face.edges)
+        for (int end = 0; end < 2; end++) {
+            const int local = *id_map_find(face.uv_extremity_map, edge.uv_extremities[end]) + 1;
+            if (!int_set_find(exchanged, local + box_corners))
+                continue;
+            buffer<dcm_edge_point> &points = edge.discretization.points;
+            (end == 0 ? points[0] : points.back()).uv = face.mesh->uv[local - 1];
+            (end == 0 ? edge.start_moved : edge.end_moved) = 1;
+        }
+}
+
+static int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
+{
+    if (!mesher.result)
+        return status_error;
+    const patch_mesher_result &result = *mesher.result;
+    buffer<vec3> embedded;
+    TRY(evaluate_embedded_points(face, embedded));
+    const int first = face.points.count + 1, added = new_vertex_count(face, result);
+    TRY(reserve(face, added, result.element_count));
+
+    move_boundary_vertices(face, mesher);
+    TRY(add_vertices(face, added));
+    set_new_vertices(face, result, first);
+    TRY(add_box_corners(face, result));
+    move_embedded_points(face, embedded);
+    buffer<dcm_element> &elements = face.mesh->elements;
+    for (const bool outside : {false, true}) {
+        for (int i = 1; i <= result.element_count; i++) {
+            const mesh2d_quad_entry &entry = result.elements[i];
+            if ((entry.kind == patch_region_outside) != outside)
+                continue;
+            const int region = outside                            ? dcm_region_support
+                               : entry.kind == patch_region_layer ? dcm_region_layer
+                                                                  : dcm_region_inside;
+            const dcm_element element = local_element(face, entry, region);
+            if (!is_flat(element))
+                TRY(elements.append(element));
+        }
+        if (!outside)
+            face.mesh->face_element_count = elements.count;
+    }
+    return status_ok;
+}
+
+// ---- Import of a part ----
+
+namespace
+{
+
+// What stays of the previous mesh: the elements outside the region that was remeshed.
+struct kept_part {
+    buffer<int> elements;
+    buffer<int> vertices;          // those that only the elements kept bring into the new mesh
+    buffer<int> local_of_previous; // previous vertex -> vertex of the new mesh, 0 when it is not there
+};
+
+} // namespace
+
+// The vertices kept are numbered behind `last`.
+static int find_kept_part(const size_background_mesh &background, int last, kept_part &kept)
+{
+    const buffer<dcm_element> &previous = background.mesh->elements;
+    TRY(kept.local_of_previous.copy_from(background.boundary.boundary_of_previous));
+    for (int t = 0; t < previous.count; t++) {
+        if (previous[t].region == dcm_region_support || background.boundary.selected[t])
+            continue;
+        TRY(kept.elements.append(t));
+        for (int k = 0; k < 3; k++)
+            if (int &local = kept.local_of_previous[previous[t].vertices[k]]; !local) {
+                local = ++last;
+                TRY(kept.vertices.append(previous[t].vertices[k]));
+            }
+    }
+    return status_ok;
+}
+
+// Appends the triangles of one region of a result.
+static int add_triangles(dcm_face &face, const patch_mesher_result &result, uint32_t kind, int region)
+{
+    for (int i = 1; i <= result.element_count; i++) {
+        const dcm_element element = local_element(face, result.elements[i], region);
+        if (result.elements[i].kind == kind && element.kind == 3 && !is_flat(element))
+            TRY(face.mesh->elements.append(element));
+    }
+    return status_ok;
+}
+
+static int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mesher)
+{
+    if (!mesher.result || !face.background)
+        return status_error;
+    const patch_mesher_result &result = *mesher.result;
+    const size_background_mesh &background = *face.background;
+    const dcm_face_mesh &previous = *background.mesh;
+    const int first = face.points.count + 1, made = new_vertex_count(face, result);
+    kept_part kept;
+    buffer<vec3> embedded;
+    TRY(find_kept_part(background, face.points.count + made, kept));
+    TRY(evaluate_embedded_points(face, embedded));
+    TRY(reserve(face, made + kept.vertices.count, result.element_count + kept.elements.count));
+
+    // Vertex i of the region's boundary is local vertex i: those of the face come first, then the others.
+    TRY(add_vertices(face, made + kept.vertices.count));
+    set_new_vertices(face, result, first);
+    for (const int v : kept.vertices)
+        set_vertex(face, kept.local_of_previous[v], previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]);
+    TRY(add_box_corners(face, result));
+    move_embedded_points(face, embedded);
+
+    TRY(add_triangles(face, result, patch_region_second, dcm_region_inside));
+    for (const int t : kept.elements) {
+        dcm_element element{3, {}, dcm_region_inside};
+        for (int k = 0; k < 3; k++)
+            element.vertices[k] = kept.local_of_previous[previous.elements[t].vertices[k]];
+        TRY(face.mesh->elements.append(element));
+    }
+    face.mesh->face_element_count = face.mesh->elements.count;
+    return add_triangles(face, result, patch_region_outside, dcm_region_support);
+}
 
 // ---- The mesher ----
 
@@ -90,18 +318,9 @@ static int mesh_face(dcm_face &face)
     return surface_mesher_take_result(face, *mesher.mesher);
 }
 
-int surface_mesher_mesh_face(dcm_face &face)
-{
-    int32_t imposed = 0;
-    TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
-    const int status = imposed ? surface_mesher_mesh_imposed_face(face) : mesh_face(face);
-    face.background.reset();
-    return status;
-}
-
 // ---- A face that is one element ----
 
-int surface_mesher_mesh_imposed_face(dcm_face &face)
+static int surface_mesher_mesh_imposed_face(dcm_face &face)
 {
     const int sides = face.edges.count;
     if ((sides != 3 && sides != 4) || face.uv_extremity_map.count() != sides)
@@ -118,12 +337,10 @@ int surface_mesher_mesh_imposed_face(dcm_face &face)
             if (std::max(a, b) == 4 && a != b)
                 joined[std::min(a, b) - 1] = true;
         }
-        if (joined[0] && joined[1]) {
-            std::swap(corners[1], corners[3]); // 1 4 3 2, then
-            std::swap(corners[2], corners[3]); // 1 4 2 3
-        } else if (joined[1] && joined[2]) {
+        if (joined[0] && joined[1])
+            std::rotate(corners + 1, corners + 3, corners + 4); // 1 4 2 3
+        else if (joined[1] && joined[2])
             std::swap(corners[2], corners[3]); // 1 2 4 3
-        }
     }
     double area = 0;
     for (int i = 0; i < sides; i++)
@@ -140,228 +357,15 @@ int surface_mesher_mesh_imposed_face(dcm_face &face)
     return status_ok;
 }
 
-// ---- Import ----
+// ---- One face ----
 
-// Evaluates the points embedded in the face.
-static int evaluate_embedded_points(const dcm_face &face, buffer<vec3> &places)
+int surface_mesher_mesh_face(dcm_face &face)
 {
-    TRY(places.resize(face.embedded_points.count));
-    for (int i = 0; i < places.count; i++) {
-        vec2 uv = face.embedded_points[i].uv;
-        const auto evaluate = [&] {
-            return orvel_cad_face_surface(face.cad, uv.data(), places[i].data(), nullptr, nullptr, nullptr, nullptr,
-                                          nullptr);
-        };
-        if (evaluate() == status_ok)
-            continue;
-        TRY(orvel_cad_face_check_point_parametric_range(face.cad, uv.data(), 0));
-        TRY(evaluate());
-    }
-    return status_ok;
-}
-
-// Makes room for more vertices and elements, so that adding them cannot fail.
-static int reserve(dcm_face &face, int vertices, int elements)
-{
-    TRY(face.points.reserve(face.points.count + vertices));
-    TRY(face.mesh->uv.reserve(face.mesh->vertex_count + vertices + box_corners));
-    TRY(face.mesh->elements.reserve(elements));
-    return dcm_points_reserve(*face.model, vertices);
-}
-
-// New vertices of the face, each a new point of the model.
-static int add_vertices(dcm_face &face, int count)
-{
-    dcm &model = *face.model;
-    const int first = model.point_count();
-    TRY(dcm_points_resize(model, first + count));
-    TRY(face.mesh->uv.resize(face.mesh->vertex_count + count));
-    for (int i = 0; i < count; i++)
-        TRY(face.points.append(first + i));
-    face.mesh->vertex_count += count;
-    return status_ok;
-}
-
-// Fills a new vertex, with the size that the mesher worked with.
-static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
-{
-    dcm &model = *face.model;
-    const int point = face.points[vertex - 1];
-    model.xyz[point] = xyz;
-    if (model.run->params.anisotropic())
-        model.sizes[point] = size;
-    else
-        model.sizes[point].size() = size.size();
-    model.boundary_sizes[point] = model.sizes[point];
-    face.mesh->uv[vertex - 1] = uv;
-}
-
-// The vertices that the mesher made; those of the face come before them.
-static int new_vertex_count(const dcm_face &face, const patch_mesher_result &result)
-{
-    return result.vertex_count - box_corners - face.points.count;
-}
-
-static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, int first)
-{
-    for (int r = first + box_corners; r <= result.vertex_count; r++) {
-        const aniso_metric &size = result.sizes[r];
-        if (!face.model->run->params.anisotropic() && !(size.size() > 0))
-            (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1);
-        set_vertex(face, r - box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);
-    }
-}
-
-static void move_embedded_points(dcm_face &face, const buffer<vec3> &places)
-{
-    for (int i = 0; i < places.count; i++)
-        face.model->xyz[face.embedded_points[i].point] = places[i];
-}
-
-static int add_box_corners(dcm_face &face, const patch_mesher_result &result)
-{
-    for (int r = 1; r <= box_corners; r++)
-        TRY(face.mesh->uv.append(result.vertices[r].uv));
-    return status_ok;
-}
-
-// An element of the result with local vertices: the corners of the box come after all others.
-static dcm_element local_element(const dcm_face &face, const mesh2d_quad_entry &entry, int region)
-{
-    dcm_element element;
-    element.kind = entry.count;
-    element.region = region;
-    for (int k = 0; k < entry.count; k++) {
-        const int r = entry.vertices[k];
-        element.vertices[k] = r > box_corners ? r - box_corners : face.mesh->vertex_count + r;
-    }
-    return element;
-}
-
-static bool is_flat(const dcm_element &t)
-{
-    return t.kind == 3 &&
-           (t.vertices[0] == t.vertices[1] || t.vertices[1] == t.vertices[2] || t.vertices[2] == t.vertices[0]);
-}
-
-// Boundary vertices that exchanged their places in resilient mode take the new ones, and so do the ends of the edges.
-static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
-{
-    const int_set &exchanged = mesher.exchanged_vertices;
-    if (exchanged.count() == 0)
-        return;
-    face.flags |= dcm_face_boundary_moved;
-    for (int id = 1; id <= exchanged.count(); id++) {
-        const int r = exchanged.key(id);
-        face.mesh->uv[r - box_corners - 1] = mesher.result->vertices[r].uv;
-    }
-    for (dcm_edge &edge : face.edges)
-        for (int end = 0; end < 2; end++) {
-            const int local = *id_map_find(face.uv_extremity_map, edge.uv_extremities[end]) + 1;
-            if (!int_set_find(exchanged, local + box_corners))
-                continue;
-            buffer<dcm_edge_point> &points = edge.discretization.points;
-            (end == 0 ? points[0] : points.back()).uv = face.mesh->uv[local - 1];
-            (end == 0 ? edge.start_moved : edge.end_moved) = 1;
-        }
-}
-
-int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
-{
-    if (!mesher.result)
-        return status_error;
-    const patch_mesher_result &result = *mesher.result;
-    buffer<vec3> embedded;
-    TRY(evaluate_embedded_points(face, embedded));
-    const int first = face.points.count + 1, added = new_vertex_count(face, result);
-    TRY(reserve(face, added, result.element_count));
-
-    move_boundary_vertices(face, mesher);
-    TRY(add_vertices(face, added));
-    set_new_vertices(face, result, first);
-    TRY(add_box_corners(face, result));
-    move_embedded_points(face, embedded);
-    buffer<dcm_element> &elements = face.mesh->elements;
-    for (const bool outside : {false, true}) {
-        for (int i = 1; i <= result.element_count; i++) {
-            const mesh2d_quad_entry &entry = result.elements[i];
-            if ((entry.kind == patch_region_outside) != outside)
-                continue;
-            const int region = outside                            ? dcm_region_support
-                               : entry.kind == patch_region_layer ? dcm_region_layer
-                                                                  : dcm_region_inside;
-            const dcm_element element = local_element(face, entry, region);
-            if (!is_flat(element))
-                TRY(elements.append(element));
-        }
-        if (!outside)
-            face.mesh->face_element_count = elements.count;
-    }
-    return status_ok;
-}
-
-// ---- Import of a part ----
-
-int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mesher)
-{
-    if (!mesher.result || !face.background)
-        return status_error;
-    const patch_mesher_result &result = *mesher.result;
-    const size_background_mesh &background = *face.background;
-    const dcm_face_mesh &previous = *background.mesh;
-
-    // The elements outside the remeshed region are kept, and so are their vertices.
-    const auto is_kept = [&](int t) {
-        return previous.elements[t].region != dcm_region_support && !background.boundary.selected[t];
-    };
-    const int first = face.points.count + 1;
-    int last = first - 1 + new_vertex_count(face, result);
-    buffer<int> local_of_previous; // 0 when the vertex is not in the new mesh
-    buffer<int> added;             // the vertices that come with the elements kept
-    TRY(local_of_previous.copy_from(background.boundary.boundary_of_previous));
-    int kept = 0;
-    for (int t = 0; t < previous.elements.count; t++) {
-        if (!is_kept(t))
-            continue;
-        kept++;
-        for (int k = 0; k < 3; k++)
-            if (int &local = local_of_previous[previous.elements[t].vertices[k]]; !local) {
-                local = ++last;
-                TRY(added.append(previous.elements[t].vertices[k]));
-            }
-    }
-    buffer<vec3> embedded;
-    TRY(evaluate_embedded_points(face, embedded));
-    TRY(reserve(face, last - first + 1, result.element_count + kept));
-
-    // Vertex i of the region's boundary is local vertex i: those of the face come first, then the others.
-    TRY(add_vertices(face, last - first + 1));
-    set_new_vertices(face, result, first);
-    for (const int v : added)
-        set_vertex(face, local_of_previous[v], previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]);
-    TRY(add_box_corners(face, result));
-    move_embedded_points(face, embedded);
-
-    buffer<dcm_element> &elements = face.mesh->elements;
-    const auto add_triangles = [&](uint32_t kind, int region) -> int {
-        for (int i = 1; i <= result.element_count; i++) {
-            const dcm_element element = local_element(face, result.elements[i], region);
-            if (result.elements[i].kind == kind && element.kind == 3 && !is_flat(element))
-                TRY(elements.append(element));
-        }
-        return status_ok;
-    };
-    TRY(add_triangles(patch_region_second, dcm_region_inside));
-    for (int t = 0; t < previous.elements.count; t++) {
-        if (!is_kept(t))
-            continue;
-        dcm_element element{3, {}, dcm_region_inside};
-        for (int k = 0; k < 3; k++)
-            element.vertices[k] = local_of_previous[previous.elements[t].vertices[k]];
-        TRY(elements.append(element));
-    }
-    face.mesh->face_element_count = elements.count;
-    return add_triangles(patch_region_outside, dcm_region_support);
+    int32_t imposed = 0;
+    TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
+    const int status = imposed ? surface_mesher_mesh_imposed_face(face) : mesh_face(face);
+    face.background.reset();
+    return status;
 }
 
 // ---- Dump ----

@@ -54,24 +54,26 @@ static int set_box(dcm_face &face, patch_mesher &mesher, parameter_setter &param
 // Only a part of a triangle face is remeshed when the gradation changed few of its points.
 static bool is_partial(const dcm_face &face)
 {
+    constexpr int box_corners = 4;
+    constexpr double most_changed = 0.6; // share of the points
     const veldra_process &run = *face.model->run;
     if (run.pass <= 2 || !(face.flags & dcm_face_traced) || (face.flags & dcm_face_both_sides) || !face.background ||
-        face.layer_count() > 0 || face.changed_points < 1)
-        return false;
-    if (std::strcmp(face.element_code, "q1.0") == 0 || std::strcmp(face.element_code, "q1.1") == 0)
+        face.layer_count() > 0 || face.changed_points < 1 || face.wants_quads())
         return false;
     for (const dcm_edge &edge : face.edges)
         if (edge.flags & dcm_edge_degenerated)
             return false; // around a pole the new elements must fit together beyond the plane of the parameters
-    const int previous = face.background->mesh->vertex_count - 4;
-    return previous != 0 && static_cast<double>(face.changed_points) / previous < 0.6;
+    const int previous = face.background->mesh->vertex_count - box_corners;
+    return previous != 0 && static_cast<double>(face.changed_points) / previous < most_changed;
 }
 
 static void set_element_parameters(const dcm_face &face, parameter_setter &parameters)
 {
     const veldra_process &run = *face.model->run;
     const veldra_params &params = run.params;
-    if (std::strcmp(face.element_code, "q1.0") == 0) {
+    if (face.wants_full_quads()) {
+        parameters.set("element_generation", "full_quad");
+    } else if (face.wants_quads()) {
         parameters.set("element_generation", "quad_dominant");
         parameters.set("quadrilateral_equiangle_skew", "%e", params.quadrilateral_equiangle_skew);
         if (params.avoid_triangles_near_boundary) {
@@ -79,11 +81,9 @@ static void set_element_parameters(const dcm_face &face, parameter_setter &param
             parameters.set("quadrilateral_near_boundary_equiangle_skew", "%e",
                            params.quadrilateral_near_boundary_equiangle_skew);
         }
-        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
-    } else if (std::strcmp(face.element_code, "q1.1") == 0) {
-        parameters.set("element_generation", "full_quad");
-        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
     }
+    if (face.wants_quads())
+        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
     if (!(run.flags & run_optimise))
         parameters.set("optimise", "0");
     if (const int mode = run.tight_uv_mode())

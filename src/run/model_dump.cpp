@@ -3,7 +3,7 @@
 
 #include "run/run.h"
 
-#include "run/mesh_dump.h"
+#include "foundation/mesh_dump.h"
 #include "run/smesh_build.h"
 #include "sizing/process.h"
 
@@ -120,8 +120,7 @@ int pass_write_face_meshes(dcm &model, const char *name)
         return status_error;
     mesh_dump dump;
     TRY(fill(model, tags::ids, dump));
-    // A folder that cannot be written to is no reason to end the run.
-    return dump.write("%s.mesh", name) == status_no_memory ? status_no_memory : status_ok;
+    return dump.try_write("%s.mesh", name);
 }
 
 int pass_write_hyperpatch_mesh(dcm &model, const char *name)

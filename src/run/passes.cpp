@@ -10,14 +10,6 @@
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
 
-// Reports a step that failed.
-static int checked(veldra_process &run, int status, const char *text)
-{
-    if (status != status_ok)
-        veldra_message_format(run, text, run.pass);
-    return status;
-}
-
 void pass_report_progress(veldra_process &run, double percent)
 {
     const char *format = run.flags & run_update ? "Mesh updating progress : %.2lf%%\n" : "Progress : %.2lf%%\n";
@@ -40,7 +32,7 @@ static void set_progress_total(veldra_process &run)
 static int grade(veldra_process &run)
 {
     const int status = run.grade_sizes ? run.grade_sizes(*run.model) : status_ok;
-    return checked(run, status, "Failure in gradation of the mesh\n");
+    return veldra_checked(run, status, "Failure in gradation of the mesh\n");
 }
 
 static int dump_hyperpatches(veldra_process &run)
@@ -73,12 +65,10 @@ static int make_line_mesher(veldra_process &run)
     lines.valid = run.valid();
     lines.optimise_thin_strips = run.flags & run_thin_strips;
     lines.optimise_thin_strips_more = run.flags & run_more_thin_strips;
-    lines.resilient = run.flags & run_resilient;
     lines.evaluate_surface = run.flags & run_second_order;
     lines.separable = line_mesh_segments_separable;
     lines.mark_faces = pass_mark_faces_of_flagged_edges;
-    lines.flags = line_mesher_created |
-                  (run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0) |
+    lines.flags = (run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0) |
                   (run.flags & run_preserve_manifoldness ? line_mesher_manifold : 0);
     owned<line_mesher>(run.lines).reset();
     run.lines = made.release();
@@ -89,13 +79,33 @@ static int run_pass(dcm &model)
 {
     veldra_process &run = *model.run;
     model.flags &= ~dcm_surface_done;
-    TRY(checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
-    TRY(checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
+    TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
+    TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
     model.flags |= dcm_surface_done;
-    TRY(checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n"));
+    TRY(veldra_checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n"));
     pass_clear_flags(model);
     TRY(pass_compact_points(model));
-    return checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n");
+    return veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n");
+}
+
+// Meshes the neighbours of faces that could not be meshed once more, without regard to those.
+static int pass_remesh_missing_patches(dcm &model)
+{
+    pass_clear_flags(model);
+    pass_mark_around_missing_faces(model);
+    pass_mark_faces_of_flagged_edges(model);
+    if (model.flags & dcm_periodic)
+        TRY(periodic_mesh_propagate_remesh_flags(model));
+    model.size_changed.clear();
+    TRY(model.size_changed.resize(model.point_count()));
+
+    model.flags &= ~dcm_surface_done;
+    TRY(dcm_generate_line_mesh(model));
+    TRY(surface_mesher_run(model));
+    model.flags |= dcm_surface_done;
+    TRY(dcm_compute_line_maps(model));
+    TRY(pass_compact_points(model));
+    return pass_renumber_points(model);
 }
 
 int pass_loop_run(veldra_process &run)
@@ -123,29 +133,10 @@ int pass_loop_run(veldra_process &run)
     TRY(dump_hyperpatches(run));
     if ((model.flags & dcm_missing_patch) && !is_graded(run)) {
         run.flags &= ~run_sequential_progress;
-        TRY(checked(run, pass_remesh_missing_patches(model), "Failure in remeshing around missing patch\n"));
+        TRY(veldra_checked(run, pass_remesh_missing_patches(model), "Failure in remeshing around missing patch\n"));
         run.flags |= run_sequential_progress;
     }
     return model.flags & dcm_missing_patch ? status_warning : status_ok;
-}
-
-int pass_remesh_missing_patches(dcm &model)
-{
-    pass_clear_flags(model);
-    pass_mark_around_missing_faces(model);
-    pass_mark_faces_of_flagged_edges(model);
-    if (model.flags & dcm_periodic)
-        TRY(periodic_mesh_propagate_remesh_flags(model));
-    model.size_changed.clear();
-    TRY(model.size_changed.resize(model.point_count()));
-
-    model.flags &= ~dcm_surface_done;
-    TRY(dcm_generate_line_mesh(model));
-    TRY(surface_mesher_run(model));
-    model.flags |= dcm_surface_done;
-    TRY(dcm_compute_line_maps(model));
-    TRY(pass_compact_points(model));
-    return pass_renumber_points(model);
 }
 
 // ---- An update ----
@@ -168,13 +159,13 @@ int pass_loop_update(veldra_process &run)
     for (int k = 0; given; k++) {
         model.pass_start = veldra_clock_seconds();
         model.flags &= ~dcm_surface_done;
-        TRY(checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
-        TRY(checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
+        TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
+        TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
         TRY(pass_compact_points(model));
         bool again = false;
         TRY(pass_update_point_sizes(model, false, again));
         pass_clear_flags(model);
-        TRY(checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
+        TRY(veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
         if (!is_graded(run) || k >= run.params.gradation_iterations)
             break;

@@ -101,45 +101,6 @@ static int number_classes(id_groups &groups, int_map &class_of, multimap &classe
     return status_ok;
 }
 
-int periodic_mesh_build_classes(dcm &model)
-{
-    model.flags &= ~dcm_periodic;
-    model.periodicity.reset();
-    id_groups faces, edges, points;
-    TRY(faces.make(model.faces.count));
-    TRY(edges.make(model.curve_count()));
-    TRY(points.make(model.vertex_points.count));
-    for (dcm_face &face : model.faces) {
-        bool periodic = false;
-        for (const dcm_face_point &point : face.embedded_points)
-            TRY(join_partners(model, point_pairs, point.id, points, periodic));
-        for (dcm_edge &edge : face.edges) {
-            TRY(join_partners(model, edge_pairs, edge.id, edges, periodic));
-            edge.flags = periodic ? edge.flags | dcm_edge_periodic : edge.flags & ~dcm_edge_periodic;
-            for (const int end : edge.vertex_ids)
-                TRY(join_partners(model, point_pairs, end, points, periodic));
-        }
-        TRY(join_partners(model, face_pairs, face.id, faces, periodic));
-        face.flags = periodic ? face.flags | dcm_face_periodic : face.flags & ~dcm_face_periodic;
-    }
-    if (faces.leaders.count() + edges.leaders.count() + points.leaders.count() == 0)
-        return status_ok;
-
-    model.flags |= dcm_periodic;
-    model.periodicity = owned<periodic_mesh_classes>::make();
-    if (!model.periodicity)
-        return status_no_memory;
-    periodic_mesh_classes &classes = *model.periodicity;
-    TRY(number_classes(points, classes.point_class_of, classes.point_classes));
-    TRY(number_classes(edges, classes.edge_class_of, classes.edge_classes));
-    TRY(number_classes(faces, classes.face_class_of, classes.face_classes));
-    TRY(int_map_resize(classes.class_meshed_face, classes.face_classes.keys.count() + 1, 0));
-    TRY(id_map_resize(classes.face_index_of, model.faces.count, model.faces.count));
-    for (const dcm_face &face : model.faces)
-        TRY(hash_stored(id_map_set(classes.face_index_of, face.id, face.index)));
-    return periodic_mesh_orient_edge_pairs(model);
-}
-
 // ---- Directions of edges ----
 
 static const dcm_edge *first_use(const dcm &model, int curve)
@@ -196,42 +157,6 @@ static int orient_pair(dcm &model, const dcm_edge &edge, const dcm_edge &partner
     return status_error;
 }
 
-int periodic_mesh_orient_edge_pairs(dcm &model)
-{
-    periodic_mesh_classes &classes = *model.periodicity;
-    int64_t pairs = 1; // once the table is closed
-    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
-        const int64_t members = multimap_count(classes.edge_classes, c);
-        pairs += members * (members - 1);
-    }
-    if (pairs >= INT32_MAX)
-        return status_no_memory;
-    TRY(pair_map_resize(classes.edge_pair_orientation, static_cast<int>(pairs), static_cast<int>(pairs)));
-
-    for (int c = 1; c <= classes.edge_classes.keys.count(); c++)
-        for (const int id : multimap_items_of_id(classes.edge_classes, c)) {
-            const dcm_edge *edge = first_use(model, id);
-            int32_t count = 0;
-            if (!edge)
-                return status_error;
-            TRY(orvel_cad_get_edge_id_periodicity_count(model.cad, id, &count));
-            for (int i = 1; i <= count; i++) {
-                int32_t faces[2], partner_id = 0, declared = 0;
-                TRY(orvel_cad_get_edge_id_periodicity(model.cad, id, i, &faces[0], &faces[1], &partner_id, &declared));
-                if (partner_id == id)
-                    continue;
-                const dcm_edge *partner = first_use(model, partner_id);
-                if (!partner)
-                    return status_error;
-                int orientation = declared;
-                TRY(orient_pair(model, *edge, *partner, orientation));
-                TRY(hash_stored(
-                    pair_map_set_ordered(classes.edge_pair_orientation, {id, partner_id}, orientation > 0 ? 1 : -1)));
-            }
-        }
-    return periodic_mesh_close_classes(model);
-}
-
 namespace
 {
 
@@ -255,7 +180,7 @@ static edge_direction direction_of(const buffer<edge_direction> &edges, int entr
 }
 
 // The pairs that were declared tie the edges of a class together; every other pair follows along them.
-int periodic_mesh_close_classes(dcm &model)
+static int periodic_mesh_close_classes(dcm &model)
 {
     periodic_mesh_classes &classes = *model.periodicity;
     pair_map &pairs = classes.edge_pair_orientation;
@@ -294,6 +219,83 @@ int periodic_mesh_close_classes(dcm &model)
             }
         }
     return status_ok;
+}
+
+static int periodic_mesh_orient_edge_pairs(dcm &model)
+{
+    periodic_mesh_classes &classes = *model.periodicity;
+    int64_t pairs = 1; // once the table is closed
+    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
+        const int64_t members = multimap_count(classes.edge_classes, c);
+        pairs += members * (members - 1);
+    }
+    if (pairs >= INT32_MAX)
+        return status_no_memory;
+    TRY(pair_map_resize(classes.edge_pair_orientation, static_cast<int>(pairs), static_cast<int>(pairs)));
+
+    for (int c = 1; c <= classes.edge_classes.keys.count(); c++)
+        for (const int id : multimap_items_of_id(classes.edge_classes, c)) {
+            const dcm_edge *edge = first_use(model, id);
+            int32_t count = 0;
+            if (!edge)
+                return status_error;
+            TRY(orvel_cad_get_edge_id_periodicity_count(model.cad, id, &count));
+            for (int i = 1; i <= count; i++) {
+                int32_t faces[2], partner_id = 0, declared = 0;
+                TRY(orvel_cad_get_edge_id_periodicity(model.cad, id, i, &faces[0], &faces[1], &partner_id, &declared));
+                if (partner_id == id)
+                    continue;
+                const dcm_edge *partner = first_use(model, partner_id);
+                if (!partner)
+                    return status_error;
+                int orientation = declared;
+                TRY(orient_pair(model, *edge, *partner, orientation));
+                TRY(hash_stored(
+                    pair_map_set_ordered(classes.edge_pair_orientation, {id, partner_id}, orientation > 0 ? 1 : -1)));
+            }
+        }
+    return periodic_mesh_close_classes(model);
+}
+
+// ---- The classes of a model ----
+
+int periodic_mesh_build_classes(dcm &model)
+{
+    model.flags &= ~dcm_periodic;
+    model.periodicity.reset();
+    id_groups faces, edges, points;
+    TRY(faces.make(model.faces.count));
+    TRY(edges.make(model.curve_count()));
+    TRY(points.make(model.vertex_points.count));
+    for (dcm_face &face : model.faces) {
+        bool periodic = false;
+        for (const dcm_face_point &point : face.embedded_points)
+            TRY(join_partners(model, point_pairs, point.id, points, periodic));
+        for (dcm_edge &edge : face.edges) {
+            TRY(join_partners(model, edge_pairs, edge.id, edges, periodic));
+            edge.flags = periodic ? edge.flags | dcm_edge_periodic : edge.flags & ~dcm_edge_periodic;
+            for (const int end : edge.vertex_ids)
+                TRY(join_partners(model, point_pairs, end, points, periodic));
+        }
+        TRY(join_partners(model, face_pairs, face.id, faces, periodic));
+        face.flags = periodic ? face.flags | dcm_face_periodic : face.flags & ~dcm_face_periodic;
+    }
+    if (faces.leaders.count() + edges.leaders.count() + points.leaders.count() == 0)
+        return status_ok;
+
+    model.flags |= dcm_periodic;
+    model.periodicity = owned<periodic_mesh_classes>::make();
+    if (!model.periodicity)
+        return status_no_memory;
+    periodic_mesh_classes &classes = *model.periodicity;
+    TRY(number_classes(points, classes.point_class_of, classes.point_classes));
+    TRY(number_classes(edges, classes.edge_class_of, classes.edge_classes));
+    TRY(number_classes(faces, classes.face_class_of, classes.face_classes));
+    TRY(int_map_resize(classes.class_meshed_face, classes.face_classes.keys.count() + 1, 0));
+    TRY(id_map_resize(classes.face_index_of, model.faces.count, model.faces.count));
+    for (const dcm_face &face : model.faces)
+        TRY(hash_stored(id_map_set(classes.face_index_of, face.id, face.index)));
+    return periodic_mesh_orient_edge_pairs(model);
 }
 
 // ---- Periodic ids ----

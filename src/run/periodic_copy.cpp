@@ -1,7 +1,7 @@
-// Copies the mesh of a face to one that corresponds to it. The edges of the two faces are paired first, which pairs the
-// points of their boundaries; three directions between such points give the affine map from one face to the other. The
-// elements are copied as they are, and the points inside are mapped and moved onto the surface, from the
-// boundary inwards, so that each has a neighbour whose parameters are known.
+// Copies the mesh of a face to one that corresponds to it. The points of their boundaries are paired first; three
+// directions between such points give the affine map from one face to the other. The elements are copied as they are,
+// and the points inside are mapped and moved onto the surface, from the boundary inwards, so that each has a neighbour
+// whose parameters are known.
 
 #include "run/periodic_mesh.h"
 
@@ -9,216 +9,6 @@
 #include "sizing/process.h"
 
 constexpr double box_margin = 1.11; // half side of the box around a face mesh over the larger extent of the boundary
-
-static int report(dcm_face &face, int status, const char *text)
-{
-    if (status != status_ok)
-        veldra_message_emit(*face.model->run, 0, text);
-    return status;
-}
-
-// ---- Boundary ----
-
-namespace
-{
-
-// The local points of a face along each of its edges, from 0.
-struct edge_chains {
-    buffer<int> starts; // of the edges, then the end of the last one
-    buffer<int> points;
-
-    int length(int edge) const { return starts[edge + 1] - starts[edge]; }
-    int point(int edge, int position) const { return points[starts[edge] + position]; }
-};
-
-// The pairing of two boundaries as far as it got. A curve that bounds a face on two sides, such as the seam of a
-// cylinder, leaves a choice, which may turn out wrong at a later edge.
-struct boundary_pairing {
-    const dcm_face &target, &source;
-    edge_chains target_chains, source_chains;
-    buffer<int> candidates; // edges of the source for every edge of the target in turn
-    buffer<int> starts;     // of the candidates of every edge
-    buffer<int> order;      // in which the edges of the target are paired
-    buffer<char> taken;     // edges of the source
-    buffer<int> source_of;  // per point of the target its point of the source + 1, 0 is none
-    buffer<int> target_of;  // and the other way
-    buffer<int> paired;     // points of the target, in the order of their pairing
-
-    int candidate_count(int edge) const { return starts[edge + 1] - starts[edge]; }
-};
-
-// An edge of the target with the candidate that it has, and the points paired before.
-struct pairing_step {
-    int candidate = 0;
-    int paired = 0;
-};
-
-} // namespace
-
-static int read_chains(const dcm_face &face, edge_chains &chains)
-{
-    int next = 0; // the point that was numbered next
-    for (const dcm_edge &edge : face.edges) {
-        TRY(chains.starts.append(chains.points.count));
-        const int last = edge.discretization.points.count - 1;
-        for (int j = 0; j <= last; j++) {
-            int point = next;
-            if (j == 0 || j == last) {
-                const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[j == 0 ? 0 : 1]);
-                if (!known)
-                    return status_error;
-                point = *known;
-            }
-            next += point == next;
-            TRY(chains.points.append(point));
-        }
-    }
-    TRY(chains.starts.append(chains.points.count));
-    return next == face.mesh->boundary_point_count ? status_ok : status_error;
-}
-
-// The curve of the source that corresponds to one of the target, 0 when there is none.
-static int partner_curve(const dcm_face &target, const dcm_face &source, int curve)
-{
-    orvel_cad *cad = target.model->cad;
-    int32_t count = 0;
-    if (orvel_cad_get_edge_id_periodicity_count(cad, curve, &count) != status_ok)
-        return 0;
-    for (int i = 1; i <= count; i++) {
-        int32_t face = 0, partner_face = 0, partner = 0, orientation = 0;
-        if (orvel_cad_get_edge_id_periodicity(cad, curve, i, &face, &partner_face, &partner, &orientation) ==
-                status_ok &&
-            face == target.id && partner_face == source.id)
-            return partner;
-    }
-    return 0;
-}
-
-static int find_candidates(boundary_pairing &p)
-{
-    const dcm &model = *p.target.model;
-    for (const dcm_edge &edge : p.target.edges) {
-        TRY(p.starts.append(p.candidates.count));
-        for (const int_pair &use : multimap_items(model.curves, partner_curve(p.target, p.source, edge.id)))
-            if (use.a == p.source.index)
-                TRY(p.candidates.append(use.b));
-        if (p.starts.back() == p.candidates.count)
-            return status_error;
-    }
-    return p.starts.append(p.candidates.count);
-}
-
-// Edges without a choice come first, then those that hang on edges before them, so that a wrong choice shows at once.
-static int order_edges(boundary_pairing &p)
-{
-    buffer<char> reached; // points of the target
-    buffer<int> waiting;
-    TRY(reached.resize(p.target.mesh->boundary_point_count));
-    const auto ends = [&](int edge) {
-        const edge_chains &chains = p.target_chains;
-        return int_pair{chains.point(edge, 0), chains.point(edge, chains.length(edge) - 1)};
-    };
-    const auto take = [&](int edge) {
-        reached[ends(edge).a] = reached[ends(edge).b] = 1;
-        return p.order.append(edge);
-    };
-    for (int edge = 0; edge < p.target.edges.count; edge++)
-        TRY(p.candidate_count(edge) == 1 ? take(edge) : waiting.append(edge));
-    while (!waiting.empty()) {
-        int kept = 0;
-        for (const int edge : waiting)
-            if (reached[ends(edge).a] || reached[ends(edge).b])
-                TRY(take(edge));
-            else
-                waiting[kept++] = edge;
-        if (kept == waiting.count)
-            TRY(take(waiting[--kept]));
-        waiting.count = kept;
-    }
-    return status_ok;
-}
-
-static void unpair(boundary_pairing &p, int count)
-{
-    for (; p.paired.count > count; p.paired.count--) {
-        int &source = p.source_of[p.paired.back()];
-        p.target_of[source - 1] = 0;
-        source = 0;
-    }
-}
-
-// Pairs the points of two edges; false, and nothing changes, when one of them has another partner already.
-static bool pair_edges(boundary_pairing &p, int target, int source)
-{
-    const int count = p.target_chains.length(target), before = p.paired.count;
-    if (p.source_chains.length(source) != count)
-        return false;
-    const bool same_way = p.target.edges[target].orientation == p.source.edges[source].orientation;
-    for (int j = 0; j < count; j++) {
-        const int a = p.target_chains.point(target, j);
-        const int b = p.source_chains.point(source, same_way ? j : count - 1 - j);
-        if (p.source_of[a] == b + 1)
-            continue;
-        if (p.source_of[a] || p.target_of[b]) {
-            unpair(p, before);
-            return false;
-        }
-        p.source_of[a] = b + 1;
-        p.target_of[b] = a + 1;
-        p.paired.data[p.paired.count++] = a; // there is room for all of them
-    }
-    return true;
-}
-
-static int pair_boundaries(boundary_pairing &p)
-{
-    buffer<pairing_step> steps;
-    TRY(steps.resize(p.order.count));
-    int candidate = 0;
-    for (int k = 0; k < p.order.count;) {
-        const int edge = p.order[k], count = p.candidate_count(edge), before = p.paired.count;
-        const int *candidates = p.candidates.data + p.starts[edge];
-        while (candidate < count && (p.taken[candidates[candidate]] || !pair_edges(p, edge, candidates[candidate])))
-            candidate++;
-        if (candidate < count) {
-            p.taken[candidates[candidate]] = 1;
-            steps[k++] = {candidate, before};
-            candidate = 0;
-            continue;
-        }
-        if (k == 0)
-            return status_error;
-        const pairing_step &last = steps[--k];
-        unpair(p, last.paired);
-        p.taken[p.candidates[p.starts[p.order[k]] + last.candidate]] = 0;
-        candidate = last.candidate + 1;
-    }
-    return status_ok;
-}
-
-int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &point_link)
-{
-    constexpr char text[] = "Error : periodicity error...\n";
-    const int count = target.mesh->boundary_point_count;
-    if (source.mesh->boundary_point_count != count || source.edges.count != target.edges.count)
-        return report(target, status_error, text);
-    boundary_pairing p{target, source, {}, {}, {}, {}, {}, {}, {}, {}, {}};
-    TRY(read_chains(target, p.target_chains));
-    TRY(read_chains(source, p.source_chains));
-    TRY(report(target, find_candidates(p), text));
-    TRY(order_edges(p));
-    TRY(p.taken.resize(source.edges.count));
-    TRY(p.source_of.resize(count));
-    TRY(p.target_of.resize(count));
-    TRY(p.paired.reserve_exact(count));
-    TRY(report(target, pair_boundaries(p), text));
-    for (int k = 0; k < count; k++) {
-        if (!p.target_of[k])
-            return report(target, status_error, text);
-        TRY(hash_stored(int_map_set(point_link, k, p.target_of[k] - 1)));
-    }
-    return status_ok;
-}
 
 // ---- Parameters ----
 
@@ -356,12 +146,47 @@ static bool bulge_apart(const dcm_face &target, const dcm_face &source, const in
            height(top) * dot(target_normal, image - target_boundary) < 0;
 }
 
-// The directions are those to the points that lie farthest out: the farther, the less their errors turn the map.
-int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &point_link,
-                                    periodic_transform &transform)
+// Three directions on the source and their images on the target. They lead to the points that lie farthest out: the
+// farther, the less their errors turn the map.
+static int find_directions(const dcm_face &target, const dcm_face &source, const int_map &point_link,
+                           const buffer<point_pair> &pairs, vec3 (&from)[3], vec3 (&to)[3])
 {
     constexpr double flat = 0.1; // a third direction nearer to the plane of the others is replaced by their normal
-    const double tiny = 1e-8 * target.model->size;
+    veldra_process &run = *target.model->run;
+    const double tiny = 1e-8 * target.model->size, tolerance = run.params.periodic_tolerance;
+
+    const point_pair &first = largest(pairs, [](const vec3 &p) { return length2(p); });
+    if (!(length(first.source) > tiny && length(first.target) > tiny))
+        return veldra_checked(run, status_error, "ERROR : two duplicate point - periodic meshing\n");
+    from[0] = unit(first.source);
+    to[0] = unit(first.target);
+
+    const point_pair &second = largest(pairs, [&](const vec3 &p) { return length2(cross(from[0], p)); });
+    if (!(length(cross(from[0], second.source)) > tiny && length(cross(to[0], second.target)) > tiny))
+        return veldra_checked(run, status_error, "ERROR : internal periodic meshing error\n");
+    from[1] = unit(second.source);
+    to[1] = unit(second.target);
+
+    const vec3 normal = unit(cross(from[0], from[1])), image_normal = unit(cross(to[0], to[1]));
+    const point_pair &third = largest(pairs, [&](const vec3 &p) { return std::abs(dot(normal, p)); });
+    const double height = dot(normal, third.source), image_height = dot(image_normal, third.target);
+    if (std::abs(height) > flat * length(third.source)) {
+        if (!(length(third.target) > tiny))
+            return veldra_checked(run, status_error, "ERROR : periodicity null vector...");
+        from[2] = unit(third.source);
+        to[2] = unit(third.target);
+        return status_ok;
+    }
+    const bool mirrored = std::abs(height) > tolerance ? height * image_height < 0
+                                                       : bulge_apart(target, source, point_link, image_normal, normal);
+    from[2] = normal;
+    to[2] = mirrored ? -image_normal : image_normal;
+    return status_ok;
+}
+
+int periodic_mesh_compute_transform(const dcm_face &target, const dcm_face &source, const int_map &point_link,
+                                    periodic_transform &transform)
+{
     if (point_link.count() == 0)
         return status_error;
     buffer<point_pair> pairs;
@@ -371,36 +196,17 @@ int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const in
     for (int i = 1; i <= point_link.count(); i++)
         TRY(pairs.append({place_of(source, point_link.key(i)) - transform.source,
                           place_of(target, point_link.value(i)) - transform.target}));
+    vec3 from[3], to[3];
+    TRY(find_directions(target, source, point_link, pairs, from, to));
 
-    const point_pair &first = largest(pairs, [](const vec3 &d) { return length2(d); });
-    if (!(length(first.source) > tiny && length(first.target) > tiny))
-        return report(target, status_error, "ERROR : two duplicate point - periodic meshing\n");
-    const vec3 u = unit(first.source), v = unit(first.target);
-    const point_pair &second = largest(pairs, [&](const vec3 &d) { return length2(cross(u, d)); });
-    if (!(length(cross(u, second.source)) > tiny && length(cross(v, second.target)) > tiny))
-        return report(target, status_error, "ERROR : internal periodic meshing error\n");
-    const vec3 w = unit(second.source), z = unit(second.target);
-    vec3 d = unit(cross(u, w)), e = unit(cross(v, z));
-    const point_pair &third = largest(pairs, [&](const vec3 &p) { return std::abs(dot(d, p)); });
-    const double height = dot(d, third.source), image_height = dot(e, third.target);
-    if (std::abs(height) > flat * length(third.source)) {
-        if (!(length(third.target) > tiny))
-            return report(target, status_error, "ERROR : periodicity null vector...");
-        d = unit(third.source);
-        e = unit(third.target);
-    } else if (std::abs(height) > target.model->run->params.periodic_tolerance
-                   ? height * image_height < 0
-                   : bulge_apart(target, source, point_link, e, d)) {
-        e = -e; // a mirrored face
-    }
-
-    const double rows[9] = {u.x, w.x, d.x, u.y, w.y, d.y, u.z, w.z, d.z};
+    const double rows[9] = {from[0].x, from[1].x, from[2].x, from[0].y, from[1].y,
+                            from[2].y, from[0].z, from[1].z, from[2].z};
     for (int j = 0; j < 3; j++) {
-        vec3 axis, parts;
+        vec3 axis, parts; // the axis is the sum of these parts of the directions
         axis[j] = 1;
         if (solve3x3(rows, axis, parts) == 0)
-            return report(target, status_error, "ERROR : periodic : non inversible matrix\n");
-        const vec3 image = parts.x * v + parts.y * z + parts.z * e;
+            return veldra_checked(*target.model->run, status_error, "ERROR : periodic : non inversible matrix\n");
+        const vec3 image = parts.x * to[0] + parts.y * to[1] + parts.z * to[2];
         for (int i = 0; i < 3; i++)
             transform.matrix[i][j] = image[i];
     }
@@ -433,8 +239,8 @@ static void swap_embedded_points(dcm_face &face, int a, int b)
 
 // The embedded points of the target take the order of those of the source, so that whoever compares the faces later
 // finds corresponding points under one number.
-int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, const periodic_transform &transform,
-                                    int_map &point_link)
+static int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, const periodic_transform &transform,
+                                           int_map &point_link)
 {
     const int count = source.mesh->embedded_point_count, first = source.mesh->boundary_point_count;
     if (target.mesh->embedded_point_count != count || target.mesh->boundary_point_count != first)
@@ -463,8 +269,8 @@ constexpr int search_budget = 1000; // evaluations of the surface for one point
 constexpr int search_patience = 50; // evaluations without coming nearer
 
 // Broyden's method. A search that does not converge answers the nearest place that it met, and its whole budget.
-int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, double jacobian[3][2], double tolerance,
-                               int &evaluations)
+static int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, double jacobian[3][2],
+                                      double tolerance, int &evaluations)
 {
     vec3 place;
     evaluations = 0;
@@ -583,63 +389,88 @@ static int add_box_corners(dcm_face_mesh &mesh)
     return status_ok;
 }
 
-int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &point_link,
-                                 const periodic_transform &transform)
+namespace
+{
+
+// The vertices of the copy on their way onto the target, from the boundary inwards.
+struct point_placement {
+    const dcm_face &target, &source;
+    const periodic_transform &transform;
+    parameter_map guess;
+    vertex_elements around;
+    buffer<surface_place> places;
+    buffer<char> placed;
+    buffer<int> front;          // those placed, in their order
+    int failure = status_error; // of the last one that could not be placed
+};
+
+} // namespace
+
+static int start_placement(point_placement &p, int known)
+{
+    const dcm_face_mesh &mesh = *p.target.mesh;
+    const int count = p.source.mesh->vertex_count;
+    TRY(read_vertex_elements(mesh.elements, count, p.around));
+    TRY(p.places.resize(count));
+    TRY(p.placed.resize(count));
+    TRY(p.front.reserve_exact(count));
+    for (int v = 0; v < known; v++) {
+        p.places[v].uv = mesh.uv[v];
+        p.placed[v] = 1;
+        TRY(p.front.append(v));
+    }
+    return status_ok;
+}
+
+// Places the vertices around one that has its place. Where that fails, another neighbour may do.
+static int place_neighbours(point_placement &p, int v)
+{
+    for (int i = p.around.starts[v]; i < p.around.starts[v + 1]; i++) {
+        const dcm_element &element = p.target.mesh->elements[p.around.elements[i]];
+        for (int k = 0; k < element.kind; k++) {
+            const int corner = element.vertices[k] - 1;
+            if (p.placed[corner])
+                continue;
+            const vec3 image = image_of(p.transform, place_of(p.source, corner));
+            const vec2 guess = p.guess(p.source.mesh->uv[corner]);
+            const int status = place_point(p.target, image, guess, p.places[v].uv, p.places[corner]);
+            if (status != status_ok) {
+                p.failure = status;
+                continue;
+            }
+            p.placed[corner] = 1;
+            TRY(p.front.append(corner));
+        }
+    }
+    return status_ok;
+}
+
+static int periodic_mesh_project_points(dcm_face &target, const dcm_face &source, const int_map &point_link,
+                                        const periodic_transform &transform)
 {
     dcm &model = *target.model;
     veldra_process &run = *model.run;
     dcm_face_mesh &mesh = *target.mesh;
     const int known = point_link.count(), count = source.mesh->vertex_count;
-    vertex_elements around;
-    buffer<surface_place> places;
-    buffer<char> placed;
-    buffer<int> front; // vertices in the order of their placing
-    TRY(read_vertex_elements(mesh.elements, count, around));
-    TRY(places.resize(count));
-    TRY(placed.resize(count));
-    TRY(front.reserve_exact(count));
-    for (int v = 0; v < known; v++) {
-        places[v].uv = mesh.uv[v];
-        placed[v] = 1;
-        TRY(front.append(v));
-    }
-    const parameter_map guess = fit_parameters(mesh, *source.mesh, point_link);
-    int status = status_error; // of the last point that could not be placed
-    int done = 0;
-    for (int layer = 1; done < front.count && front.count < count; layer++) {
+    point_placement p{target, source, transform, fit_parameters(mesh, *source.mesh, point_link), {}, {}, {}, {}};
+    TRY(start_placement(p, known));
+    for (int layer = 1, done = 0; done < p.front.count && p.front.count < count; layer++) {
         if (run.verbose >= 100)
             veldra_message_format(run, "nb_couche : %ld\n", layer);
-        for (const int end = front.count; done < end; done++) {
-            const int v = front[done];
-            for (int i = around.starts[v]; i < around.starts[v + 1]; i++) {
-                const dcm_element &element = mesh.elements[around.elements[i]];
-                for (int k = 0; k < element.kind; k++) {
-                    const int corner = element.vertices[k] - 1;
-                    if (placed[corner])
-                        continue;
-                    const vec3 image = image_of(transform, place_of(source, corner));
-                    if (const int failure =
-                            place_point(target, image, guess(source.mesh->uv[corner]), places[v].uv, places[corner])) {
-                        status = failure; // another neighbour may do
-                        continue;
-                    }
-                    placed[corner] = 1;
-                    TRY(front.append(corner));
-                }
-            }
-        }
+        for (const int end = p.front.count; done < end; done++)
+            TRY(place_neighbours(p, p.front[done]));
     }
-    if (front.count < count)
-        return report(target, status, "ERROR : periodicity : broyden did not converged\n");
+    if (p.front.count < count)
+        return veldra_checked(run, p.failure, "ERROR : periodicity : broyden did not converged\n");
 
     const int first = model.point_count() - known; // model point of local point 0, if it were a new one
     TRY(target.points.reserve(count));
     TRY(mesh.uv.reserve(count + 4));
     TRY(dcm_points_resize(model, first + count));
     for (int v = known; v < count; v++) {
-        model.xyz[first + v] = places[v].xyz;
+        model.xyz[first + v] = p.places[v].xyz;
         TRY(target.points.append(first + v));
-        TRY(mesh.uv.append(places[v].uv));
+        TRY(mesh.uv.append(p.places[v].uv));
     }
     mesh.vertex_count = count;
     return add_box_corners(mesh);
@@ -694,10 +525,10 @@ int periodic_mesh_copy_face(dcm_face &target, dcm_face &source)
     periodic_transform transform;
     const int known = target.mesh->boundary_point_count + target.mesh->embedded_point_count;
     TRY(int_map_resize(point_link, std::max(1, known), known));
-    TRY(report(target, periodic_mesh_link_boundary_points(target, source, point_link), no_link));
-    TRY(report(target, periodic_mesh_compute_transform(target, source, point_link, transform),
-               "ERROR : failure in computing the matrix and vector for periodic meshing\n"));
-    TRY(report(target, periodic_mesh_match_face_points(target, source, transform, point_link), no_link));
+    TRY(veldra_checked(run, periodic_mesh_link_boundary_points(target, source, point_link), no_link));
+    TRY(veldra_checked(run, periodic_mesh_compute_transform(target, source, point_link, transform),
+                       "ERROR : failure in computing the matrix and vector for periodic meshing\n"));
+    TRY(veldra_checked(run, periodic_mesh_match_face_points(target, source, transform, point_link), no_link));
     if (run.debug)
         write_transform(run, transform);
     TRY(copy_elements(*target.mesh, *source.mesh, point_link));

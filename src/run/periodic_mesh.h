@@ -13,8 +13,6 @@ struct dcm_face;
 
 // Turns the pairwise periodicities of the CAD into classes. A CAD without any leaves none.
 [[nodiscard]] int periodic_mesh_build_classes(dcm &model);
-[[nodiscard]] int periodic_mesh_orient_edge_pairs(dcm &model);
-[[nodiscard]] int periodic_mesh_close_classes(dcm &model);
 
 // Gives every model point of a periodic model its periodic id, after the last pass.
 [[nodiscard]] int periodic_mesh_number_points(dcm &model);
@@ -30,18 +28,11 @@ struct periodic_transform {
 // Gives a prepared face the mesh of a face of its class.
 [[nodiscard]] int periodic_mesh_copy_face(dcm_face &target, dcm_face &source);
 
-// The steps of the copy. point_link maps local points of the source to those of the target, both from 0.
-[[nodiscard]] int periodic_mesh_link_boundary_points(dcm_face &target, dcm_face &source, int_map &point_link);
-[[nodiscard]] int periodic_mesh_compute_transform(dcm_face &target, dcm_face &source, const int_map &point_link,
-                                                  periodic_transform &transform);
-[[nodiscard]] int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source,
-                                                  const periodic_transform &transform, int_map &point_link);
-[[nodiscard]] int periodic_mesh_project_points(dcm_face &target, dcm_face &source, int_map &point_link,
-                                               const periodic_transform &transform);
-
-// Finds the parameters of a point on a face from a first guess of uv and of the derivatives there.
-[[nodiscard]] int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, double jacobian[3][2],
-                                             double tolerance, int &evaluations);
+// Its first steps. point_link maps local points of the source to those of the target, both from 0.
+[[nodiscard]] int periodic_mesh_link_boundary_points(const dcm_face &target, const dcm_face &source,
+                                                     int_map &point_link);
+[[nodiscard]] int periodic_mesh_compute_transform(const dcm_face &target, const dcm_face &source,
+                                                  const int_map &point_link, periodic_transform &transform);
 
 // ---- Sizes and remesh marks, between passes ----
 

@@ -86,8 +86,9 @@ static void compare_inside(dcm_face &face, const size_comparison &sizes)
     }
 }
 
-// A face without points of its own may need some though no size changed.
-static bool is_coarse(const dcm_face &face, const size_comparison &sizes)
+// Whether some point of a face wants elements smaller than the largest ones. A face that has no inner points yet may
+// need some then, though no size changed.
+static bool wants_small_elements(const dcm_face &face, const size_comparison &sizes)
 {
     const double limit = 0.95 * sizes.model.run->params.max_size;
     for (const int point : face.points) {
@@ -126,7 +127,7 @@ int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &referen
             continue;
         compare_inside(face, sizes);
         const bool has_inner_points = face.points.count > face.mesh->boundary_point_count;
-        if (!(run.flags & run_update) && !has_inner_points && is_coarse(face, sizes))
+        if (!(run.flags & run_update) && !has_inner_points && wants_small_elements(face, sizes))
             face.flags |= dcm_face_to_mesh;
         for (dcm_edge &edge : face.edges) {
             if (face.flags & dcm_face_boundary_moved) {

@@ -35,7 +35,6 @@ void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that
 
 [[nodiscard]] int pass_compact_points(dcm &model);  // drops the points that nothing uses
 [[nodiscard]] int pass_renumber_points(dcm &model); // for locality
-[[nodiscard]] int pass_remesh_missing_patches(dcm &model);
 
 // Write the meshes of all faces, wires and curves into a file NAME.mesh for the eye. The first one tells faces and
 // curves apart by their ids; the second one, in the debug directory, shows only what belongs to groups of faces.

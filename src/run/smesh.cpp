@@ -2,6 +2,8 @@
 
 #include "run/smesh.h"
 
+#include "sizing/cad_properties.h"
+
 smesh::~smesh()
 {
     for (smesh_face_info *face : faces)
@@ -153,6 +155,14 @@ int smesh_edge_add_wire_support(smesh &mesh, int edge, orvel_cad_wire *wire, int
 
 // ---- Element supports ----
 
+int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_support &second)
+{
+    for (const int corner : second.corners)
+        if (corner != smesh_no_support && std::find(first.corners, first.corners + 3, corner) == first.corners + 3)
+            return corner;
+    return smesh_no_support;
+}
+
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face)
 {
     const int64_t *index = ptr_map_find(mesh.face_index, face);
@@ -166,15 +176,15 @@ static int face_info(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smes
     info = !mesh.faces.empty() && mesh.faces.back()->cad == face ? mesh.faces.back() : smesh_find_face(mesh, face);
     if (info)
         return status_ok;
-    int32_t property = 0, periodic = 0;
-    TRY(orvel_cad_face_query_property(face, 1, &property));
+    int32_t flat = 0, periodic = 0;
+    TRY(orvel_cad_face_query_property(face, cad_face_flat, &flat));
     TRY(orvel_cad_face_has_surface_periodicity(face, &periodic));
     auto made = owned<smesh_face_info>::make();
     if (!made)
         return status_no_memory;
     made->cad = face;
     made->hyperpatch_tag = hyperpatch_tag;
-    made->flags = (property ? smesh_face_property_1 : 0) | (periodic ? smesh_face_periodic : 0);
+    made->flags = (flat ? smesh_face_flat : 0) | (periodic ? smesh_face_periodic : 0);
     TRY(mesh.faces.reserve(mesh.faces.count + 1));
     if (mesh.faces.count >= mesh.face_index.heads.count)
         TRY(ptr_map_resize(mesh.face_index, 2 * mesh.faces.count + 21, 2 * mesh.faces.count + 21));

@@ -16,7 +16,7 @@
 
 constexpr int smesh_no_support = -1;
 
-// A list of numbers of one record, kept in the pool of the mesh. Room beyond the count keeps its entries.
+// A list of numbers of one record, kept in the pool of the mesh with room to grow.
 struct smesh_list {
     int first = 0; // place in the pool
     int count = 0;
@@ -70,11 +70,11 @@ struct smesh_edge_support {
     orvel_cad_wire *wire() const { return static_cast<orvel_cad_wire *>(object); }
 };
 
-constexpr unsigned smesh_face_periodic = 0x1;     // the surface is periodic
-constexpr unsigned smesh_face_map_answer_2 = 0x2; // the element-generation map answers 2 for the face
-constexpr unsigned smesh_face_property_1 = 0x4;   // the CAD face carries property 1
-constexpr unsigned smesh_face_degenerate = 0x8;   // one of its edges is degenerated
-constexpr unsigned smesh_face_exported = 0x10;    // its subdomains are written
+constexpr unsigned smesh_face_periodic = 0x1;   // the surface is periodic
+constexpr unsigned smesh_face_full_quads = 0x2; // the element-generation map asks for quadrangles only
+constexpr unsigned smesh_face_flat = 0x4;       // so the CAD says: exempt from part of the intersection repair
+constexpr unsigned smesh_face_degenerate = 0x8; // one of its edges is degenerated
+constexpr unsigned smesh_face_exported = 0x10;  // its subdomains are written
 
 // What the elements of one CAD face share.
 struct smesh_face_info {
@@ -106,7 +106,7 @@ struct smesh_element_support {
 // The kind of a vertex, edge or element, in the low bits of its flags.
 constexpr unsigned smesh_kind_mask = 0x7;
 constexpr int smesh_kind_free = 0;
-constexpr int smesh_kind_property_2 = 1;     // edge on a CAD edge that carries property 2
+constexpr int smesh_kind_required_curve = 1; // edge on a CAD edge that is required
 constexpr int smesh_kind_imposed_count = 2;  // edge, or end of one, on a curve whose number of points is imposed
 constexpr int smesh_kind_boundary_layer = 3; // element of a boundary layer, or corner of one
 constexpr int smesh_kind_required = 4;
@@ -414,6 +414,9 @@ int smesh_new_element(smesh &mesh);
 
 // Gives an element copies of the supports of another one. The caller rewrites their corners.
 [[nodiscard]] int smesh_element_copy_supports(smesh &mesh, int element, int source);
+
+// The vertex support of the corner that only the second half of a quadrangle has, smesh_no_support for none.
+int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_support &second);
 
 // The record of a CAD face, none when no element lies on it.
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face);

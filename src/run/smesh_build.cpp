@@ -3,15 +3,11 @@
 
 #include "run/smesh_build.h"
 
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 namespace
 {
-
-constexpr int cad_required_edge = 2; // edge properties of the CAD
-constexpr int cad_ridge = 0x40;
-constexpr int first_point_missing = 2; // properties of an imposed discretisation
-constexpr int last_point_missing = 4;
 
 struct assembly {
     dcm &model;
@@ -21,7 +17,10 @@ struct assembly {
     buffer<int> first_support;    // per face: the vertex support of its first local point
     buffer<int> class_ids;        // per periodic edge class: its first edge id, 0 before its first curve
     buffer<int> class_directions; // per periodic edge class: the direction of its first curve
+    buffer<int> element_ids;      // per periodic face class: its first element id, 0 before its first face
     int edge_ids = 0;             // periodic ids given to edges
+
+    assembly(dcm &from, smesh &to) : model(from), mesh(to) {}
 };
 
 bool is_meshed(const dcm_face &face)
@@ -232,13 +231,30 @@ template <class function> static int for_each_segment(const buffer<int> &points,
     return status_ok;
 }
 
+static smesh_edge &add_edge(smesh &mesh, int p, int q, int tag)
+{
+    smesh_edge &edge = mesh.edge(smesh_new_edge(mesh));
+    edge.vertices[0] = p;
+    edge.vertices[1] = q;
+    edge.tag = tag;
+    return edge;
+}
+
+// Gives an edge a kind and its ends at least the same.
+static void set_kind_with_ends(smesh &mesh, smesh_edge &edge, int kind)
+{
+    set_kind(edge, kind);
+    for (const int vertex : edge.vertices)
+        raise_kind(mesh.vertex(vertex), kind);
+}
+
 // The first periodic id of the edges of a curve, 0 when it has none, and whether they count backwards.
-static int number_curve(assembly &a, int curve, const dcm_edge &reference, int &first, bool &reversed)
+static int number_curve(assembly &a, const dcm_edge &reference, int &first, bool &reversed)
 {
     first = 0;
     reversed = false;
     const periodic_mesh_classes *periodicity = a.model.periodicity.get();
-    const int *edge_class = periodicity ? hash_value(periodicity->edge_class_of, curve) : nullptr;
+    const int *edge_class = periodicity ? hash_value(periodicity->edge_class_of, reference.id) : nullptr;
     if (!edge_class)
         return status_ok;
     if (*edge_class >= a.class_ids.count) {
@@ -257,35 +273,29 @@ static int number_curve(assembly &a, int curve, const dcm_edge &reference, int &
 }
 
 // Adds the edges of a curve along its reference face edge.
-static int add_curve_edges(assembly &a, int curve, const dcm_edge &reference)
+static int add_curve_edges(assembly &a, const dcm_edge &reference)
 {
     smesh &mesh = a.mesh;
     int32_t required = 0, ridge = 0, tag = 0;
-    TRY(orvel_cad_edge_query_property(reference.cad, cad_required_edge, &required));
-    TRY(orvel_cad_edge_query_property(reference.cad, cad_ridge, &ridge));
+    TRY(orvel_cad_edge_query_property(reference.cad, cad_edge_required, &required));
+    TRY(orvel_cad_edge_query_property(reference.cad, cad_edge_ridge, &ridge));
     TRY(orvel_cad_edge_get_tag(reference.cad, &tag));
     TRY(add_tag(a, tag));
     int first_id;
     bool reversed;
-    TRY(number_curve(a, curve, reference, first_id, reversed));
+    TRY(number_curve(a, reference, first_id, reversed));
     const int segments = reference.points.count - 1;
     TRY(smesh_reserve(mesh, 0, segments, 0));
     return for_each_segment(reference.points, [&](int k, int p, int q) {
-        smesh_edge &edge = mesh.edge(smesh_new_edge(mesh));
-        edge.vertices[0] = p;
-        edge.vertices[1] = q;
-        edge.tag = tag;
+        smesh_edge &edge = add_edge(mesh, p, q, tag);
         if (segments == 1)
             edge.flags |= smesh_edge_single;
         if (required)
-            set_kind(edge, smesh_kind_property_2);
+            set_kind(edge, smesh_kind_required_curve);
         if (ridge)
             edge.flags |= smesh_edge_ridge;
-        if (reference.flags & dcm_edge_required_count) {
-            set_kind(edge, smesh_kind_imposed_count);
-            raise_kind(mesh.vertex(p), smesh_kind_imposed_count);
-            raise_kind(mesh.vertex(q), smesh_kind_imposed_count);
-        }
+        if (reference.flags & dcm_edge_required_count)
+            set_kind_with_ends(mesh, edge, smesh_kind_imposed_count);
         if (first_id)
             edge.periodic_id = reversed ? first_id + segments - 1 - k : first_id + k;
         return status_ok;
@@ -302,8 +312,8 @@ static int impose_curve(assembly &a, const dcm_edge &edge, int first_edge, bool 
         return status_ok;
     imposed = true;
     int32_t no_first = 0, no_last = 0;
-    TRY(orvel_dcad_edge_discretization_query_property(discretization, first_point_missing, &no_first));
-    TRY(orvel_dcad_edge_discretization_query_property(discretization, last_point_missing, &no_last));
+    TRY(orvel_dcad_edge_discretization_query_property(discretization, dcad_first_is_inside, &no_first));
+    TRY(orvel_dcad_edge_discretization_query_property(discretization, dcad_last_is_inside, &no_last));
     const auto require = [&](int vertex, int position) {
         raise_kind(mesh.vertex(vertex), smesh_kind_required);
         int32_t tag = 0;
@@ -368,34 +378,35 @@ static int support_curve(assembly &a, const dcm_edge &edge, const dcm_edge &refe
     });
 }
 
-static int add_curves(assembly &a)
+// The face edge along which the edges of a curve are made, none when no face on the curve is meshed.
+static const dcm_edge *find_reference(const dcm &model, int curve)
 {
-    for (int key = 1; key <= a.model.curves.keys.count(); key++) {
-        const dcm_edge *reference = nullptr;
-        const int first_edge = a.mesh.edges.count + 1;
-        bool imposed = false;
-        // The edges of the curve come first, then what the face edges say of them.
-        for (const int_pair &use : multimap_items_of_id(a.model.curves, key)) {
-            const dcm_face &face = a.model.faces[use.a];
-            if (!reference && is_meshed(face)) {
-                reference = &face.edges[use.b];
-                TRY(add_curve_edges(a, reference->id, *reference));
-            }
-        }
-        for (const int_pair &use : multimap_items_of_id(a.model.curves, key)) {
-            const dcm_face &face = a.model.faces[use.a];
-            const dcm_edge &edge = face.edges[use.b];
-            if (!is_meshed(face))
-                continue;
-            if (edge.flags & dcm_edge_imposed && !imposed)
-                TRY(impose_curve(a, edge, first_edge, imposed));
-            TRY(support_curve(a, edge, *reference, first_edge));
-        }
+    for (const int_pair &use : multimap_items_of_id(model.curves, curve))
+        if (is_meshed(model.faces[use.a]))
+            return &dcm_edge_of(model, use);
+    return nullptr;
+}
+
+static int add_curve(assembly &a, int curve)
+{
+    const dcm_edge *reference = find_reference(a.model, curve);
+    if (!reference)
+        return status_ok;
+    const int first_edge = a.mesh.edges.count + 1;
+    bool imposed = false;
+    TRY(add_curve_edges(a, *reference));
+    for (const int_pair &use : multimap_items_of_id(a.model.curves, curve)) {
+        const dcm_edge &edge = dcm_edge_of(a.model, use);
+        if (!is_meshed(a.model.faces[use.a]))
+            continue;
+        if (edge.flags & dcm_edge_imposed && !imposed)
+            TRY(impose_curve(a, edge, first_edge, imposed));
+        TRY(support_curve(a, edge, *reference, first_edge));
     }
     return status_ok;
 }
 
-static int add_wire(assembly &a, const dcm_wire &wire)
+static int add_wire_edges(assembly &a, const dcm_wire &wire)
 {
     smesh &mesh = a.mesh;
     int32_t tag = 0;
@@ -404,28 +415,28 @@ static int add_wire(assembly &a, const dcm_wire &wire)
     orvel_dcad_wire_discretization *imposed = nullptr;
     if (wire.flags & dcm_wire_imposed)
         TRY(orvel_dcad_query_wire_discretization(a.model.dcad, wire.cad, &imposed));
-    const int last = wire.points.count - 2;
-    int start = smesh_no_support;
-    TRY(smesh_reserve(mesh, 0, std::max(0, last + 1), 0));
+    TRY(smesh_reserve(mesh, 0, std::max(0, wire.points.count - 1), 0));
     return for_each_segment(wire.points, [&](int k, int p, int q) {
-        const int i = smesh_new_edge(mesh);
-        smesh_edge &edge = mesh.edge(i);
-        edge.vertices[0] = p;
-        edge.vertices[1] = q;
-        edge.tag = tag;
-        if (wire.flags & dcm_wire_required_count) {
-            set_kind(edge, smesh_kind_imposed_count);
-            raise_kind(mesh.vertex(p), smesh_kind_imposed_count);
-            raise_kind(mesh.vertex(q), smesh_kind_imposed_count);
-        }
-        if (wire.flags & dcm_wire_imposed) {
-            set_kind(edge, smesh_kind_required);
-            raise_kind(mesh.vertex(p), smesh_kind_required);
-            raise_kind(mesh.vertex(q), smesh_kind_required);
-            int32_t vertex_tag = 0;
-            if (k > 0 && imposed && orvel_dcad_wire_discretization_get_vertex_tag(imposed, k + 1, &vertex_tag) == 0)
-                TRY(set_tag(a, mesh.vertex(p), vertex_tag));
-        }
+        smesh_edge &edge = add_edge(mesh, p, q, tag);
+        if (wire.flags & dcm_wire_required_count)
+            set_kind_with_ends(mesh, edge, smesh_kind_imposed_count);
+        if (wire.flags & dcm_wire_imposed)
+            set_kind_with_ends(mesh, edge, smesh_kind_required);
+        int32_t vertex_tag = 0;
+        if (k > 0 && imposed && orvel_dcad_wire_discretization_get_vertex_tag(imposed, k + 1, &vertex_tag) == 0)
+            TRY(set_tag(a, mesh.vertex(p), vertex_tag));
+        return status_ok;
+    });
+}
+
+// Locates the edges of a wire, which begin at first_edge.
+static int support_wire(assembly &a, const dcm_wire &wire, int first_edge)
+{
+    smesh &mesh = a.mesh;
+    const int last = wire.points.count - 2;
+    int current = first_edge;
+    int start = smesh_no_support; // of p on the wire
+    return for_each_segment(wire.points, [&](int k, int p, int q) {
         if (start == smesh_no_support) {
             TRY(add_cad_vertex(a, p, wire.vertex_ids[0]));
             start = mesh.vertex_supports.count;
@@ -433,10 +444,22 @@ static int add_wire(assembly &a, const dcm_wire &wire)
         }
         const int end = mesh.vertex_supports.count;
         TRY(smesh_vertex_add_wire_support(mesh, q, wire.cad, wire.t[k + 1]));
-        TRY(smesh_edge_add_wire_support(mesh, i, wire.cad, start, end));
+        TRY(smesh_edge_add_wire_support(mesh, current++, wire.cad, start, end));
         start = end;
         return k == last ? add_cad_vertex(a, q, wire.vertex_ids[1]) : status_ok;
     });
+}
+
+static int add_edges(assembly &a)
+{
+    for (int curve = 1; curve <= a.model.curve_count(); curve++)
+        TRY(add_curve(a, curve));
+    for (const dcm_wire &wire : a.model.wires) {
+        const int first_edge = a.mesh.edges.count + 1;
+        TRY(add_wire_edges(a, wire));
+        TRY(support_wire(a, wire, first_edge));
+    }
+    return status_ok;
 }
 
 // ---- Elements ----
@@ -501,49 +524,63 @@ static int add_element(assembly &a, const dcm_face &face, const dcm_element &loc
     return status_ok;
 }
 
-static int add_elements(assembly &a)
+// Gives the elements of a face, those behind `before`, the periodic ids of its class.
+static int number_elements(assembly &a, const dcm_face &face, int before)
 {
     smesh &mesh = a.mesh;
-    buffer<int> class_base; // per periodic face class: elements before its first face, + 1
-    for (const dcm_face &face : a.model.faces) {
-        if (!is_meshed(face) || !face.mesh)
-            continue;
-        int32_t tag = 0, fixed = 0;
-        TRY(orvel_cad_face_get_tag(face.cad, &tag));
-        TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
-        TRY(add_tag(a, tag));
-        const int before = mesh.elements.count;
-        for (int k = 0; k < face.mesh->face_element_count; k++)
-            TRY(add_element(a, face, face.mesh->elements[k], tag, fixed));
-        const periodic_mesh_classes *periodicity = a.model.periodicity.get();
-        const int *face_class = periodicity ? hash_value(periodicity->face_class_of, face.id) : nullptr;
-        if (!face_class)
-            continue;
-        if (*face_class >= class_base.count)
-            TRY(class_base.resize(*face_class + 1));
-        if (class_base[*face_class] == 0)
-            class_base[*face_class] = before + 1;
-        for (int i = before; i < mesh.elements.count; i++)
-            mesh.elements[i].periodic_id = class_base[*face_class] + i - before;
-        mesh.largest_element_id =
-            std::max(mesh.largest_element_id, class_base[*face_class] + mesh.elements.count - before - 1);
-    }
-    for (const dcm_polygonal_face &face : a.model.polygonal_faces) {
-        TRY(smesh_reserve(mesh, 0, 0, 1));
-        const int i = smesh_new_element(mesh);
-        smesh_element &element = mesh.element(i);
-        int32_t tag = 0;
-        TRY(orvel_cad_polygonal_face_get_tag(face.cad, &tag));
-        TRY(add_tag(a, tag));
-        element.tag = tag;
-        element.corner_count = face.side_count;
-        for (int k = 0; k < face.side_count; k++)
-            element.corners[k] = vertex_of(face.points[k]);
-        set_kind(element, smesh_kind_required);
-        if (face.side_count == 4)
-            mesh.state_flags |= smesh_state_quadrangles;
-        TRY(smesh_element_add_empty_support(mesh, i));
-    }
+    const periodic_mesh_classes *periodicity = a.model.periodicity.get();
+    const int *face_class = periodicity ? hash_value(periodicity->face_class_of, face.id) : nullptr;
+    if (!face_class)
+        return status_ok;
+    if (*face_class >= a.element_ids.count)
+        TRY(a.element_ids.resize(*face_class + 1));
+    int &first_id = a.element_ids[*face_class];
+    if (first_id == 0)
+        first_id = before + 1;
+    for (int i = before; i < mesh.elements.count; i++)
+        mesh.elements[i].periodic_id = first_id + i - before;
+    mesh.largest_element_id = std::max(mesh.largest_element_id, first_id + mesh.elements.count - before - 1);
+    return status_ok;
+}
+
+static int add_face_elements(assembly &a, const dcm_face &face)
+{
+    int32_t tag = 0, fixed = 0;
+    TRY(orvel_cad_face_get_tag(face.cad, &tag));
+    TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
+    TRY(add_tag(a, tag));
+    const int before = a.mesh.elements.count;
+    for (int k = 0; k < face.mesh->face_element_count; k++)
+        TRY(add_element(a, face, face.mesh->elements[k], tag, fixed));
+    return number_elements(a, face, before);
+}
+
+static int add_polygonal_element(assembly &a, const dcm_polygonal_face &face)
+{
+    smesh &mesh = a.mesh;
+    int32_t tag = 0;
+    TRY(orvel_cad_polygonal_face_get_tag(face.cad, &tag));
+    TRY(add_tag(a, tag));
+    TRY(smesh_reserve(mesh, 0, 0, 1));
+    const int i = smesh_new_element(mesh);
+    smesh_element &element = mesh.element(i);
+    element.tag = tag;
+    element.corner_count = face.side_count;
+    for (int k = 0; k < face.side_count; k++)
+        element.corners[k] = vertex_of(face.points[k]);
+    set_kind(element, smesh_kind_required);
+    if (face.side_count == 4)
+        mesh.state_flags |= smesh_state_quadrangles;
+    return smesh_element_add_empty_support(mesh, i);
+}
+
+static int add_elements(assembly &a)
+{
+    for (const dcm_face &face : a.model.faces)
+        if (is_meshed(face) && face.mesh)
+            TRY(add_face_elements(a, face));
+    for (const dcm_polygonal_face &face : a.model.polygonal_faces)
+        TRY(add_polygonal_element(a, face));
     return status_ok;
 }
 
@@ -565,15 +602,13 @@ static int make_tag_system(assembly &a)
 
 int smesh_build(dcm &model, smesh &mesh)
 {
-    assembly a{model, mesh, {}, {}, {}, {}, {}};
+    assembly a(model, mesh);
     const int tags = 13 * model.faces.count + 11;
     TRY(int_set_resize(a.tags, tags, tags));
     TRY(add_vertices(a));
     TRY(reserve_records(model, mesh));
     TRY(add_face_supports(a));
-    TRY(add_curves(a));
-    for (const dcm_wire &wire : model.wires)
-        TRY(add_wire(a, wire));
+    TRY(add_edges(a));
     TRY(add_elements(a));
     return make_tag_system(a);
 }

@@ -29,7 +29,8 @@ bool is_exported(const smesh_edge &edge)
 
 // ---- Messages ----
 
-void smesh_message(const smesh &mesh, int code, const char *format, int datum)
+// Sends a message of the mesh's own: its base + code, with one whole number.
+static void smesh_message(const smesh &mesh, int code, const char *format, int datum)
 {
     if (!mesh.message)
         return;
@@ -73,7 +74,7 @@ static int number_vertices(smesh &mesh)
     return status_ok;
 }
 
-int smesh_number_output(smesh &mesh)
+static int smesh_number_output(smesh &mesh)
 {
     smesh_output &output = mesh.output;
     TRY(number_records(mesh.elements, output.triangle_ids, output.triangles,
@@ -117,22 +118,17 @@ static int tag_at(const smesh &mesh, orvel_cad_face *face, const vec2 &uv, int &
 static int tag_of_kept_element(const smesh &mesh, const smesh_element &element, int &tag)
 {
     const smesh_element_support &first = mesh.support(element, 0);
-    const auto corner = [&](const smesh_element_support &support, int k) -> const smesh_vertex_support & {
-        return mesh.vertex_supports[support.corners[k]];
-    };
-    vec2 sum = corner(first, 0).original_uv + corner(first, 1).original_uv + corner(first, 2).original_uv;
+    const auto corner = [&](int k) -> const smesh_vertex_support & { return mesh.vertex_supports[first.corners[k]]; };
+    vec2 sum = corner(0).original_uv + corner(1).original_uv + corner(2).original_uv;
     int count = 3;
     if (element.corner_count == 4 && element.supports.count > 1) {
-        const smesh_element_support &second = mesh.support(element, 1);
-        for (int k = 0; k < 3 && count == 3; k++) {
-            const int place = second.corners[k];
-            if (std::find(first.corners, first.corners + 3, place) == first.corners + 3) {
-                sum += mesh.vertex_supports[place].original_uv;
-                count = 4;
-            }
+        const int fourth = smesh_fourth_corner(first, mesh.support(element, 1));
+        if (fourth != smesh_no_support) {
+            sum += mesh.vertex_supports[fourth].original_uv;
+            count = 4;
         }
     }
-    auto *face = static_cast<orvel_cad_face *>(corner(first, 0).original);
+    auto *face = static_cast<orvel_cad_face *>(corner(0).original);
     return face ? tag_at(mesh, face, sum / count, tag) : status_ok;
 }
 
@@ -271,7 +267,8 @@ static int write_elements(const smesh &mesh, orvel_mesh *out)
     return status_ok;
 }
 
-int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
+// Describes the subdomains beside each CAD face on one of its elements.
+static int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
 {
     struct subdomain_side {
         int element, subdomain, side;
@@ -304,7 +301,8 @@ int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
     return status_ok;
 }
 
-int smesh_report_invalid_jacobians(smesh &mesh)
+// Names the elements that post-processing left with an invalid jacobian, and forgets them.
+static int smesh_report_invalid_jacobians(smesh &mesh)
 {
     buffer<int> elements;
     elements.swap(mesh.invalid_jacobians);

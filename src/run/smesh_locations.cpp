@@ -139,12 +139,10 @@ int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_e
     const smesh_element &element = mesh.element(mesh.output.quadrangles[quadrangle]);
     if (element.supports.count < 2)
         return status_error;
-    // The fourth corner is the one that only the second half has.
-    for (const int corner : mesh.support(element, 1).corners)
-        if (corner >= 0 && std::find(first->corners, first->corners + 3, corner) == first->corners + 3) {
-            TRY(locate_corners(mesh, *first, out));
-            out.uv[3] = mesh.vertex_supports[corner].original_uv;
-            return status_ok;
-        }
-    return status_error;
+    const int fourth = smesh_fourth_corner(*first, mesh.support(element, 1));
+    if (fourth == smesh_no_support)
+        return status_error;
+    TRY(locate_corners(mesh, *first, out));
+    out.uv[3] = mesh.vertex_supports[fourth].original_uv;
+    return status_ok;
 }

@@ -3,6 +3,8 @@
 
 #include "run/smesh_setup.h"
 
+#include "sizing/cad_properties.h"
+
 namespace
 {
 
@@ -71,16 +73,13 @@ static int measure_face(smesh_face_info &face, bool second_order)
 
 static int ask_generation_map(smesh &mesh)
 {
-    orvel_element_generation_fn function = nullptr;
-    void *user_data = nullptr;
-    TRY(orvel_element_generation_map_get_function(mesh.generation_map, &function));
-    TRY(orvel_element_generation_map_get_user_data(mesh.generation_map, &user_data));
     for (smesh_face_info *face : mesh.faces) {
-        int32_t id = 0, elements = 0;
+        int32_t id = 0;
+        bool full_quads = false;
         TRY(orvel_cad_face_get_id(face->cad, &id));
-        TRY(function(id, &elements, user_data));
-        if (elements == 2)
-            face->flags |= smesh_face_map_answer_2;
+        TRY(cad_wants_full_quads(mesh.generation_map, id, full_quads));
+        if (full_quads)
+            face->flags |= smesh_face_full_quads;
     }
     return status_ok;
 }

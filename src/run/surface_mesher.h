@@ -4,7 +4,6 @@
 
 #include "orvel_core.h"
 
-struct dcm_edge;
 struct dcm_face;
 struct patch_mesher;
 
@@ -24,8 +23,6 @@ struct face_mesher {
 
 // Gives the face a new face mesh that holds its boundary and embedded points.
 [[nodiscard]] int surface_mesher_prepare_face(dcm_face &face);
-[[nodiscard]] int surface_mesher_gather_edge_points(dcm_face &face, dcm_edge &edge);
-[[nodiscard]] int surface_mesher_gather_edge_points_traced(dcm_face &face, dcm_edge &edge, int edge_number);
 
 // Configures a mesher for a prepared face and gives it the boundary.
 [[nodiscard]] int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher);
@@ -34,16 +31,11 @@ struct face_mesher {
 
 // Meshes a prepared face from start to end.
 [[nodiscard]] int surface_mesher_mesh_face(dcm_face &face);
-[[nodiscard]] int surface_mesher_mesh_imposed_face(dcm_face &face); // one element, of a face whose geometry is imposed
 
 // Its steps, for a mesher that worked elsewhere: a second try with the whole boundary, after one with a part of it
 // failed, and the import with what goes with it.
 [[nodiscard]] int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher);
 [[nodiscard]] int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher);
-
-// Takes the result of a mesher into the face mesh and the points of the model.
-[[nodiscard]] int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher);
-[[nodiscard]] int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mesher);
 
 // Sends a text once for every face of the caller that the face stands for: it names that face's id, then a status.
 void surface_mesher_report(dcm_face &face, int code, const char *text, int status = 0);

@@ -6,7 +6,7 @@
 #include "run/run.h"
 
 #include "facemesh/patch_mesher.h"
-#include "foundation/int_vector.h"
+#include "foundation/heap_sort.h"
 #include "foundation/text.h"
 #include "foundation/thread_pool.h"
 #include "run/periodic_mesh.h"

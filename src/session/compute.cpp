@@ -3,8 +3,11 @@
 #include "run/periodic_mesh.h"
 #include "run/run.h"
 #include "session/session.h"
+#include "sizing/cad_properties.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_rules.h"
+
+static constexpr int no_memory_message = -3000;
 
 // What goes wrong in a run is also told on the standard output. A function of the caller's may answer 1 for its
 // failure; here that would mean a mesh with warnings.
@@ -27,10 +30,7 @@ static int checked_passes(const veldra_process &run, int status, const char *tex
 
 static int generate_output(veldra_session &session)
 {
-    const veldra_options &o = session.options;
-    if (!o.hyperpatch_processing)
-        TRY(smesh_generate_output(&session));
-    return status_ok;
+    return session.options.hyperpatch_processing ? status_ok : smesh_generate_output(&session);
 }
 
 static int add_tessellations(veldra_session &session)
@@ -50,7 +50,7 @@ static void report_end(veldra_session &session)
 static int finish(veldra_session &session, int status)
 {
     if (status == status_no_memory)
-        veldra_session_message(&session, -3000, nullptr, 0, nullptr, 0, "Not enough memory\n");
+        veldra_session_message(&session, no_memory_message, nullptr, 0, nullptr, 0, "Not enough memory\n");
     if (status != status_ok && status != status_warning) {
         veldra_session_drop_run(&session);
         session.used = {};
@@ -224,27 +224,21 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
     session->used = session->given;
     session->second_order_input = 0;
     session->force_warning = 0;
-    session->update_state = session->options.updatable_meshing_mode != 0;
+    session->update_state = session->options.updatable_meshing_mode ? update_possible : update_none;
     session->sizemap_updated = 0;
     return finish(*session, compute(*session));
 }
 
 // ---- Update ----
 
-// The place in a run of a size map that may change; null for another type.
-template <class function> static bool set(orvel_any_fn call, void *data, size_function<function> &place)
-{
-    place = {reinterpret_cast<function>(call), data};
-    return true;
-}
-
-static bool set_updated_sizes(int type, orvel_any_fn call, void *data, size_functions &sizes)
+// False for a type of map that no update takes.
+static bool take_updated_sizes(int type, orvel_any_fn call, void *data, size_functions &sizes)
 {
     switch (type) {
-    case 4: return set(call, data, sizes.input_vertex_size);
-    case 7: return set(call, data, sizes.xyz_size);
-    case 8: return set(call, data, sizes.input_vertex_metric);
-    case 9: return set(call, data, sizes.xyz_metric);
+    case sizemap_mesh_vertex: sizes.input_vertex_size.take(call, data); return true;
+    case sizemap_mesh_vertex_metric: sizes.input_vertex_metric.take(call, data); return true;
+    case sizemap_space: sizes.xyz_size.take(call, data); return true;
+    case sizemap_space_metric: sizes.xyz_metric.take(call, data); return true;
     default: return false;
     }
 }
@@ -269,7 +263,7 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     TRY(orvel_sizemap_get_function(map, &call));
     veldra_params &params = session->run->params;
     size_functions sizes = params.sizes;
-    if (session->update_state == 2) { // the first map after an update starts anew
+    if (session->update_state == update_done) { // the sizes of the last update are used up
         sizes.input_vertex_size = {};
         sizes.input_vertex_metric = {};
         if (session->input_mesh) {
@@ -277,7 +271,7 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
             sizes.face_metric = {};
         }
     }
-    if (!set_updated_sizes(type, call, data, sizes)) {
+    if (!take_updated_sizes(type, call, data, sizes)) {
         veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
         return status_error;
     }
@@ -288,7 +282,7 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     params.sizes = sizes;
     params.physical_mode = size_mode_local;
     params.geometric_mode = size_mode_none;
-    session->update_state = 1;
+    session->update_state = update_possible;
     session->sizemap_updated = 1;
     return status_ok;
 }
@@ -297,7 +291,7 @@ static int update(veldra_session &session)
 {
     if (!session.sizemap_updated)
         veldra_session_message_text(&session, "Warning: No sizemaps have been updated\n");
-    session.update_state = 2;
+    session.update_state = update_done;
     session.sizemap_updated = 0;
     const int passes = checked_passes(*session.run, pass_loop_update(*session.run), "Unable to update the mesh\n");
     if (passes != status_ok && passes != status_warning)

@@ -12,9 +12,9 @@ static constexpr unsigned of_preprocessing = option_user << 2; // refused when t
 
 // ---- Words ----
 
+static constexpr int local_generation = 3; // those below it are the places of the element codes
 static constexpr option_word element_generations[] = {
-    {"triangle", 0}, {"quad_dominant", 1}, {"full_quad", 2}, {"local", 3}};
-static constexpr const char *element_codes[] = {"p1", "q1.0", "q1.1", "p1"};
+    {"triangle", 0}, {"quad_dominant", 1}, {"full_quad", 2}, {"local", local_generation}};
 static constexpr option_word element_orders[] = {{"linear", 1}, {"quadratic", 2}};
 static constexpr option_word size_modes[] = {
     {"none", option_mode_none}, {"global", option_mode_global}, {"local", option_mode_local}};
@@ -45,15 +45,15 @@ static int set_element_generation(o &options, const char *text)
     (void)option_parse(as::keyword, element_generations, text, choice);
     if (choice < 0)
         return status_ok;
-    format_text(options.element_code, "%s", element_codes[choice]);
-    if (choice == 3)
+    format_text(options.element_code, "%s", element_codes[choice == local_generation ? 0 : choice]);
+    if (choice == local_generation)
         options.element_generation_local = 1;
     return status_ok;
 }
 
 static const char *element_generation_text(const o &options)
 {
-    for (int choice = 0; choice < 3; choice++)
+    for (int choice = 0; choice < local_generation; choice++)
         if (std::strcmp(options.element_code, element_codes[choice]) == 0)
             return element_generations[choice].word;
     return options.element_generation_local ? "local" : "";
@@ -76,10 +76,10 @@ static int set_required_entities(o &options, const char *text)
     return option_set_fidelity(text, options.respect_required_entities, options.clear_required_entities);
 }
 
-// What a length reads that was never set: the value that a run gives it.
-static const char *unless_set(const length_option &length, const char *otherwise)
+// How a length reads that was never set; null, for the usual text, when it was.
+static const char *unless_set(const length_option &length, const standard_length &standard)
 {
-    return length.absolute > 0 || length.relative != 0 ? nullptr : otherwise;
+    return length.absolute > 0 || length.relative != 0 ? nullptr : standard.text;
 }
 
 // ---- The table ----
@@ -108,17 +108,17 @@ static constexpr option<o> table[] = {
      "Sizes that follow the curvature: none, one rule for the whole model, or the size maps.", size_modes},
     {"global_physical_size", "", as::length, &o::global_physical_size, readable,
      "Size of the elements, with `physical_size_mode` at \"global\".", no_words, nullptr,
-     [](const o &v) { return unless_set(v.global_physical_size, "1e-2r"); }},
+     [](const o &v) { return unless_set(v.global_physical_size, standard_physical_size); }},
     {"physic_global_size", "", as::absolute_length, &o::global_physical_size, 0,
      "`global_physical_size` as a length only."},
     {"physic_global_size_relative", "", as::relative_length, &o::global_physical_size, 0,
      "`global_physical_size` relative to the model."},
     {"max_size", "", as::length, &o::max_size, readable | shared, "Largest size wanted anywhere.", no_words, nullptr,
-     [](const o &v) { return unless_set(v.max_size, "0.2r"); }},
+     [](const o &v) { return unless_set(v.max_size, standard_max_size); }},
     {"size_max", "", as::absolute_length, &o::max_size, 0, "`max_size` as a length only."},
     {"size_max_relative", "", as::relative_length, &o::max_size, 0, "`max_size` relative to the model."},
     {"min_size", "", as::length, &o::min_size, readable, "Smallest size wanted anywhere.", no_words, nullptr,
-     [](const o &v) { return unless_set(v.min_size, v.metric ? "1e-5r" : "1e-3r"); }},
+     [](const o &v) { return unless_set(v.min_size, v.metric ? standard_min_aniso_size : standard_min_size); }},
     {"size_min", "", as::absolute_length, &o::min_size, 0, "`min_size` as a length only."},
     {"size_min_relative", "", as::relative_length, &o::min_size, 0, "`min_size` relative to the model."},
     {"force_max_size", "", as::boolean, &o::force_max_size, 0, "No edge of the mesh may be longer than `max_size`."},
@@ -132,7 +132,7 @@ static constexpr option<o> table[] = {
     {"geometric_approximation_angle_on_curve", "", as::real, &o::geometric_approximation_angle_on_curve, 0,
      "Degrees by which an edge of an element may turn away from its curve."},
     {"chordal_error", "", as::length, &o::chordal_error, readable, "Largest distance from an element to the surface.",
-     no_words, nullptr, [](const o &v) { return unless_set(v.chordal_error, "1r"); }},
+     no_words, nullptr, [](const o &v) { return unless_set(v.chordal_error, standard_chordal_error); }},
     {"geometric_tolerance", "", as::absolute_length, &o::chordal_error, 0, "`chordal_error` as a length only."},
     {"geometric_tolerance_relative", "", as::relative_length, &o::chordal_error, 0,
      "`chordal_error` relative to the model."},

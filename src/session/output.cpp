@@ -1,6 +1,5 @@
 // The result pipeline: a finished run becomes one surface mesh, post-processing improves it, the export writes it into
 // the mesh that the caller is lent, and the session keeps both.
-
 #include "postprocess/original_geometry.h"
 #include "run/periodic_mesh.h"
 #include "run/run.h"
@@ -9,7 +8,6 @@
 #include "run/smesh_setup.h"
 #include "session/session.h"
 
-static constexpr double radians = 3.14159265359 / 180;
 static constexpr double good_aspect_factor = 0.6;
 static constexpr int unrespected_discretisation_message = 8003;
 
@@ -83,14 +81,7 @@ static void defer_optimisation(smesh &mesh)
 static void set_callbacks(veldra_session &session, smesh &mesh)
 {
     mesh.context = session.context;
-    mesh.message = session.message;
-    mesh.message_data = session.message_data;
-    if (!mesh.message)
-        orvel_context_get_message_callback(session.context, &mesh.message, &mesh.message_data);
-    mesh.interrupt = session.interrupt;
-    mesh.interrupt_data = session.interrupt_data;
-    if (!mesh.interrupt)
-        orvel_context_get_interrupt_callback(session.context, &mesh.interrupt, &mesh.interrupt_data);
+    session_share_callbacks(session, session.context, mesh);
     mesh.message_base = mesh.data_message_base = message_base;
     if (session.face_locator_data) { // else the preprocessing gave none, or it is released
         mesh.face_tag = session.face_locator;

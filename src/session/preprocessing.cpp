@@ -2,9 +2,10 @@
 // comes back for the rest of the compute call, and says so when that cannot be.
 #include "session/session.h"
 
-// ---- What the mesher can take as it is ----
-
 static constexpr int needs_repair_message = -2211;
+static constexpr int unused_tag_sizes_message = 4200;
+
+// ---- What the mesher can take as it is ----
 
 static int refuse(kordo_process &process, int id, const char *text)
 {
@@ -78,18 +79,7 @@ static int preprocess(kordo_process &process, orvel_cad *&cad)
 
 static int hand_over(veldra_session &session, kordo_process &process)
 {
-    if (session.message) {
-        process.message = session.message;
-        process.message_data = session.message_data;
-    } else {
-        TRY(orvel_context_get_message_callback(process.context, &process.message, &process.message_data));
-    }
-    if (session.interrupt) {
-        process.interrupt = session.interrupt;
-        process.interrupt_data = session.interrupt_data;
-    } else {
-        TRY(orvel_context_get_interrupt_callback(process.context, &process.interrupt, &process.interrupt_data));
-    }
+    session_share_callbacks(session, process.context, process);
     TRY(kordo_set_param(&process, "progress_max", "5"));
     if (session.options.geometric_size_mode == option_mode_none)
         TRY(kordo_set_param(&process, "use_legacy_curvature_approximation", "1"));
@@ -97,8 +87,6 @@ static int hand_over(veldra_session &session, kordo_process &process)
     kordo_process_drop_input(process);
     if (session.options.hyperpatch_processing) {
         process.input_mesh = session.input_mesh;
-        process.hyperpatch_parent = session.parent;
-        process.hyperpatch = session.hyperpatch;
     } else if (session.used.cad) {
         process.cad = session.used.cad;
         process.dcad = session.used.dcad;
@@ -141,7 +129,7 @@ static int take_sizemaps(veldra_session &session)
             veldra_session_message_text(&session, "Sizes on tags are not available: give them on faces and edges\n");
             return status_error;
         }
-        veldra_session_message(&session, 4200, nullptr, 0, nullptr, 0,
+        veldra_session_message(&session, unused_tag_sizes_message, nullptr, 0, nullptr, 0,
                                "Warning : local sizes and tags will not be taken into account.\n");
     }
     return status_ok;

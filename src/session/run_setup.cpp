@@ -4,9 +4,12 @@
 
 #include <cmath>
 
-static constexpr double radians = 3.14159265359 / 180;
-static constexpr double no_gradation = 1e30;         // from this ratio on
 static constexpr double longest_share_of_size = 0.8; // a wanted size is exceeded by some edges, the forced one by none
+static constexpr double standard_periodic_tolerance = 1e-5; // relative to the model
+static constexpr double no_gradation = 1e30;                // from this ratio on
+static constexpr double usual_gradation = 20;               // of the surface when only the volume has one
+static constexpr double proximity_gradation = 1.3;          // when sizes follow the proximity and nothing grades them
+static constexpr double meshflow_gradation = 2, meshflow_angle = 40; // degrees
 
 // ---- Sizes ----
 
@@ -26,7 +29,7 @@ static void take_length(const length_option &given, double standard, double &abs
 static void set_max_size(const veldra_options &o, veldra_params &params)
 {
     params.force_max_size = o.force_max_size;
-    params.max_size_relative = 0.2;
+    params.max_size_relative = standard_max_size.relative;
     const double share = o.force_max_size ? longest_share_of_size : 1;
     if (o.max_size.absolute > 0) {
         params.max_size = share * o.max_size.absolute;
@@ -44,13 +47,16 @@ static void set_sizes(const veldra_session &session, veldra_params &params)
     params.geometric_mode = size_mode(o.geometric_size_mode);
     if (o.metric)
         params.flags |= params_anisotropic;
-    take_length(o.min_size, o.metric ? 1e-5 : 1e-3, params.min_size, params.min_size_relative);
+    take_length(o.min_size, (o.metric ? standard_min_aniso_size : standard_min_size).relative, params.min_size,
+                params.min_size_relative);
     set_max_size(o, params);
-    take_length(o.global_physical_size, 0.01, params.physical_size, params.physical_size_relative);
-    take_length(o.chordal_error, 1, params.chordal_error, params.chordal_error_relative);
-    take_length(o.periodic_tolerance, 1e-5, params.periodic_tolerance, params.periodic_tolerance_relative);
+    take_length(o.global_physical_size, standard_physical_size.relative, params.physical_size,
+                params.physical_size_relative);
+    take_length(o.chordal_error, standard_chordal_error.relative, params.chordal_error, params.chordal_error_relative);
+    take_length(o.periodic_tolerance, standard_periodic_tolerance, params.periodic_tolerance,
+                params.periodic_tolerance_relative);
     if (!(params.periodic_tolerance_relative > 0))
-        params.periodic_tolerance_relative = 1e-5;
+        params.periodic_tolerance_relative = standard_periodic_tolerance;
     const double ratio = o.anisotropic_ratio;
     params.anisotropy = ratio > 1 ? 1 / ratio : std::max(0.0, ratio);
     params.surface_angle = o.geometric_approximation_angle_on_surface;
@@ -76,7 +82,7 @@ static void set_gradations(const veldra_options &o, veldra_params &params)
         params.volume_gradation = o.volume_gradation;
         params.volume_gradation_log = std::log(o.volume_gradation);
         if (params.gradation == 0) // the sizes still have to spread along the surface
-            set_gradation(20, params);
+            set_gradation(usual_gradation, params);
     }
     params.gradation_iterations = o.gradation_iterations;
     params.volume_gradation_algorithm = o.volume_gradation_algorithm;
@@ -105,12 +111,12 @@ static void set_meshflow(veldra_session &session, veldra_process &run)
     veldra_params &params = run.params;
     o.metric = 1;
     params.flags |= params_anisotropic;
-    params.surface_angle = params.curve_angle = 40;
-    set_gradation(2, params);
+    params.surface_angle = params.curve_angle = meshflow_angle;
+    set_gradation(meshflow_gradation, params);
     params.geometric_mode = size_mode_global;
     params.physical_mode = size_mode_none;
     params.gradation_iterations = 1;
-    take_length(o.global_physical_size, 0.01, params.max_size, params.max_size_relative);
+    take_length(o.global_physical_size, standard_physical_size.relative, params.max_size, params.max_size_relative);
 }
 
 // ---- Quadrangles ----
@@ -143,14 +149,7 @@ static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
 static void set_callbacks(const veldra_session &session, veldra_process &run)
 {
     run.context = session.context;
-    run.message = session.message;
-    run.message_data = session.message_data;
-    if (!run.message)
-        orvel_context_get_message_callback(session.context, &run.message, &run.message_data);
-    run.interrupt = session.interrupt;
-    run.interrupt_data = session.interrupt_data;
-    if (!run.interrupt)
-        orvel_context_get_interrupt_callback(session.context, &run.interrupt, &run.interrupt_data);
+    session_share_callbacks(session, session.context, run);
     run.start_thread = session.start_thread;
     run.start_thread_data = session.start_thread_data;
     run.stop_thread = session.stop_thread;
@@ -180,7 +179,7 @@ static unsigned run_flags(const veldra_session &session)
         {run_ridges_ralm_scope, o.ridges_refinement_ralm_scope},
         {run_sequential_progress, 1},
     };
-    unsigned word = static_cast<unsigned>(o.tight_uv_mode) << 9 & run_tight_uv_mask;
+    unsigned word = static_cast<unsigned>(o.tight_uv_mode) << run_tight_uv_shift & run_tight_uv_mask;
     for (const auto &f : flags)
         word |= f.on ? f.flag : 0;
     return word;
@@ -211,7 +210,7 @@ int veldra_process_init(veldra_session *session)
     run.optimisation_level = o.optimisation_level;
     set_meshflow(*session, run);
     if ((o.use_volume_proximity || o.use_surface_proximity) && params.gradation == 0)
-        set_gradation(1.3, params);
+        set_gradation(proximity_gradation, params);
     TRY(orvel_cad_get_thread_safety(session->used.cad, &params.thread_safe));
     params.thread_count = o.max_number_of_threads;
 

@@ -5,6 +5,8 @@
 #include "linemesh/line_mesher.h"
 #include "session/banner.h"
 
+static constexpr int empty_mesh_message = -2210;
+
 // ---- Freeing ----
 
 void veldra_process_delete(veldra_process *run)
@@ -208,7 +210,7 @@ int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh)
     TRY(orvel_mesh_get_triangle_count(mesh, &triangles));
     TRY(orvel_mesh_get_quadrangle_count(mesh, &quadrangles));
     if (edges == 0 && triangles == 0 && quadrangles == 0) {
-        veldra_session_message(session, -2210, nullptr, 0, nullptr, 0,
+        veldra_session_message(session, empty_mesh_message, nullptr, 0, nullptr, 0,
                                "Invalid input mesh : empty mesh (no edges or surface elements)\n");
         return status_error;
     }
@@ -236,7 +238,7 @@ int orvel_veldra_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh)
     if (!session || !session->output_mesh)
         return status_error;
     *mesh = session->output_mesh;
-    session->hand_out_state = mesh_lent;
+    session->mesh_is_lent = true;
     return status_ok;
 }
 
@@ -247,8 +249,8 @@ int orvel_veldra_data_get_mesh(orvel_veldra_session *session, orvel_mesh **mesh)
 
 int orvel_veldra_regain_mesh(orvel_veldra_session *session)
 {
-    if (!session || session->hand_out_state != mesh_lent)
+    if (!session || !session->mesh_is_lent)
         return status_error;
-    session->hand_out_state = mesh_regained;
+    session->mesh_is_lent = false;
     return status_ok;
 }

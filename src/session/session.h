@@ -14,6 +14,19 @@ constexpr int option_mode_none = 0; // size modes as the session keeps them; the
 constexpr int option_mode_local = 1;
 constexpr int option_mode_global = 2;
 
+// What a run takes for a length that was never set, relative to the model, and how the option then reads.
+struct standard_length {
+    double relative;
+    const char *text;
+};
+constexpr standard_length standard_physical_size = {0.01, "1e-2r"};
+constexpr standard_length standard_max_size = {0.2, "0.2r"};
+constexpr standard_length standard_min_size = {1e-3, "1e-3r"};
+constexpr standard_length standard_min_aniso_size = {1e-5, "1e-5r"};
+constexpr standard_length standard_chordal_error = {1, "1r"};
+
+constexpr double radians = 3.14159265359 / 180; // of a degree, in which options give angles
+
 // Every option with its default. A field is named after its key; the table in options.cpp ties the two.
 struct veldra_options {
     // Output and diagnostics.
@@ -169,11 +182,25 @@ struct built_inputs {
     orvel_element_generation_map *element_generation = nullptr;
 };
 
+// ---- From the preprocessing ----
+
+// The tag of the input mesh's triangle under a place on a face that was made from that mesh.
+using face_locator_fn = int (*)(int face_id, const double uv[2], int *tag, void *data);
+
+// From an entity of a rebuilt CAD and a place on it to the caller's entity: rewrites the uid, and names the points of
+// the caller's discretisation (or the triangle of its tessellation) around the place.
+using face_translator_fn = int (*)(orvel_cad_face *face, const double uv[2], uint32_t *uid, int *first, int *second,
+                                   void *data);
+using edge_translator_fn = int (*)(orvel_cad_edge *edge, double t, uint32_t *uid, int *first, int *second, void *data);
+using wire_translator_fn = int (*)(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second, void *data);
+using release_fn = void (*)(void *data);
+
 // ---- The session ----
 
-constexpr int mesh_not_lent = 1;
-constexpr int mesh_regained = 4;
-constexpr int mesh_lent = 6;
+// What the updatable mode waits for.
+constexpr int update_none = 0;     // it is off
+constexpr int update_possible = 1; // new sizes, or the update that takes them
+constexpr int update_done = 2;     // new sizes, which replace those of the last update
 
 struct veldra_session {
     orvel_context *context = nullptr;
@@ -203,12 +230,12 @@ struct veldra_session {
     orvel_mesh *output_mesh = nullptr;
     int output_vertex_count = 0;
     int output_triangle_count = 0;
-    int hand_out_state = mesh_not_lent;
+    bool mesh_is_lent = false;
     buffer<orvel_sizemap *> result_sizemaps; // all that were handed out
     double run_seconds = 0;                  // of the last run, to the end of its pass loop
     int force_warning = 0;                   // the compute and update calls answer 1
-    int update_state = 0; // of the updatable mode: 1 on, 2 a mesh update ran since the last size-map update
-    int sizemap_updated = 0;
+    int update_state = update_none;
+    int sizemap_updated = 0; // since the last update of the mesh
 
     // The CAD preprocessing, on a context of its own without a banner.
     orvel_context *sub_context = nullptr;
@@ -223,10 +250,6 @@ struct veldra_session {
     wire_translator_fn translate_wire = nullptr;
     release_fn translators_release = nullptr;
     void *translators_data = nullptr;
-
-    // Of a session that meshes one group of faces for another session.
-    veldra_session *parent = nullptr;
-    void *hyperpatch = nullptr;
 };
 
 // ---- Life (session.cpp) ----
@@ -239,6 +262,19 @@ void veldra_session_drop_run(veldra_session *session);
 
 // Frees a run with everything it owns; null is accepted.
 void veldra_process_delete(veldra_process *run);
+
+// Gives a record the callbacks of the session, or where it has none those of a context.
+template <class record> void session_share_callbacks(const veldra_session &session, orvel_context *context, record &to)
+{
+    to.message = session.message;
+    to.message_data = session.message_data;
+    if (!to.message)
+        orvel_context_get_message_callback(context, &to.message, &to.message_data);
+    to.interrupt = session.interrupt;
+    to.interrupt_data = session.interrupt_data;
+    if (!to.interrupt)
+        orvel_context_get_interrupt_callback(context, &to.interrupt, &to.interrupt_data);
+}
 
 // ---- Messages (messages.cpp) ----
 

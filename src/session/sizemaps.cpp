@@ -1,51 +1,50 @@
 // Sizes on their way into a session, by maps and by functions, and the sizes of a finished mesh on their way out.
 #include "session/session.h"
+#include "sizing/cad_properties.h"
 
 // ---- In ----
 
 static constexpr int no_slot = -1;
 
-// Where a map of each type is kept, by type. Sizes in space need no map: they know of no CAD.
-static constexpr int slots[] = {no_slot,
-                                sizemap_slot_point,
-                                sizemap_slot_edge,
-                                sizemap_slot_face,
-                                sizemap_slot_mesh_vertex,
-                                sizemap_slot_face_geometric,
-                                sizemap_slot_edge_geometric,
-                                no_slot,
-                                sizemap_slot_mesh_vertex_metric,
-                                no_slot,
-                                sizemap_slot_edge_count,
-                                sizemap_slot_edge_aniso,
-                                sizemap_slot_point_geometric,
-                                sizemap_slot_tag,
-                                sizemap_slot_tag_geometric,
-                                sizemap_slot_boundary_layer,
-                                sizemap_slot_edge_tag,
-                                sizemap_slot_edge_tag_geometric,
-                                sizemap_slot_face_metric};
-
-template <class function> static void set(orvel_any_fn call, void *data, size_function<function> &place)
-{
-    place = {reinterpret_cast<function>(call), data};
-}
-
-static void set_function(int type, orvel_any_fn call, void *data, size_functions &sizes)
+// Where a map is kept. Sizes in space need no map: they know of no CAD.
+static int slot_of(int type)
 {
     switch (type) {
-    case 1: return set(call, data, sizes.point_size);
-    case 2: return set(call, data, sizes.edge_size);
-    case 3: return set(call, data, sizes.face_size);
-    case 5: return set(call, data, sizes.face_geometric);
-    case 6: return set(call, data, sizes.edge_geometric);
-    case 7: return set(call, data, sizes.xyz_size);
-    case 9: return set(call, data, sizes.xyz_metric);
-    case 10: return set(call, data, sizes.edge_count);
-    case 11: return set(call, data, sizes.edge_aniso);
-    case 12: return set(call, data, sizes.point_geometric);
-    case 15: return set(call, data, sizes.boundary_layer);
-    case 18: return set(call, data, sizes.face_metric);
+    case sizemap_point: return sizemap_slot_point;
+    case sizemap_edge: return sizemap_slot_edge;
+    case sizemap_face: return sizemap_slot_face;
+    case sizemap_mesh_vertex: return sizemap_slot_mesh_vertex;
+    case sizemap_face_geometric: return sizemap_slot_face_geometric;
+    case sizemap_edge_geometric: return sizemap_slot_edge_geometric;
+    case sizemap_mesh_vertex_metric: return sizemap_slot_mesh_vertex_metric;
+    case sizemap_edge_count: return sizemap_slot_edge_count;
+    case sizemap_edge_aniso: return sizemap_slot_edge_aniso;
+    case sizemap_point_geometric: return sizemap_slot_point_geometric;
+    case sizemap_face_tag: return sizemap_slot_tag;
+    case sizemap_face_tag_geometric: return sizemap_slot_tag_geometric;
+    case sizemap_boundary_layer: return sizemap_slot_boundary_layer;
+    case sizemap_edge_tag: return sizemap_slot_edge_tag;
+    case sizemap_edge_tag_geometric: return sizemap_slot_edge_tag_geometric;
+    case sizemap_face_metric: return sizemap_slot_face_metric;
+    default: return no_slot;
+    }
+}
+
+static void take_function(int type, orvel_any_fn call, void *data, size_functions &sizes)
+{
+    switch (type) {
+    case sizemap_point: return sizes.point_size.take(call, data);
+    case sizemap_edge: return sizes.edge_size.take(call, data);
+    case sizemap_face: return sizes.face_size.take(call, data);
+    case sizemap_face_geometric: return sizes.face_geometric.take(call, data);
+    case sizemap_edge_geometric: return sizes.edge_geometric.take(call, data);
+    case sizemap_space: return sizes.xyz_size.take(call, data);
+    case sizemap_space_metric: return sizes.xyz_metric.take(call, data);
+    case sizemap_edge_count: return sizes.edge_count.take(call, data);
+    case sizemap_edge_aniso: return sizes.edge_aniso.take(call, data);
+    case sizemap_point_geometric: return sizes.point_geometric.take(call, data);
+    case sizemap_boundary_layer: return sizes.boundary_layer.take(call, data);
+    case sizemap_face_metric: return sizes.face_metric.take(call, data);
     default: return; // sizes on tags and on mesh vertices act through their map
     }
 }
@@ -57,9 +56,9 @@ int veldra_take_sizemap(orvel_sizemap *map, int32_t &type, size_functions &sizes
     TRY(orvel_sizemap_get_type(map, &type));
     TRY(orvel_sizemap_get_user_data(map, &data));
     TRY(orvel_sizemap_get_function(map, &call));
-    if (type < 1 || type >= static_cast<int>(std::size(slots)))
+    if (type < sizemap_point || type > sizemap_face_metric)
         return status_error;
-    set_function(type, call, data, sizes);
+    take_function(type, call, data, sizes);
     return status_ok;
 }
 
@@ -69,8 +68,8 @@ int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
     if (!session || !map)
         return status_error;
     TRY(veldra_take_sizemap(map, type, session->given.sizes));
-    if (slots[type] != no_slot)
-        session->given.sizemaps[slots[type]] = map;
+    if (const int slot = slot_of(type); slot != no_slot)
+        session->given.sizemaps[slot] = map;
     return status_ok;
 }
 
@@ -209,7 +208,6 @@ static int copy_sizes(veldra_session *session, int32_t count, bool metrics, orve
 
 int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map)
 {
-    constexpr int sizes_at_vertices = 4, metrics_at_vertices = 8;
     int32_t count = 0;
     if (!session || !map || !session->output_mesh || !session->surface)
         return status_error;
@@ -217,7 +215,7 @@ int orvel_veldra_get_sizemap(orvel_veldra_session *session, orvel_sizemap **map)
     TRY(session->result_sizemaps.reserve(session->result_sizemaps.count + 1));
     const bool metrics = is_anisotropic(*session);
     orvel_sizemap *made =
-        orvel_sizemap_new_in_memory(session->output_mesh, metrics ? metrics_at_vertices : sizes_at_vertices);
+        orvel_sizemap_new_in_memory(session->output_mesh, metrics ? sizemap_mesh_vertex_metric : sizemap_mesh_vertex);
     if (!made)
         return status_no_memory;
     if (const int status = copy_sizes(session, count, metrics, made); status != status_ok) {

@@ -15,10 +15,12 @@ struct dcm;
 struct dcm_face;
 struct dcm_edge;
 struct dcm_wire;
-struct gradation_graph;
 struct veldra_process;
 
-constexpr int element_code_size = 16; // "p1" triangles, "q1.0" quadrangle-dominant, "q1.1" full quadrangles
+// What a face is meshed with: triangles, mostly quadrangles, quadrangles alone. An element-generation map answers the
+// index of a code.
+constexpr int element_code_size = 16;
+inline constexpr const char *element_codes[] = {"p1", "q1.0", "q1.1"};
 
 // ---- Size specifications ----
 
@@ -300,7 +302,14 @@ struct dcm_face {
     unsigned flags = 0;               // dcm_face_
 
     int layer_count() const { return layers.empty() ? 0 : layers.count - 1; }
+    bool wants_full_quads() const { return std::strcmp(element_code, "q1.1") == 0; }
+    bool wants_quads() const { return wants_full_quads() || std::strcmp(element_code, "q1.0") == 0; }
 };
+
+inline bool has_full_quads(const dcm_face &face)
+{
+    return std::strcmp(face.element_code, "q1.1") == 0;
+}
 
 // A fixed triangle or quadrangle.
 struct dcm_polygonal_face {
@@ -367,16 +376,14 @@ struct dcm {
 
     buffer<int> size_changed; // per model point of the last gradation, empty before it
 
-    int_pair_multimap curves;             // curve id -> (face index, edge index) of the face edges on it
-    int_set polygonal_edges;              // ids of the CAD edges that polygonal faces use
-    int_set free_points;                  // model points of imposed discretisations whose size the gradation set anew
-    gradation_graph *gradation = nullptr; // while the gradation runs
+    int_pair_multimap curves; // curve id -> (face index, edge index) of the face edges on it
+    int_set polygonal_edges;  // ids of the CAD edges that polygonal faces use
     owned<periodic_mesh_classes> periodicity;
 
     vec3 min, max, extent;
     double size = 0;            // the diagonal, to which relative lengths refer
     double forced_max_size = 0; // 0 is none
-    double pass_seconds = 0;    // the last pass took
+    double pass_seconds = 0;    // duration of the last pass
     double pass_start = 0;      // clock in seconds
     int structured_faces = 0;   // faces whose structured grid was kept
     int other_faces = 0;        // other faces meshed

@@ -3,14 +3,12 @@
 #include "foundation/text.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
+#include "sizing/cad_properties.h"
 #include "sizing/dcm.h"
 #include "sizing/dcm_specs.h"
 #include "sizing/process.h"
 
 #include <algorithm>
-
-constexpr int cad_edge_both_sides = 1; // CAD edge properties
-constexpr int cad_edge_unsized = 32;
 
 int dcm_points_resize(dcm &model, int count)
 {
@@ -61,6 +59,25 @@ static int one_or_minus_one(int value)
 
 // ---- Faces ----
 
+// Borrows the support polyline of an edge, and widens the boxes of its face by it.
+static int import_support(dcm_face &face, dcm_edge &edge)
+{
+    const double *uv = nullptr, *xyz = nullptr;
+    TRY(orvel_cad_edge_get_support_vertices(edge.cad, &edge.support_count, &edge.support_t, &uv, &xyz));
+    if (edge.support_count < 2 || !edge.support_t || !uv || !xyz)
+        return status_error;
+    edge.support_uv = reinterpret_cast<const vec2 *>(uv);
+    edge.support_xyz = reinterpret_cast<const vec3 *>(xyz);
+    TRY(measure(edge.support_xyz, edge.support_count, edge.support_length));
+    for (int i = 0; i < edge.support_count; i++) {
+        widen(edge.support_xyz[i], face.min, face.max);
+        const vec2 &at = edge.support_uv[i];
+        face.uv_min = {std::min(face.uv_min.x, at.x), std::min(face.uv_min.y, at.y)};
+        face.uv_max = {std::max(face.uv_max.x, at.x), std::max(face.uv_max.y, at.y)};
+    }
+    return status_ok;
+}
+
 static int dcm_edge_init(dcm_face &face, int index, orvel_cad_edge *cad)
 {
     dcm &model = *face.model;
@@ -73,34 +90,16 @@ static int dcm_edge_init(dcm_face &face, int index, orvel_cad_edge *cad)
     TRY(hash_stored(multimap_insert(model.curves, edge.id, {face.index, index})));
     TRY(orvel_cad_edge_get_extremities(cad, &edge.vertex_ids[0], &edge.vertex_ids[1]));
     TRY(orvel_cad_edge_get_uv_extremities(cad, &edge.uv_extremities[0], &edge.uv_extremities[1]));
+    TRY(import_support(face, edge));
 
-    const double *uv = nullptr, *xyz = nullptr;
-    TRY(orvel_cad_edge_get_support_vertices(cad, &edge.support_count, &edge.support_t, &uv, &xyz));
-    if (edge.support_count < 2 || !edge.support_t || !uv || !xyz)
-        return status_error;
-    edge.support_uv = reinterpret_cast<const vec2 *>(uv);
-    edge.support_xyz = reinterpret_cast<const vec3 *>(xyz);
-    TRY(measure(edge.support_xyz, edge.support_count, edge.support_length));
-    for (int i = 0; i < edge.support_count; i++) {
-        widen(edge.support_xyz[i], face.min, face.max);
-        const vec2 &at = edge.support_uv[i];
-        face.uv_min = {std::min(face.uv_min.x, at.x), std::min(face.uv_min.y, at.y)};
-        face.uv_max = {std::max(face.uv_max.x, at.x), std::max(face.uv_max.y, at.y)};
-    }
-
-    int32_t value = 0;
-    TRY(orvel_cad_edge_get_coorientation(cad, &value));
-    edge.coorientation = one_or_minus_one(value);
-    edge.flags = dcm_edge_remesh;
-    TRY(orvel_cad_edge_get_degenerated(cad, &value));
-    if (value)
-        edge.flags |= dcm_edge_degenerated;
-    TRY(orvel_cad_edge_query_property(cad, cad_edge_both_sides, &value));
-    if (value)
-        edge.flags |= dcm_edge_both_sides;
-    TRY(orvel_cad_edge_query_property(cad, cad_edge_unsized, &value));
-    if (value)
-        edge.flags |= dcm_edge_unsized;
+    int32_t coorientation = 0, degenerated = 0, internal = 0, is_free = 0;
+    TRY(orvel_cad_edge_get_coorientation(cad, &coorientation));
+    TRY(orvel_cad_edge_get_degenerated(cad, &degenerated));
+    TRY(orvel_cad_edge_query_property(cad, cad_edge_internal, &internal));
+    TRY(orvel_cad_edge_query_property(cad, cad_edge_free, &is_free));
+    edge.coorientation = one_or_minus_one(coorientation);
+    edge.flags = dcm_edge_remesh | (degenerated ? dcm_edge_degenerated : 0) | (internal ? dcm_edge_both_sides : 0) |
+                 (is_free ? dcm_edge_unsized : 0);
     if (model.dcad) {
         orvel_dcad_edge_discretization *imposed = nullptr;
         TRY(orvel_dcad_query_edge_discretization(model.dcad, cad, &imposed));
@@ -133,7 +132,7 @@ static int import_embedded_points(dcm_face &face)
 // Measures the derivatives of the surface on a grid inside the uv box. Places where it can't be evaluated are left out.
 static void dcm_face_sample_surface(dcm_face &face)
 {
-    constexpr int samples = 49;
+    constexpr int samples = 49; // in each direction
     constexpr double step = 0.02;
     const veldra_process &run = *face.model->run;
     dcm_surface_measures m;
@@ -176,18 +175,10 @@ static void dcm_face_sample_surface(dcm_face &face)
     }
 }
 
-static int import_face(dcm &model, int index)
+// Reads the edges of a face; its boxes are those of their support points.
+static int import_edges(dcm_face &face)
 {
-    dcm_face &face = model.faces[index];
-    face.model = &model;
-    face.index = index;
-    TRY(orvel_cad_get_face(model.cad, index + 1, &face.cad));
-    if (!face.cad)
-        return status_error;
-    TRY(orvel_cad_face_get_id(face.cad, &face.id));
-    int32_t orientation = 0, edge_count = 0;
-    TRY(orvel_cad_face_get_orientation(face.cad, &orientation));
-    face.orientation = one_or_minus_one(orientation);
+    int32_t edge_count = 0;
     TRY(orvel_cad_face_get_edge_count(face.cad, &edge_count));
     if (edge_count < 1)
         return status_no_memory; // what callers know a face without edges by
@@ -215,6 +206,22 @@ static int import_face(dcm &model, int index)
     face.diagonal = length(face.extent);
     face.uv_extent = face.uv_max - face.uv_min;
     face.uv_diagonal = length(face.uv_extent);
+    return status_ok;
+}
+
+static int import_face(dcm &model, int index)
+{
+    dcm_face &face = model.faces[index];
+    int32_t orientation = 0;
+    face.model = &model;
+    face.index = index;
+    TRY(orvel_cad_get_face(model.cad, index + 1, &face.cad));
+    if (!face.cad)
+        return status_error;
+    TRY(orvel_cad_face_get_id(face.cad, &face.id));
+    TRY(orvel_cad_face_get_orientation(face.cad, &orientation));
+    face.orientation = one_or_minus_one(orientation);
+    TRY(import_edges(face));
     TRY(import_embedded_points(face));
     widen(face.min, model.min, model.max);
     widen(face.max, model.min, model.max);
@@ -379,7 +386,6 @@ static int dcm_number_vertex_points(dcm &model)
 
 static int read_element_codes(dcm &model)
 {
-    constexpr const char *codes[] = {"p1", "q1.0", "q1.1"};
     veldra_process &run = *model.run;
     orvel_element_generation_fn function = nullptr;
     void *data = nullptr;
@@ -394,11 +400,11 @@ static int read_element_codes(dcm &model)
         if (function) {
             int32_t answer = -1;
             TRY(function(face.id, &answer, data));
-            if (answer < 0 || answer > 2) {
+            if (answer < 0 || answer >= static_cast<int32_t>(std::size(element_codes))) {
                 veldra_message_emit(run, 0, "Error : unknown element type required\n");
                 return status_error;
             }
-            code = codes[answer];
+            code = element_codes[answer];
         }
         format_text(face.element_code, "%s", code);
     }
@@ -438,79 +444,4 @@ int dcm_import_cad(dcm &model)
     dcm_count_curve_sides(model);
     model.flags &= ~dcm_periodic;
     return size_boundary_layer_build(model);
-}
-
-// ---- Patches meshed as one ----
-
-// The first edges on a curve, and how many there are.
-struct curve_edges {
-    dcm_edge *edges[2] = {nullptr, nullptr};
-    int count = 0;
-
-    curve_edges(dcm &model, int curve)
-    {
-        for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
-            if (count < 2)
-                edges[count] = &dcm_edge_of(model, use);
-            count++;
-        }
-    }
-};
-
-static int hyperpatch_curve(dcm &model, int curve)
-{
-    for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
-        int32_t tag = 0;
-        TRY(orvel_cad_edge_get_tag(dcm_edge_of(model, use).cad, &tag));
-        if (tag != 0)
-            return status_ok;
-    }
-    const curve_edges on(model, curve);
-    if (on.count != 2 || on.edges[0]->face == on.edges[1]->face)
-        return status_ok;
-    dcm_edge *const(&edges)[2] = on.edges;
-    int32_t tags[2] = {0, 0};
-    for (int i = 0; i < 2; i++)
-        TRY(orvel_cad_face_get_tag(edges[i]->face->cad, &tags[i]));
-    // Faces without a tag belong to no patch.
-    if (tags[0] != tags[1] || tags[0] == 0)
-        return status_ok;
-    const auto periodic = [](const dcm_edge &e) {
-        return (e.flags & dcm_edge_periodic) || (e.face->flags & dcm_face_periodic);
-    };
-    if (periodic(*edges[0]) || periodic(*edges[1])) {
-        veldra_message_format(
-            *model.run, "Cannot perform optimal patch independent on tag %ld because of mesh matching specifications\n",
-            tags[0]);
-        return status_ok;
-    }
-    model.flags |= dcm_hyperpatches;
-    for (dcm_edge *edge : edges) {
-        edge->flags = (edge->flags & ~dcm_edge_hyperpatch_border) | dcm_edge_inside_hyperpatch;
-        edge->face->flags |= dcm_face_hyperpatch;
-        edge->face->hyperpatch_tag = tags[0];
-        for (dcm_edge &other : edge->face->edges)
-            if (!(other.flags & dcm_edge_inside_hyperpatch))
-                other.flags |= dcm_edge_hyperpatch_border;
-    }
-    return status_ok;
-}
-
-int dcm_detect_hyperpatches(dcm &model)
-{
-    for (int curve = 1; curve <= model.curve_count(); curve++)
-        TRY(hyperpatch_curve(model, curve));
-    if (!(model.flags & dcm_hyperpatches))
-        return status_ok;
-    for (int curve = 1; curve <= model.curve_count(); curve++) { // seams inside a patch
-        const curve_edges on(model, curve);
-        if (on.count == 2 && on.edges[0]->face == on.edges[1]->face && (on.edges[0]->face->flags & dcm_face_hyperpatch))
-            for (dcm_edge *edge : on.edges)
-                edge->flags = (edge->flags & ~dcm_edge_hyperpatch_border) | dcm_edge_inside_hyperpatch;
-    }
-    for (dcm_face &face : model.faces)
-        for (dcm_edge &edge : face.edges)
-            if (edge.flags & dcm_edge_hyperpatch_border)
-                edge.hyperpatch_tag = face.hyperpatch_tag;
-    return status_ok;
 }

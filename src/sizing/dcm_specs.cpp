@@ -1,13 +1,11 @@
 // Per-face and per-curve specifications. A callback that refuses an entity leaves it with the defaults.
 #include "sizing/dcm_specs.h"
 
-#include "foundation/text.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 #include <algorithm>
 #include <numbers>
-
-constexpr int cad_edge_preferred = 8; // the CAD edge property of a preferred reference
 
 template <class size_function> static geometric_size_spec read_geometric_spec(const size_function &function, int id)
 {

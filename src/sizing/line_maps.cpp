@@ -4,6 +4,7 @@
 #include "sizing/line_maps.h"
 
 #include "sizing/cad_eval.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
@@ -170,15 +171,14 @@ template <class function> static int imposed_sizes(const veldra_params &params, 
 
 static int dcm_edge_line_maps_from_dcad(dcm &model, const dcm_edge &edge)
 {
-    constexpr int32_t first_is_apart = 2, last_is_apart = 4; // properties of the discretisation
     const veldra_params &params = model.run->params;
     int32_t first_apart = 0, last_apart = 0;
     if (model.dcad) {
         orvel_dcad_edge_discretization *imposed = nullptr;
         TRY(orvel_dcad_query_edge_discretization(model.dcad, edge.cad, &imposed));
         if (imposed) {
-            TRY(orvel_dcad_edge_discretization_query_property(imposed, first_is_apart, &first_apart));
-            TRY(orvel_dcad_edge_discretization_query_property(imposed, last_is_apart, &last_apart));
+            TRY(orvel_dcad_edge_discretization_query_property(imposed, dcad_first_is_inside, &first_apart));
+            TRY(orvel_dcad_edge_discretization_query_property(imposed, dcad_last_is_inside, &last_apart));
         }
     }
     return imposed_sizes(params, edge.discretization.abscissae, first_apart, last_apart, [&](int k, double h) {

@@ -26,6 +26,13 @@ template <class function> struct size_function {
     void *data = nullptr;
 
     explicit operator bool() const { return call != nullptr; }
+
+    // Takes the function of a size map, whose type vouches for its form.
+    void take(orvel_any_fn any, void *user_data)
+    {
+        call = reinterpret_cast<function>(any);
+        data = user_data;
+    }
 };
 
 // The caller's sizes; those not set are null. Metrics are six reals: xx, xy, yy, xz, yz, zz.
@@ -108,7 +115,8 @@ constexpr unsigned run_local_elements = 0x20;
 constexpr unsigned run_size_computation = 0x40;
 constexpr unsigned run_optimise = 0x80;
 constexpr unsigned run_patch_independent = 0x100;
-constexpr unsigned run_tight_uv_mask = 0x600;
+constexpr unsigned run_tight_uv_mask = 0x600; // two bits for the mode
+constexpr int run_tight_uv_shift = 9;
 constexpr unsigned run_resilient = 0x1000;
 constexpr unsigned run_second_order = 0x2000; // second-order input: new points of lines are evaluated on surfaces
 constexpr unsigned run_structured_layers = 0x4000;
@@ -132,7 +140,7 @@ struct veldra_process {
 
     veldra_params params;
     owned<dcm> model;
-    struct line_mesher *lines = nullptr; // owned; veldra_process_delete frees it, since only upper floors know it
+    line_mesher *lines = nullptr; // owned; veldra_process_delete frees it, since only upper floors know it
 
     int pass = 1;
     int optimisation_level = 0;
@@ -158,7 +166,7 @@ struct veldra_process {
 
     unsigned flags = 0; // run_
 
-    int tight_uv_mode() const { return static_cast<int>((flags & run_tight_uv_mask) >> 9); }
+    int tight_uv_mode() const { return static_cast<int>((flags & run_tight_uv_mask) >> run_tight_uv_shift); }
     bool valid() const { return flags & run_valid; }
 };
 
@@ -170,7 +178,7 @@ constexpr int message_progress = 9001;
 // senders may be called from any thread. They answer the callback's status, -1 when the message cannot be made.
 int veldra_message_emit(veldra_process &run, int number, const char *text);
 
-// Sends a text with data; its number is the base of the code's sign plus the code.
+// Sends a text with data, under the number message_base + code.
 int veldra_message_emit_data(veldra_process &run, int code, const int *integers, int integer_count, const double *reals,
                              int real_count, const char *text);
 
@@ -180,6 +188,14 @@ template <class... values> int veldra_message_format(veldra_process &run, const 
     char text[512];
     format_text(text, format, v...);
     return veldra_message_emit(run, 0, text);
+}
+
+// The status of a step; when it failed, a sentence that may hold the number of the pass is sent.
+inline int veldra_checked(veldra_process &run, int status, const char *format)
+{
+    if (status != status_ok)
+        veldra_message_format(run, format, run.pass);
+    return status;
 }
 
 // Wall-clock seconds; only differences mean something.

@@ -1,52 +1,13 @@
-// The way from a place on one face edge to the same place on another one of its curve, by their relative lengths, and
-// the curves along which the surface folds.
-#include "sizing/cad_eval.h"
+// Ridges: the curves along which the surface folds, as the normals of the two faces tell at some places, and those
+// where other than two faces meet. They can have a size of their own.
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 
 #include <algorithm>
-#include <numbers>
 
-constexpr int cad_face_ridge_scope = 4; // the CAD face property that admits ridges when their scope is restricted
-constexpr int ridge_samples = 5;
-
-int dcm_edge_map_parameter(const dcm_edge &from, const dcm_edge &to, double t, int &search, double &mapped)
-{
-    const bool reversed = from.coorientation * to.coorientation < 0;
-    const int last = from.support_count - 1, to_last = to.support_count - 1;
-    if (t <= from.support_t[0] || t >= from.support_t[last]) {
-        const bool start = t <= from.support_t[0];
-        mapped = to.support_t[start != reversed ? 0 : to_last];
-        return status_ok;
-    }
-    if ((from.length() > 0) != (to.length() > 0))
-        return status_error;
-    if (!(from.length() > 0)) { // a pole, where the parameters still run round it
-        const double part = (t - from.support_t[0]) / (from.support_t[last] - from.support_t[0]);
-        mapped = to.support_t[0] + (reversed ? 1 - part : part) * (to.support_t[to_last] - to.support_t[0]);
-        return status_ok;
-    }
-
-    int i = std::clamp(search, 0, last - 1);
-    if (t < from.support_t[i]) // the sweep starts anew
-        i = 0;
-    while (i < last - 1 && t > from.support_t[i + 1])
-        i++;
-    search = i;
-    const double step = from.support_t[i + 1] - from.support_t[i];
-    const double fraction = step > 0 ? (t - from.support_t[i]) / step : 0;
-    double abscissa = from.support_length[i] + fraction * (from.support_length[i + 1] - from.support_length[i]);
-    if (reversed)
-        abscissa = from.length() - abscissa;
-    abscissa = std::clamp(abscissa * to.length() / from.length(), 0.0, to.length());
-
-    const double *lengths = to.support_length.data;
-    const int j = std::max(1, static_cast<int>(std::lower_bound(lengths, lengths + to_last, abscissa) - lengths));
-    const double gap = lengths[j] - lengths[j - 1];
-    const double along = gap > 0 ? (abscissa - lengths[j - 1]) / gap : 0;
-    mapped = to.support_t[j - 1] + along * (to.support_t[j] - to.support_t[j - 1]);
-    return status_ok;
-}
+constexpr int ridge_samples = 5; // along a curve
+constexpr double radians = 3.141593 / 180;
 
 // Unit normal of the edge's face, to its positive side.
 static int normal_at(const dcm_edge &edge, double t, vec3 &normal)
@@ -103,7 +64,7 @@ static int is_ridge(const dcm_edge *const *edges, int count, const veldra_proces
     }
     if (run.refined_ridges_angle < 0)
         return status_error;
-    return is_folded(*edges[0], *edges[1], std::cos(run.refined_ridges_angle * 3.141593 / 180), ridge);
+    return is_folded(*edges[0], *edges[1], std::cos(run.refined_ridges_angle * radians), ridge);
 }
 
 int pass_mark_ridge_edges(dcm &model)

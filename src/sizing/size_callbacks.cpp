@@ -3,7 +3,7 @@
 // state of its coin.
 #include "sizing/size_callbacks.h"
 
-#include "foundation/int_vector.h"
+#include "foundation/random_coin.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_face.h"
@@ -12,12 +12,6 @@
 #include <algorithm>
 
 constexpr float scatter_chance = 0.7F, growth_chance = 0.6F; // of a size, and of a scattered one
-
-// Each quadrangle of such a face is cut into four in the end.
-static bool is_full_quad(const dcm_face &face)
-{
-    return std::strcmp(face.element_code, "q1.1") == 0;
-}
 
 // Finds the record's place in the previous mesh; triangle is 0 outside it.
 static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
@@ -76,7 +70,8 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     } else {
         status = left_size(face, at, s);
     }
-    *size = static_cast<double>(size_destructure(face, is_full_quad(face) ? 2 * s : s));
+    // Where quadrangles alone are wanted, each one is cut into four in the end.
+    *size = static_cast<double>(size_destructure(face, has_full_quads(face) ? 2 * s : s));
     return status;
 }
 
@@ -128,7 +123,7 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
         if (found)
             TRY(left_metric(face, at, triangle, out));
     }
-    if (found && is_full_quad(face))
+    if (found && has_full_quads(face)) // each quadrangle is cut into four in the end
         for (float &h : out.sizes)
             h *= 2;
     std::copy_n(out.data(), 10, metric);

@@ -61,6 +61,58 @@ int dcm_polyline_tangent_at(const dcm_edge *edge, const dcm_wire *wire, double t
                 : polyline_tangent(wire->support_xyz, wire->support_t, wire->support_count, t, tangent);
 }
 
+// ---- From edge to edge ----
+
+// The chord length up to the place of a parameter inside an edge. `search` is the support interval of the last place.
+static double abscissa_at(const dcm_edge &edge, double t, int &search)
+{
+    const int last = edge.support_count - 1;
+    int i = std::clamp(search, 0, last - 1);
+    if (t < edge.support_t[i]) // the sweep starts anew
+        i = 0;
+    while (i < last - 1 && t > edge.support_t[i + 1])
+        i++;
+    search = i;
+    const double step = edge.support_t[i + 1] - edge.support_t[i];
+    const double fraction = step > 0 ? (t - edge.support_t[i]) / step : 0;
+    return edge.support_length[i] + fraction * (edge.support_length[i + 1] - edge.support_length[i]);
+}
+
+static double parameter_at(const dcm_edge &edge, double abscissa)
+{
+    const double *lengths = edge.support_length.data, *end = lengths + edge.support_count - 1;
+    const int j = std::max(1, static_cast<int>(std::lower_bound(lengths, end, abscissa) - lengths));
+    const double gap = lengths[j] - lengths[j - 1];
+    const double along = gap > 0 ? (abscissa - lengths[j - 1]) / gap : 0;
+    return edge.support_t[j - 1] + along * (edge.support_t[j] - edge.support_t[j - 1]);
+}
+
+int dcm_edge_map_parameter(const dcm_edge &from, const dcm_edge &to, double t, int &search, double &mapped)
+{
+    const bool reversed = from.coorientation * to.coorientation < 0;
+    const double first = from.support_t[0], last = from.support_t[from.support_count - 1];
+    const double to_first = to.support_t[0], to_last = to.support_t[to.support_count - 1];
+    if (t <= first || t >= last) {
+        const bool start = t <= first;
+        mapped = start != reversed ? to_first : to_last;
+        return status_ok;
+    }
+    if ((from.length() > 0) != (to.length() > 0))
+        return status_error;
+    if (!(from.length() > 0)) { // a pole, where the parameters still run round it
+        const double part = (t - first) / (last - first);
+        mapped = to_first + (reversed ? 1 - part : part) * (to_last - to_first);
+        return status_ok;
+    }
+    double abscissa = abscissa_at(from, t, search);
+    if (reversed)
+        abscissa = from.length() - abscissa;
+    mapped = parameter_at(to, std::clamp(abscissa * to.length() / from.length(), 0.0, to.length()));
+    return status_ok;
+}
+
+// ---- Frames ----
+
 vec3 size_perpendicular(const vec3 &t)
 {
     if (t.x == 0)

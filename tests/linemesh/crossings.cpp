@@ -1,10 +1,12 @@
+// Boundaries that cross themselves come apart, or are marked where no repair helps.
 #include "linemesh/crossings.h"
 #include "foundation/geometry.h"
 #include "linemesh/crossing_repair.h"
+#include "linemesh/face_grid.h"
 #include "linemesh/fixture.h"
-#include "linemesh/flat_face.h"
-#include "linemesh/thin_strips.h"
+#include "linemesh/line_stage.h"
 #include "support/allocation.h"
+#include "support/flat_face.h"
 
 #include <random>
 
@@ -321,47 +323,51 @@ TEST(crossings, the_face_mesher_decides_doubtful_ones)
     }
 }
 
-// Points are removed and made at random, on all faces and in pairs.
+// Makes and removes points anywhere.
+static void edit_at_random(line_fixture &f)
+{
+    std::mt19937 random(3);
+    for (int i = 0; i < 200; i++) {
+        line_mesh_face &face = f.mesher.faces[static_cast<int>(random() % f.mesher.faces.count)];
+        const int at = static_cast<int>(random() % face.segments.count);
+        int changes = 0;
+        if (face.segments[at]->flags & line_segment_removed)
+            continue;
+        ASSERT_EQ(random() % 2 ? line_mesh_split_segment_in_half(face, at, changes)
+                               : line_mesh_coarsen_at_segment(face, at, changes),
+                  0);
+        f.expect_consistent();
+    }
+}
+
+// Every second face has full quadrangles, in one of two rounds.
 TEST(crossing_repair, keeps_the_line_meshes_together)
 {
     for (const model_case &c : all_models()) {
-        for (const char *code : {"p1", "local"}) {
+        for (const bool full_quads : {false, true}) {
             line_fixture f(c.make, {.samples = 24, .coorientation = false, .reversed = true});
-            f.mesher.element_code = code;
+            f.mesher.element_code = full_quads ? "local" : "p1";
             f.build();
             if (f.mesher.faces.empty())
                 continue;
             f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / 9; });
-            const bool pairs = std::strcmp(code, "local") == 0;
-            for (int i = 0; pairs && i < f.mesher.faces.count; i += 2)
+            for (int i = 0; full_quads && i < f.mesher.faces.count; i += 2)
                 f.mesher.faces[i].flags |= line_face_full_quads;
             ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
             for (line_mesh_face &face : f.mesher.faces) {
                 ASSERT_EQ(line_mesh_face_build_grid(face), 0);
                 ASSERT_EQ(face.flags & line_face_full_quads ? line_mesh_face_build_pairs(face) : 0, 0);
             }
-            std::mt19937 random(3);
-            for (int i = 0; i < 200; i++) {
-                line_mesh_face &face = f.mesher.faces[static_cast<int>(random() % f.mesher.faces.count)];
-                const int at = static_cast<int>(random() % face.segments.count);
-                int changes = 0;
-                if (face.segments[at]->flags & line_segment_removed)
-                    continue;
-                ASSERT_EQ(random() % 2 ? line_mesh_split_segment_in_half(face, at, changes)
-                                       : line_mesh_coarsen_at_segment(face, at, changes),
-                          0);
-                f.expect_consistent();
-            }
+            edit_at_random(f);
             ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
             f.expect_consistent();
-            for (const line_mesh_face &face : f.mesher.faces) {
+            for (const line_mesh_face &face : f.mesher.faces)
                 for (const line_mesh_edge &edge : face.edges) {
-                    EXPECT_TRUE(!edge.is_closed() || (edge.flags & line_edge_degenerated) || segment_count(edge) >= 4);
-                    if ((face.flags & line_face_full_quads) && !(edge.flags & line_edge_degenerated)) {
-                        EXPECT_EQ(segment_count(edge) % 2, 0) << c.name;
-                    }
+                    if (edge.flags & line_edge_degenerated)
+                        continue;
+                    EXPECT_TRUE(!edge.is_closed() || segment_count(edge) >= 4) << c.name;
+                    EXPECT_TRUE(!(face.flags & line_face_full_quads) || segment_count(edge) % 2 == 0) << c.name;
                 }
-            }
             ASSERT_EQ(line_mesh_recompute(f.mesher), 0);
             f.expect_consistent();
         }

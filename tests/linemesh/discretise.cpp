@@ -1,3 +1,4 @@
+// Curves are cut alike on all their faces, into as many segments as the size field wants.
 #include "linemesh/fixture.h"
 
 TEST(discretise, a_cube_has_the_same_points_on_all_its_faces)

@@ -1,3 +1,4 @@
+// Points and free edges inside a face lie inside its boundary polygon too.
 #include "linemesh/face_points.h"
 #include "linemesh/fixture.h"
 

@@ -1,3 +1,4 @@
+// What a pass leaves in the model: shared points, periodic curves cut alike, and only what changed done again.
 #include "linemesh/line_stage.h"
 #include "linemesh/fixture.h"
 #include "sizing/process.h"

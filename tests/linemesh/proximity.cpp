@@ -1,7 +1,8 @@
+// Boundaries of different faces that touch in space are refined.
 #include "linemesh/proximity.h"
 #include "linemesh/crossing_repair.h"
 #include "linemesh/fixture.h"
-#include "linemesh/flat_face.h"
+#include "support/flat_face.h"
 
 TEST(proximity, segments_meet_within_a_share_of_their_length)
 {

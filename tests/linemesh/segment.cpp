@@ -1,3 +1,4 @@
+// A split reaches every face on the curve, and a failed one changes nothing.
 #include "linemesh/fixture.h"
 #include "support/allocation.h"
 
@@ -101,29 +102,30 @@ TEST(segment_split, a_failed_allocation_leaves_the_line_meshes_whole)
     });
 }
 
-// Two edges of the square leave its first corner; their segments are bent by hand.
+// Two edges of the square leave its first corner: edge 0 starts where edge 3 ends. The latter is bent by hand.
 TEST(segment_tests, a_fold_is_seen_unless_the_chords_follow_their_curves)
 {
     line_fixture f(model_square);
     f.build();
     line_mesh_face &face = f.mesher.faces[0];
-    const line_crossing_tolerance tolerance{1e-16, 1e-11, 1e-12, 0.1};
-    int named = -1;
-    bool ambiguous = false;
-    // Edge 0 starts where edge 3 ends.
-    EXPECT_FALSE(line_segment_fold_test(face, 0, 0, 3, 1, tolerance, line_fold::shared_vertex, named, ambiguous));
+    const auto test = [&] {
+        const line_crossing_tolerance tolerance{1e-16, 1e-11, 1e-12, 0.1};
+        return line_segment_fold_test(face, 0, 0, 3, 1, tolerance, line_fold::shared_vertex);
+    };
+    EXPECT_FALSE(test().folded);
     line_segment_vertex(*face.segments[3], 0).uv = {7, 0};
-    EXPECT_FALSE(line_segment_fold_test(face, 0, 0, 3, 1, tolerance, line_fold::shared_vertex, named, ambiguous));
+    EXPECT_FALSE(test().folded);
     EXPECT_EQ(f.mesher.thin_count, 1); // both are straight: no split can part them
+
     const vec2 bent[3] = {{0, 10}, {5, 1}, {0, 0}};
     const vec2 *straight = face.edges[3].support_uv;
     face.edges[3].support_uv = bent;
     face.segments[3]->last_support = 2;
-    EXPECT_TRUE(line_segment_fold_test(face, 0, 0, 3, 1, tolerance, line_fold::shared_vertex, named, ambiguous));
-    EXPECT_FALSE(ambiguous);
+    EXPECT_TRUE(test().folded);
+    EXPECT_FALSE(test().ambiguous);
     line_segment_vertex(*face.segments[3], 0).uv = {7, 2.5e-5}; // 1 - cos = 6.4e-12
-    EXPECT_TRUE(line_segment_fold_test(face, 0, 0, 3, 1, tolerance, line_fold::shared_vertex, named, ambiguous));
-    EXPECT_TRUE(ambiguous);
+    EXPECT_TRUE(test().folded);
+    EXPECT_TRUE(test().ambiguous);
     EXPECT_NEAR(line_segment_uv_deviation2(*face.segments[3]), 1, 1e-4);
     face.edges[3].support_uv = straight;
 }

@@ -1,3 +1,4 @@
+// The counters and files that tell what the line stage did.
 #include "linemesh/statistics.h"
 #include "linemesh/fixture.h"
 

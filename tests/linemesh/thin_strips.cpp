@@ -1,6 +1,7 @@
+// Points on one side of a thin strip get a counterpart on the other.
 #include "linemesh/thin_strips.h"
 #include "linemesh/fixture.h"
-#include "linemesh/flat_face.h"
+#include "support/flat_face.h"
 
 // 10 x width, its lower side in two parts that meet at x = 5.
 static line_fixture make_strip(double width)

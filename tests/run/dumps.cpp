@@ -66,7 +66,7 @@ TEST_F(dumps, quadrangles_that_repeat_a_point_are_triangles_or_nothing)
     dcm model;
     fill_grid_dcm(model, cad->cad, 2, true);
     model.run = &run;
-    dcm_element(&q)[4] = *reinterpret_cast<dcm_element(*)[4]>(model.faces[0].mesh->elements.data);
+    dcm_element *q = model.faces[0].mesh->elements.data; // 4 of them
     const auto repeat = [](dcm_element &e, int from, int to) { e.vertices[to] = e.vertices[from]; };
     repeat(q[0], 0, 1);
     repeat(q[1], 0, 2);

@@ -2,7 +2,6 @@
 
 #include "run/run.h"
 
-#include "support/mesh_check.h"
 #include "support/model_run.h"
 
 #include <gtest/gtest.h>
@@ -55,14 +54,6 @@ int element_count(const dcm &model)
     return count;
 }
 
-std::string check(model_run &at)
-{
-    orvel_mesh *mesh = at.mesh();
-    const std::string faults = check_mesh(mesh, at.model, 0.05, 0.01 * at.model.diagonal);
-    orvel_mesh_delete(mesh);
-    return faults;
-}
-
 } // namespace
 
 TEST_F(passes, gradation_iterations_make_one_pass_more)
@@ -81,7 +72,7 @@ TEST_F(passes, gradation_iterations_make_one_pass_more)
         EXPECT_EQ(pass_loop_run(at.run), 0);
         EXPECT_EQ(gradations, c.gradations);
         EXPECT_EQ(at.run.pass, c.last_pass);
-        EXPECT_EQ(check(at), "");
+        EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
 
         double last = -1; // progress rises by whole percents
         for (const run_message &message : at.messages) {
@@ -104,7 +95,7 @@ TEST_F(passes, a_gradation_remeshes_where_sizes_changed)
         at.run.grade_sizes = halve_sizes;
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
-        EXPECT_EQ(check(at), "");
+        EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         const dcm &model = *at.run.model;
         EXPECT_GT(model.faces[0].mesh->face_element_count, 2.5 * model.faces[3].mesh->face_element_count);
     }
@@ -120,7 +111,7 @@ TEST_F(passes, later_passes_remesh_a_part_of_a_face)
     ASSERT_EQ(at.set_up(), 0);
     ASSERT_EQ(pass_loop_run(at.run), 0);
     EXPECT_TRUE(at.run.model->faces[0].flags & dcm_face_partial);
-    EXPECT_EQ(check(at), "");
+    EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
 }
 
 TEST_F(passes, an_update_follows_the_new_sizes)
@@ -141,7 +132,7 @@ TEST_F(passes, an_update_follows_the_new_sizes)
         at.run.params.sizes.xyz_size.call = [](const double *, double *size, void *) { return *size = 0.08, 0; };
         EXPECT_EQ(pass_loop_update(at.run), 0);
         EXPECT_GT(element_count(*at.run.model), 3 * before);
-        EXPECT_EQ(check(at), "");
+        EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         std::vector<double> places;
         for (const vec3 &p : at.run.model->xyz)
             places.insert(places.end(), {p.x, p.y, p.z});
@@ -159,7 +150,7 @@ TEST_F(passes, a_missing_face_has_its_neighbours_remeshed)
         model_run at(context, *cad, {.size = 0.05, .threads = threads, .verbose = 1});
         ASSERT_EQ(at.set_up(), 0);
         EXPECT_EQ(pass_loop_run(at.run), 1);
-        EXPECT_EQ(check(at), "");
+        EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         EXPECT_TRUE(at.run.flags & run_sequential_progress);
         for (const run_message &message : at.messages)
             EXPECT_TRUE(message.number != progress || message.value <= at.run.progress_end) << message.value;

@@ -4,7 +4,6 @@
 
 #include "run/run.h"
 #include "support/allocation.h"
-#include "support/mesh_check.h"
 #include "support/model_run.h"
 #include "support/periodic_pairs.h"
 #include "support/sizing_run.h"
@@ -129,9 +128,7 @@ struct periodic : testing::Test {
             expect_same_mesh(*at.run.model, pair);
         if (same_parameters)
             expect_same_parameters(*at.run.model->faces[0].mesh, *at.run.model->faces[1].mesh);
-        orvel_mesh *mesh = at.mesh();
-        EXPECT_EQ(check_mesh(mesh, cad, 0.05, 0.01), "");
-        orvel_mesh_delete(mesh);
+        EXPECT_EQ(at.check(0.05, 0.01), "");
     }
 };
 
@@ -260,9 +257,7 @@ TEST_F(periodic, closed_edges_of_unknown_direction_give_a_valid_copy)
         model_run at(context, *cad, {.size = 0.02});
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
-        orvel_mesh *mesh = at.mesh();
-        EXPECT_EQ(check_mesh(mesh, *cad, 0.05, 0.01), "");
-        orvel_mesh_delete(mesh);
+        EXPECT_EQ(at.check(0.05, 0.01), "");
     }
 }
 

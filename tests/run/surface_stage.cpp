@@ -6,7 +6,7 @@
 #include "facemesh/patch_mesher.h"
 #include "linemesh/line_stage.h"
 #include "support/allocation.h"
-#include "support/mesh_check.h"
+#include "support/flat_face.h"
 #include "support/model_run.h"
 
 #include <gtest/gtest.h>
@@ -42,32 +42,7 @@ std::vector<double> result(const dcm &model)
 // The upper half of a disc of radius 1: its arc is edge 1, its straight side edge 2.
 cad_model_ptr model_half_disc(orvel_context *context, const model_options &)
 {
-    auto model = std::make_unique<cad_model>();
-    model->name = "half disc";
-    model->cad = orvel_cad_new(context);
-    orvel_cad_face *face = orvel_cad_face_new(
-        model->cad, 1,
-        [](const double *uv, double *xyz, double *, double *, double *, double *, double *, void *) {
-            xyz[0] = uv[0], xyz[1] = uv[1], xyz[2] = 0;
-            return 0;
-        },
-        nullptr);
-    constexpr int n = 64;
-    std::vector<double> uv, xyz;
-    for (int i = 0; i <= n; i++) {
-        const double angle = M_PI * i / n;
-        uv.insert(uv.end(), {std::cos(angle), std::sin(angle)});
-        xyz.insert(xyz.end(), {std::cos(angle), std::sin(angle), 0});
-    }
-    const double side_uv[4] = {-1, 0, 1, 0}, side_xyz[6] = {-1, 0, 0, 1, 0, 0};
-    orvel_cad_edge *edges[2] = {orvel_cad_edge_new_newton1(face, 1, n + 1, uv.data(), xyz.data()),
-                                orvel_cad_edge_new_newton1(face, 2, 2, side_uv, side_xyz)};
-    for (int k = 0; k < 2; k++) {
-        orvel_cad_edge_set_extremities(edges[k], 1 + k, 2 - k);
-        orvel_cad_edge_set_uv_extremities(edges[k], 1 + k, 2 - k);
-        orvel_cad_edge_set_orientation(edges[k], 1);
-    }
-    return model;
+    return flat_model(context, {flat_arc(1, 1, 2, 1, 0, M_PI), flat_line(2, 2, 1, {-1, 0}, {1, 0})});
 }
 
 } // namespace
@@ -87,9 +62,7 @@ TEST_F(surface_stage, any_number_of_threads_gives_the_same_mesh)
             EXPECT_TRUE(first == result(*at.run.model)) << threads;
             for (const aniso_metric &size : at.run.model->boundary_sizes)
                 EXPECT_GT(size.size(), 0);
-            orvel_mesh *mesh = at.mesh();
-            EXPECT_EQ(check_mesh(mesh, *cad, 0.05, 0.01 * cad->diagonal), "");
-            orvel_mesh_delete(mesh);
+            EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         }
     }
 }
@@ -228,9 +201,7 @@ TEST_F(surface_stage, an_imposed_face_is_one_element)
             ASSERT_EQ(at.set_up(), 0);
             ASSERT_EQ(pass_loop_run(at.run), 0);
             ASSERT_EQ(at.run.model->faces[1].mesh->face_element_count, 1);
-            orvel_mesh *mesh = at.mesh();
-            EXPECT_EQ(check_mesh(mesh, *cad, 1e-12), "");
-            orvel_mesh_delete(mesh);
+            EXPECT_EQ(at.check(1e-12), "");
         }
 }
 

@@ -1,5 +1,7 @@
 #include "support/model_run.h"
 
+#include "support/mesh_check.h"
+
 #include "linemesh/line_mesher.h"
 #include "run/periodic_mesh.h"
 #include "sizing/size_rules.h"
@@ -146,4 +148,12 @@ orvel_mesh *model_run::mesh()
         return nullptr;
     }
     return made;
+}
+
+std::string model_run::check(double relative, double tolerance)
+{
+    orvel_mesh *made = mesh();
+    const std::string faults = check_mesh(made, model, relative, tolerance);
+    orvel_mesh_delete(made);
+    return faults;
 }

@@ -40,4 +40,6 @@ struct model_run {
 
     // The face meshes as one mesh whose elements carry the ids of their faces as tags. The caller deletes it.
     orvel_mesh *mesh();
+
+    std::string check(double relative, double tolerance = 1e-9); // of that mesh, by check_mesh
 };

@@ -26,11 +26,10 @@ void kordo_process_drop_input(kordo_process &process)
         orvel_dcad_delete(process.dcad);
         orvel_cad_delete(process.cad);
     }
-    process.cad = process.caller_cad = nullptr;
-    process.dcad = process.caller_dcad = nullptr;
+    process.cad = nullptr;
+    process.dcad = nullptr;
     process.owns_cad = process.hybrid_cad = 0;
     process.input_mesh = nullptr;
-    process.hyperpatch_parent = process.hyperpatch = nullptr;
 }
 
 void kordo_process_delete(kordo_process *process)

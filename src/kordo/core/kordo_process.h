@@ -1,5 +1,5 @@
-// The CAD preprocessing of a session: its options, the input it is given, what it hands over, and how it speaks to the
-// caller. A session makes one on a context of its own and keeps it; one thread uses it at a time.
+// The CAD preprocessing of a session: its options, the input it is given, and how it speaks to the caller. A session
+// makes one on a context of its own and keeps it; one thread uses it at a time.
 #pragma once
 
 #include "foundation/message.h"
@@ -81,17 +81,6 @@ std::span<const option<kordo_options>> kordo_option_table();
 
 // ---- The process ----
 
-// The tag of the input mesh's triangle under a place on a face that was made from that mesh.
-using face_locator_fn = int (*)(int face_id, const double uv[2], int *tag, void *data);
-
-// From an entity of a rebuilt CAD and a place on it to the caller's entity: rewrites the uid, and names the points of
-// the caller's discretisation (or the triangle of its tessellation) around the place.
-using face_translator_fn = int (*)(orvel_cad_face *face, const double uv[2], uint32_t *uid, int *first, int *second,
-                                   void *data);
-using edge_translator_fn = int (*)(orvel_cad_edge *edge, double t, uint32_t *uid, int *first, int *second, void *data);
-using wire_translator_fn = int (*)(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second, void *data);
-using release_fn = void (*)(void *data);
-
 struct kordo_process {
     orvel_context *context = nullptr;
     orvel_message_fn message = nullptr;
@@ -108,26 +97,8 @@ struct kordo_process {
     orvel_dcad *dcad = nullptr;
     int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
     orvel_mesh *input_mesh = nullptr;
-    void *hyperpatch_parent = nullptr; // of a session that meshes one group of faces for another session
-    void *hyperpatch = nullptr;
 
-    int owns_cad = 0;                  // set where `cad` and `dcad` are built from a mesh or a hybrid CAD
-    orvel_cad *caller_cad = nullptr;   // the hybrid CAD that `cad` was built from
-    orvel_dcad *caller_dcad = nullptr; // likewise
-
-    int status = 0; // -1 while a run is under way and after it failed
-
-    // For the session, which takes them over and releases them.
-    orvel_cad *output_cad = nullptr;
-    int input_mesh_quadratic = 0;
-    face_locator_fn face_locator_eval = nullptr;
-    release_fn face_locator_delete = nullptr;
-    void *face_locators = nullptr;
-    face_translator_fn translate_face = nullptr;
-    edge_translator_fn translate_edge = nullptr;
-    wire_translator_fn translate_wire = nullptr;
-    release_fn id_translator_delete = nullptr;
-    void *id_translator_data = nullptr;
+    int owns_cad = 0; // `cad` and `dcad` were built for the run, from a mesh or a CAD with meshes
 };
 
 // A process with the callbacks and the banner mode of its context, which deletes it unless that was done before; null

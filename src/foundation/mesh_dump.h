@@ -1,4 +1,4 @@
-// A mesh written into a file for the eye.
+// A mesh that is written into a file of the debug mode, to be looked at.
 #pragma once
 
 #include "foundation/text.h"
@@ -28,5 +28,11 @@ struct mesh_dump {
         text_buffer name;
         TRY(name.append_format(name_format, v...));
         return orvel_mesh_write_mesh(mesh, name.c_str());
+    }
+
+    // The same for a run that goes on when the folder cannot be written to.
+    template <class... values> [[nodiscard]] int try_write(const char *name_format, const values &...v)
+    {
+        return write(name_format, v...) == status_no_memory ? status_no_memory : status_ok;
     }
 };
