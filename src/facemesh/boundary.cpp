@@ -153,17 +153,17 @@ int mesh2d_classify_domain(mesh2d &mesh)
 
 // ---- Swap passes ----
 
-// Tries every edge of the marked triangles, those that carry the stamp, in cycles. A swap marks both triangles, a cycle
-// without any takes a triangle's mark away.
+// Tries every edge in cycles. A triangle without a swap is left out of the next ones, until a neighbour's swap changes
+// it. With stop_when_level it also ends when a cycle swaps as many edges as the one before and brings no triangle back.
 template <class skip_fn, class swap_fn>
-static int swap_marked(mesh2d &mesh, int limit, bool stop_when_level, skip_fn skip, swap_fn swap)
+static int swap_in_cycles(mesh2d &mesh, int limit, bool stop_when_level, skip_fn skip, swap_fn swap)
 {
     const int stamp = mesh2d_next_visit_stamp(mesh);
     for (int t = 1; t <= mesh.triangle_count; t++)
         mesh.triangles[t].stamp = stamp;
     int status = status_ok, previous_swaps = -1;
     for (int cycle = 0; cycle < limit; cycle++) {
-        int swaps = 0, marked_again = 0;
+        int swaps = 0, brought_back = 0;
         for (int t = 1; t <= mesh.triangle_count; t++) {
             mesh2d_triangle &triangle = mesh.triangles[t];
             if (triangle.stamp != stamp || !is_live(triangle) || skip(triangle))
@@ -179,13 +179,13 @@ static int swap_marked(mesh2d &mesh, int limit, bool stop_when_level, skip_fn sk
                     continue;
                 swaps++;
                 changed = true;
-                marked_again += mesh.triangles[n].stamp != stamp;
+                brought_back += mesh.triangles[n].stamp != stamp;
                 mesh.triangles[n].stamp = stamp;
             }
             if (!changed)
                 triangle.stamp = 0;
         }
-        if (!swaps || (stop_when_level && swaps == previous_swaps && !marked_again))
+        if (!swaps || (stop_when_level && swaps == previous_swaps && !brought_back))
             break;
         previous_swaps = swaps;
     }
@@ -194,12 +194,14 @@ static int swap_marked(mesh2d &mesh, int limit, bool stop_when_level, skip_fn sk
 
 int mesh2d_swap_pass(mesh2d &mesh, int metric)
 {
+    constexpr int most_cycles = 500;
     mesh2d_swap_criteria criteria;
     criteria.area_tolerance = 1e-8;
     if (!metric)
         criteria.plane_gain_factor = 1.001;
-    return swap_marked(
-        mesh, 500, true, [&](const mesh2d_triangle &t) { return !in_domain(mesh, t) || t.mark == mesh2d_mark_layer; },
+    return swap_in_cycles(
+        mesh, most_cycles, true,
+        [&](const mesh2d_triangle &t) { return !in_domain(mesh, t) || t.mark == mesh2d_mark_layer; },
         [&](int t, int k, int &swapped) {
             return metric ? mesh2d_swap_metric_delaunay(mesh, t, k, criteria, swapped)
                           : mesh2d_swap_edge(mesh, t, k, criteria, swapped);
@@ -208,11 +210,12 @@ int mesh2d_swap_pass(mesh2d &mesh, int metric)
 
 int mesh2d_swap_pass_circumcircle(mesh2d &mesh)
 {
+    constexpr int most_cycles = 70;
     mesh2d_swap_criteria criteria;
     criteria.area_tolerance = 1e-12;
     criteria.circumcircle = 1;
     criteria.plane_gain_factor = INFINITY; // nothing but the circles asks for a swap
-    return swap_marked(
-        mesh, 70, false, [](const mesh2d_triangle &) { return false; },
+    return swap_in_cycles(
+        mesh, most_cycles, false, [](const mesh2d_triangle &) { return false; },
         [&](int t, int k, int &swapped) { return mesh2d_swap_edge(mesh, t, k, criteria, swapped); });
 }

@@ -8,14 +8,14 @@
 
 // ---- Output ----
 
-// The region kind of an element from the regions and marks of its triangles.
+// The patch_region_ of an element, from the regions and marks of its triangles.
 static uint32_t element_kind(const mesh2d &mesh, const mesh2d_triangle &t, const mesh2d_triangle &s)
 {
     if (!in_domain(mesh, t) || !in_domain(mesh, s))
-        return mesh2d_region_outside;
+        return patch_region_outside;
     if (t.mark == mesh2d_mark_layer || s.mark == mesh2d_mark_layer)
-        return 2;
-    return t.region == mesh2d_region_second ? 3 : 0;
+        return patch_region_layer;
+    return t.region == mesh2d_region_second ? patch_region_second : patch_region_inside;
 }
 
 int mesh2d_build_quad_list(mesh2d &mesh)
@@ -58,9 +58,6 @@ struct grid_element {
     int vertices[4];
 };
 
-// Vertex i of the grid is point i + 4 of the mesh: the corners of the box come before the boundary.
-constexpr int box_corners = 4;
-
 // Reads the elements with their vertices as points of the mesh, all turned when the grid runs clockwise.
 static int read_elements(const mesh2d &mesh, int triangles, int quadrangles, buffer<grid_element> &elements)
 {
@@ -75,8 +72,8 @@ static int read_elements(const mesh2d &mesh, int triangles, int quadrangles, buf
         else
             TRY(orvel_mesh_get_quadrangle_vertices(grid, i + 1 - triangles, v));
         for (int k = 0; k < element.count; k++) {
-            v[k] += box_corners;
-            if (v[k] <= box_corners || v[k] > mesh.point_count)
+            v[k] += mesh2d_box_corners;
+            if (v[k] <= mesh2d_box_corners || v[k] > mesh.point_count)
                 return status_error;
         }
         area += signed_area(mesh, v[0], v[1], v[2]);
@@ -110,7 +107,7 @@ static int clear_domain(mesh2d &mesh, pair_map &kinds)
 static int import_points(mesh2d &mesh, int count)
 {
     mesh.base_point_count = mesh.point_count;
-    for (int i = mesh.point_count - box_corners + 1; i <= count; i++) {
+    for (int i = mesh.point_count - mesh2d_box_corners + 1; i <= count; i++) {
         double uvw[3];
         vec3 xyz;
         mesh2d_size size;
@@ -163,7 +160,7 @@ int mesh2d_import_mesh(mesh2d &mesh)
     TRY(orvel_mesh_get_vertex_count(grid, &points));
     TRY(orvel_mesh_get_triangle_count(grid, &triangles));
     TRY(orvel_mesh_get_quadrangle_count(grid, &quadrangles));
-    TRY(mesh2d_reserve(mesh, points + box_corners, triangles + 2 * quadrangles));
+    TRY(mesh2d_reserve(mesh, points + mesh2d_box_corners, triangles + 2 * quadrangles));
 
     const owned<pair_map> kinds = pair_map_new(mesh.edges.count(), mesh.edges.count());
     buffer<grid_element> elements;

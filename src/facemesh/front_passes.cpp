@@ -142,7 +142,8 @@ static int lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, 
     for (int t : workspace.cavity) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         for (int k = 0; k < 3 && !flat; k++) {
-            if (!triangle.kinds[k])
+            const int n = triangle.neighbours[k];
+            if (!triangle.kinds[k] && !(n && mesh.triangles[n].mark == mesh2d_mark_layer))
                 continue;
             double height;
             TRY(mesh2d_height_over_edge(mesh, point, triangle.vertices[next_corner(k)],

@@ -271,29 +271,28 @@ static bool has_room_at(const mesh2d &mesh, int vertex, const vec2 &uv, const bu
     });
 }
 
-// Moves a free vertex, or merges it into a neighbour when it can't go there.
-static int clear_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
+// Whether the elements around a vertex that can be cut along the boundary still can when it moves: two of them might
+// pull at it by turns.
+static bool keeps_cuts(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball)
 {
-    buffer<int> ball;
-    int done;
-    TRY(mesh2d_vertex_ball(mesh, vertex, ball));
-    TRY(mesh2d_check_vertex_move(mesh, vertex, uv, ball, done));
-    if (done && has_room_at(mesh, vertex, uv, ball)) {
-        TRY(mesh2d_place_vertex(mesh, vertex, uv));
-        for (int t : ball)
-            mesh2d_triangle_changed(mesh, t);
-        return status_ok;
-    }
-    done = 0;
-    for (int i = 0; i < ball.count && !done; i++) {
-        const mesh2d_triangle &t = mesh.triangles[ball[i]];
-        TRY(mesh2d_collapse_vertex(mesh, vertex, t.vertices[next_corner(corner_of(t, vertex))], &ball, 0, done));
-    }
-    return status_ok;
+    const auto can_cut = [&](int t) {
+        int midpoint, edge, beyond;
+        return mesh.triangles[t].pair
+                   ? mesh2d_fullquad_check_pair(mesh, t, element_parts::concave)
+                   : mesh2d_fullquad_check_triangle(mesh, t, element_parts::concave, midpoint, edge, beyond);
+    };
+    const vec2 at = mesh.points[vertex].uv;
+    return std::all_of(ball.begin(), ball.end(), [&](int t) {
+        const bool before = can_cut(t);
+        mesh.points[vertex].uv = uv;
+        const bool after = can_cut(t);
+        mesh.points[vertex].uv = at;
+        return after || !before;
+    });
 }
 
 // Puts a vertex beyond a midpoint, so that the element on the coarse edge reaches around it: a new one, or the one that
-// is in its way.
+// is in its way. That one is merged into a neighbour when it can't go there.
 static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edge, mesh2d_insert_workspace &workspace)
 {
     const mesh2d_triangle triangle = mesh.triangles[t];
@@ -304,21 +303,39 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
     const double distance2 = point_segment_dist2_2d(p, a, b, where);
     const vec2 push = std::sqrt(distance2) / length(along) * vec2{-along.y, along.x};
     const int apex = triangle.vertices[edge];
-    const vec2 &at = mesh.points[apex].uv;
-    int inserted = 0;
-    for (double far = 3; far > 0.1 && !inserted; far /= 2) { // nearer when the opposite wall is in the way
+    const vec2 at = mesh.points[apex].uv;
+    constexpr double nearest_move = 2; // from there on it is merged into a neighbour
+    buffer<int> ball;
+    int done = 0;
+    for (double far = 3; far > 0.1 && !done; far /= 2) { // nearer when the opposite wall is in the way
         vec2 uv = p + far * push;
         if (point_segment_dist2_2d(uv, a, b, where) < distance2)
             uv = p - far * push;
-        if (apex > mesh.base_point_count && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0)
-            return clear_vertex(mesh, apex, uv);
+        if (apex > mesh.base_point_count && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0) {
+            TRY(mesh2d_vertex_ball(mesh, apex, ball));
+            TRY(mesh2d_check_vertex_move(mesh, apex, uv, ball, done));
+            if (done && has_room_at(mesh, apex, uv, ball) && keeps_cuts(mesh, apex, uv, ball)) {
+                TRY(mesh2d_place_vertex(mesh, apex, uv));
+                for (int around : ball)
+                    mesh2d_triangle_changed(mesh, around);
+                return status_ok;
+            }
+            done = 0;
+            if (far < nearest_move)
+                break;
+            continue;
+        }
         TRY(mesh2d_add_point(mesh, uv, {}, workspace.point));
         workspace.start = t;
-        TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, inserted));
-        if (!inserted)
+        TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, done));
+        if (!done)
             mesh.point_count--;
         else
             TRY(mesh2d_place_vertex(mesh, workspace.point, uv));
+    }
+    for (int i = 0; i < ball.count && !done; i++) {
+        const mesh2d_triangle &around = mesh.triangles[ball[i]];
+        TRY(mesh2d_collapse_vertex(mesh, apex, around.vertices[next_corner(corner_of(around, apex))], &ball, 0, done));
     }
     return status_ok;
 }

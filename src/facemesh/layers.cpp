@@ -515,7 +515,7 @@ static int spread_inner_points(mesh2d &mesh)
 
 int mesh2d_layers_build(mesh2d &mesh, int structured)
 {
-    const bool coarsened = !structured && std::strcmp(mesh.element_generation, "full_quad") == 0;
+    const bool coarsened = !structured && mesh2d_makes(mesh, "full_quad");
     const mesh2d_boundary_edges &edges = coarsened ? mesh.fine_edges : mesh.edges;
     if (edges.count() == 0)
         return status_error;

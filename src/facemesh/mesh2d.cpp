@@ -10,6 +10,8 @@
 
 constexpr double box_side = 10000;
 constexpr double box_margin = 1.11; // half side of the box over the larger extent of the boundary
+constexpr double flat_area = 1e-9;  // over the shorter side of the boundary's box
+constexpr int first_capacity = 111; // of the scratch queue
 constexpr int largest_stamp = 2000000000;
 constexpr int largest_colour = 65000;
 
@@ -27,7 +29,8 @@ template <class T> static void set_entries(buffer<T> &array, int entries, bool w
         (void)array.resize(entries);
 }
 
-int mesh2d_resize(mesh2d &mesh, int points, int triangles)
+// Makes room for that many points and triangles in every array that exists.
+static int mesh2d_resize(mesh2d &mesh, int points, int triangles)
 {
     const int p = std::max(points + 1, mesh.points.count);
     const int t = std::max(triangles + 1, mesh.triangles.count);
@@ -110,9 +113,9 @@ int mesh2d_add_triangle(mesh2d &mesh, int a, int b, int c)
 
 void mesh2d_reset_box(mesh2d &mesh)
 {
-    const vec2 corners[4] = {{0, 0}, {box_side, 0}, {box_side, box_side}, {0, box_side}};
-    const int around[4] = {1, 1, 2, 2};
-    for (int i = 0; i < 4; i++) {
+    const vec2 corners[mesh2d_box_corners] = {{0, 0}, {box_side, 0}, {box_side, box_side}, {0, box_side}};
+    const int around[mesh2d_box_corners] = {1, 1, 2, 2}; // a triangle at each
+    for (int i = 0; i < mesh2d_box_corners; i++) {
         mesh2d_point &p = mesh.points[i + 1];
         p.uv = corners[i];
         p.triangle = around[i];
@@ -126,7 +129,8 @@ void mesh2d_reset_box(mesh2d &mesh)
     mesh.flags |= mesh2d_neighbours_valid;
 }
 
-int mesh2d_init_box(mesh2d &mesh, const vec2 &box_min, const vec2 &box_max)
+// Normalises the plane to the real box, and makes the box triangulation.
+static int mesh2d_init_box(mesh2d &mesh, const vec2 &box_min, const vec2 &box_max)
 {
     const vec2 centre = 0.5 * (box_min + box_max);
     double half = box_margin * std::max(box_max.x - box_min.x, box_max.y - box_min.y);
@@ -140,8 +144,8 @@ int mesh2d_init_box(mesh2d &mesh, const vec2 &box_min, const vec2 &box_max)
     mesh.box_min = to_normalised(mesh, box_min);
     mesh.box_max = to_normalised(mesh, box_max);
 
-    TRY(mesh2d_reserve(mesh, 4 - mesh.point_count, 2));
-    mesh.point_count = std::max(mesh.point_count, 4);
+    TRY(mesh2d_reserve(mesh, mesh2d_box_corners, 2));
+    mesh.point_count = mesh2d_box_corners;
     mesh2d_reset_box(mesh);
     return mesh2d_build_location_grid(mesh);
 }
@@ -162,9 +166,9 @@ owned<mesh2d> mesh2d_new(orvel_context *context, int points, int boundary_edges,
     eval.du2 = du2, eval.dv2 = dv2;
     mesh->patch_min = {-INFINITY, -INFINITY};
     mesh->patch_max = {INFINITY, INFINITY};
-    if (mesh2d_resize(*mesh, std::max(points, 4), std::max(triangles, 2)) ||
-        mesh->edges.edges.reserve_exact(std::max(boundary_edges, 2) + 1) || mesh->scratch.reserve_exact(111) ||
-        mesh2d_init_box(*mesh, box_min, box_max))
+    if (mesh2d_resize(*mesh, std::max(points, mesh2d_box_corners), std::max(triangles, 2)) ||
+        mesh->edges.edges.reserve_exact(std::max(boundary_edges, 2) + 1) ||
+        mesh->scratch.reserve_exact(first_capacity) || mesh2d_init_box(*mesh, box_min, box_max))
         return nullptr;
     return mesh;
 }
@@ -382,7 +386,7 @@ int mesh2d_check_vertex_move_strict(const mesh2d &mesh, int vertex, const vec2 &
 {
     ok = 0;
     const vec2 extent = mesh.box_max - mesh.box_min;
-    const double tolerance = 1e-9 * std::min(extent.x, extent.y);
+    const double tolerance = flat_area * std::min(extent.x, extent.y);
     for (int t : ball) {
         double before, after;
         areas_of_move(mesh, t, vertex, uv, before, after);

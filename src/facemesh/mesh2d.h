@@ -17,10 +17,14 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstring>
 
 struct mesh2d_layer_spec; // sizing/dcm.h
 
 // ---- Points ----
+
+// The corners of the box are points 1 to 4, and boundary vertex i is the point i + mesh2d_box_corners.
+constexpr int mesh2d_box_corners = 4;
 
 constexpr uint16_t mesh2d_point_given = 0x1;      // a box corner or a boundary vertex
 constexpr uint16_t mesh2d_point_box = 0x2 | 0x8;  // a corner of the box
@@ -28,7 +32,7 @@ constexpr uint16_t mesh2d_point_inserted = 0x4;   // in the triangulation
 constexpr uint16_t mesh2d_point_removed = 0x10;   // by a collapse; the next compaction drops it
 constexpr uint16_t mesh2d_point_set_aside = 0x20; // of the fine boundary of a full-quadrangle face: kept, not inserted
 constexpr uint16_t mesh2d_point_tight = 0x40;     // may not be moved, and no swap touches its edges
-constexpr uint16_t mesh2d_point_kind3 = 0x80;     // end of a boundary edge of kind 3 or 6
+constexpr uint16_t mesh2d_point_kind3 = 0x80;     // end of a degenerate boundary edge
 constexpr uint16_t mesh2d_point_movable = 0x100;  // a boundary vertex that may exchange its place with another
 
 // Layer byte of a point; non-zero: it belongs to a structured boundary layer and must not move.
@@ -79,10 +83,10 @@ constexpr int mesh2d_mark_layer = 3;         // an element of a boundary layer
 constexpr uint8_t mesh2d_kind_none = 0;
 constexpr uint8_t mesh2d_kind_boundary = 1;        // inside and outside change places across it
 constexpr uint8_t mesh2d_kind_internal = 2;        // the same region on both sides
-constexpr uint8_t mesh2d_kind_boundary3 = 3;       // a boundary of the second sort
+constexpr uint8_t mesh2d_kind_boundary3 = 3;       // a boundary that is one point in space
 constexpr uint8_t mesh2d_kind_inside_second = 4;   // between the inside and the second region
 constexpr uint8_t mesh2d_kind_outside_second = 5;  // between the outside and the second region
-constexpr uint8_t mesh2d_kind_outside_second6 = 6; // likewise, of the second sort
+constexpr uint8_t mesh2d_kind_outside_second6 = 6; // likewise, and one point in space
 
 // All that a walk through the mesh reads, in half a cache line.
 struct mesh2d_triangle {
@@ -152,10 +156,16 @@ struct mesh2d_length_polyline {
 
 // ---- Output ----
 
+// Where a result element lies.
+constexpr uint32_t patch_region_inside = 0;
+constexpr uint32_t patch_region_outside = 1;
+constexpr uint32_t patch_region_layer = 2;  // in a boundary layer
+constexpr uint32_t patch_region_second = 3; // a triangle of the second region
+
 struct mesh2d_quad_entry {
     int count = 0; // 3 or 4
     int vertices[4] = {0, 0, 0, 0};
-    uint32_t kind = 0; // region kind of a result element: 0 inside, 1 outside, 2 boundary layer, 3 second region
+    uint32_t kind = 0; // patch_region_
 };
 
 struct mesh2d_quad_list {
@@ -348,6 +358,12 @@ struct mesh2d {
     void *message_data = nullptr;
 };
 
+// Whether that is the text parameter element_generation: "triangle", "quad_dominant" or "full_quad".
+inline bool mesh2d_makes(const mesh2d &mesh, const char *elements)
+{
+    return std::strcmp(mesh.element_generation, elements) == 0;
+}
+
 // ---- Corners and edges of a triangle ----
 
 constexpr int next_corner(int k)
@@ -357,6 +373,12 @@ constexpr int next_corner(int k)
 constexpr int previous_corner(int k)
 {
     return k == 0 ? 2 : k - 1;
+}
+
+// The corner that is neither of two; its number is also that of the edge between them.
+constexpr int third_corner(int j, int k)
+{
+    return 3 - j - k;
 }
 
 // The corner of a triangle at a vertex, -1 when it is not there.
@@ -466,19 +488,13 @@ inline void mesh2d_triangle_changed(mesh2d &mesh, int t)
 // ---- Life and growth ----
 
 // A mesh over the box of a face's boundary, in the real plane: the box is normalised and cut in two triangles. Null
-// when memory runs out. Boundary vertex i becomes point i + 4.
+// when memory runs out.
 [[nodiscard]] owned<mesh2d> mesh2d_new(orvel_context *context, int points, int boundary_edges, int triangles,
                                        orvel_cad_surface_fn surface, void *surface_data, const vec2 &box_min,
                                        const vec2 &box_max, double du2, double dv2);
 
-// Normalises the plane to the real box in box_min and box_max, and makes the box triangulation. Part of mesh2d_new.
-[[nodiscard]] int mesh2d_init_box(mesh2d &mesh, const vec2 &box_min, const vec2 &box_max);
-
 // The triangulation of the bare box: points 1 to 4 and triangles 1 and 2.
 void mesh2d_reset_box(mesh2d &mesh);
-
-// Makes room for that many points and triangles in every array that exists.
-[[nodiscard]] int mesh2d_resize(mesh2d &mesh, int points, int triangles);
 
 // Makes room for more points and triangles, so that adding them cannot fail.
 [[nodiscard]] int mesh2d_reserve(mesh2d &mesh, int more_points, int more_triangles);

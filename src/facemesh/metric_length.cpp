@@ -26,6 +26,51 @@ static int evaluate_size(const mesh2d &mesh, mesh2d_surface_eval &eval, mesh2d_s
     return status_ok;
 }
 
+// Whether the record has derivatives, which are evaluated on the first question.
+static bool has_derivatives(mesh2d_surface_eval &eval)
+{
+    if (eval.flags & surface_eval_has_derivatives)
+        return true;
+    int found = 0;
+    if (!eval.surface || cad_eval_find_regular_point(eval, 0, found) != status_ok)
+        return false;
+    eval.flags |= surface_eval_has_derivatives;
+    return true;
+}
+
+// The metric that a size induces in the real parameter plane where the evaluation record stands: m11, m12, m22.
+static int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
+                                 float metric[3])
+{
+    const bool regular = has_derivatives(eval);
+    const vec3 &su = eval.su, &sv = eval.sv;
+    if (!(mesh.flags & mesh2d_anisotropic)) {
+        const float h = isotropic_size(size);
+        const float h2 = h * h;
+        metric[0] = static_cast<float>((regular ? dot(su, su) : 1) / h2);
+        metric[1] = static_cast<float>(regular ? dot(su, sv) / h2 : 0);
+        metric[2] = static_cast<float>((regular ? dot(sv, sv) : 1) / h2);
+        return status_ok;
+    }
+    if (!regular) {
+        metric[0] = metric[2] = huge_metric;
+        metric[1] = 0;
+        return status_ok;
+    }
+    float m[6]; // 11, 12, 13, 22, 23, 33
+    TRY(metric_to_tensor(size.metric, m));
+    const auto times = [&](const vec3 &a) {
+        return vec3{m[0] * a.x + m[1] * a.y + m[2] * a.z, m[1] * a.x + m[3] * a.y + m[4] * a.z,
+                    m[2] * a.x + m[4] * a.y + m[5] * a.z};
+    };
+    const vec3 mu = times(su), mv = times(sv);
+    metric[0] = static_cast<float>(dot(su, mu));
+    metric[1] = static_cast<float>(dot(su, mv));
+    metric[2] = static_cast<float>(dot(sv, mv));
+    return status_ok;
+}
+
+// The same in the normalised plane.
 static int induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
                           mesh2d_metric2d &metric)
 {
@@ -71,61 +116,13 @@ int mesh2d_surface_point(mesh2d_surface_eval &eval, vec3 &xyz)
     return eval.surface ? cad_eval_get_point(eval, xyz) : status_error;
 }
 
-// Whether the record has derivatives, which are evaluated on the first question.
-static bool has_derivatives(mesh2d_surface_eval &eval)
-{
-    if (eval.flags & surface_eval_has_derivatives)
-        return true;
-    int found = 0;
-    if (!eval.surface || cad_eval_find_regular_point(eval, 0, found) != status_ok)
-        return false;
-    eval.flags |= surface_eval_has_derivatives;
-    return true;
-}
-
-int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size, float metric[3])
-{
-    const bool regular = has_derivatives(eval);
-    const vec3 &su = eval.su, &sv = eval.sv;
-    if (!(mesh.flags & mesh2d_anisotropic)) {
-        const float h = isotropic_size(size);
-        const float h2 = h * h;
-        metric[0] = static_cast<float>((regular ? dot(su, su) : 1) / h2);
-        metric[1] = static_cast<float>(regular ? dot(su, sv) / h2 : 0);
-        metric[2] = static_cast<float>((regular ? dot(sv, sv) : 1) / h2);
-        return status_ok;
-    }
-    if (!regular) {
-        metric[0] = metric[2] = huge_metric;
-        metric[1] = 0;
-        return status_ok;
-    }
-    float m[6]; // 11, 12, 13, 22, 23, 33
-    TRY(metric_to_tensor(size.metric, m));
-    const auto times = [&](const vec3 &a) {
-        return vec3{m[0] * a.x + m[1] * a.y + m[2] * a.z, m[1] * a.x + m[3] * a.y + m[4] * a.z,
-                    m[2] * a.x + m[4] * a.y + m[5] * a.z};
-    };
-    const vec3 mu = times(su), mv = times(sv);
-    metric[0] = static_cast<float>(dot(su, mu));
-    metric[1] = static_cast<float>(dot(su, mv));
-    metric[2] = static_cast<float>(dot(sv, mv));
-    return status_ok;
-}
-
 // ---- Lengths from end to end ----
-
-static double length_in(const mesh2d_metric2d &m, const vec2 &d)
-{
-    const double q = m.m11 * d.x * d.x + 2.0 * m.m12 * d.x * d.y + m.m22 * d.y * d.y;
-    return q > 0 ? std::sqrt(q) : 0;
-}
 
 double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const vec2 &uv1,
                         const mesh2d_metric2d &metric1)
 {
     const vec2 d = uv1 - uv0;
-    return 0.5 * (length_in(metric0, d) + length_in(metric1, d));
+    return 0.5 * (mesh2d_length_in(metric0, d) + mesh2d_length_in(metric1, d));
 }
 
 int mesh2d_length_aniso(const vec3 &xyz0, const aniso_metric &metric0, const vec3 &xyz1, const aniso_metric &metric1,

@@ -43,9 +43,20 @@ inline float isotropic_size(const mesh2d_size &size)
 // The surface point where the evaluation record stands.
 [[nodiscard]] int mesh2d_surface_point(mesh2d_surface_eval &eval, vec3 &xyz);
 
-// The metric that a size induces in the real parameter plane where the evaluation record stands: m11, m12, m22.
-[[nodiscard]] int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
-                                        float metric[3]);
+// The length of a vector of the plane in a metric.
+inline double mesh2d_length_in(const mesh2d_metric2d &m, const vec2 &d)
+{
+    const double square = m.m11 * d.x * d.x + 2.0 * m.m12 * d.x * d.y + m.m22 * d.y * d.y;
+    return square > 0 ? std::sqrt(square) : 0;
+}
+
+// The factor that gives a vector the metric length 1; of a unit vector it is the size wanted along it. 0 where the
+// metric says nothing.
+inline double mesh2d_size_along(const mesh2d_metric2d &metric, const vec2 &direction)
+{
+    const double length = mesh2d_length_in(metric, direction);
+    return length > 0 ? 1 / length : 0;
+}
 
 // Metric lengths from end to end, by the mean of the two ends' measures. Those in space answer -1 to a size that is not
 // positive.

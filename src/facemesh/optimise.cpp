@@ -6,7 +6,6 @@
 #include "facemesh/metric_length.h"
 #include "facemesh/poles.h"
 #include "facemesh/quality.h"
-#include "foundation/geometry.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,15 +15,23 @@ constexpr double gain_factor = 1.001;
 constexpr double chordal_factor = 1.001;
 constexpr double area_guard = 1e-8;
 constexpr int swap_pass_limit = 300;
-constexpr int few_iterations = 3; // of the smoothing, and when sizes are bounds
+constexpr int few_iterations = 3; // of the smoothing; many when sizes are bounds
 constexpr int many_iterations = 50;
 constexpr int counters_back = 3; // from which the second round starts
 
 constexpr double folded = -0.3;           // dot of the normals across an edge
-constexpr double kept_length_error = 0.4; // of an edge that a swap would take away from a vertex of kind 3
+constexpr double kept_length_error = 0.4; // from which an edge gives way to one from a degenerate edge
 constexpr double flat_tolerance = 0.05;   // of the dot of the normals
 constexpr double strict_flat_tolerance = 1e-9;
 constexpr double longest_for_closeness = 1.5; // metric length of an edge that is there for closeness to the surface
+constexpr double better_length = 0.8;         // length error of an edge that is kept, over that of the other diagonal
+constexpr double far_worse = 5;               // quality that is given up for any that much better
+
+// How much worse a shape may become for an edge that lies closer to the surface.
+constexpr struct {
+    double closer2; // least squared deviation before / after
+    double quality; // least quality before / after
+} trades[] = {{4, 0.6}, {16, 0.3}, {100, 0.12}};
 
 constexpr double relaxation = 0.4;
 constexpr double small_move = 0.01; // against the distance to the nearest neighbour
@@ -34,37 +41,99 @@ constexpr double sqrt2 = 1.4142135623730951;
 
 // ---- Swaps ----
 
-// The quadrangle around an edge b-c: t = (a, b, c), its neighbour n = (b, d, c).
+// The quadrangle around an edge b-c: t = (a, b, c), its neighbour n = (b, d, c). A swap makes (a, d, c) of t and
+// (a, b, d) of n.
 struct swap_quad {
     int t, n, a, b, c, d;
 };
 
-static double quality_of(const mesh2d &mesh, int p, int q, int r)
-{
-    const vec3 &x = mesh.points[p].xyz, &y = mesh.points[q].xyz, &z = mesh.points[r].xyz;
-    return mesh2d_triangle_quality(x, y, z, triangle_area_3d(x, y, z));
-}
+// The triangles t and n of an edge, as they are or as a swap would make them.
+struct swap_triangles {
+    double qualities[2];
+    vec3 normals[2];
+    bool has_normal[2];
 
-static int normal_of(const mesh2d &mesh, int p, int q, int r, vec3 &normal)
-{
-    return mesh2d_triangle_normal(mesh.points[p].xyz, mesh.points[q].xyz, mesh.points[r].xyz, normal);
-}
+    double worst_quality() const { return std::max(qualities[0], qualities[1]); }
+    int normal_count() const { return has_normal[0] + has_normal[1]; }
+    // The dot product of the normals, 1 when one of them is missing.
+    double agreement() const { return normal_count() == 2 ? dot(normals[0], normals[1]) : 1; }
+};
 
 static double cached_quality(mesh2d &mesh, int t, int p, int q, int r)
 {
     double &kept = mesh.shapes[t].quality;
     if (kept == 0)
-        kept = quality_of(mesh, p, q, r);
+        kept = mesh2d_triangle_quality(mesh, p, q, r);
     return kept;
 }
 
-static int cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
+static bool cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
 {
     mesh2d_shape &shape = mesh.shapes[t];
     if (!shape.normal_valid)
-        shape.normal_valid = normal_of(mesh, p, q, r, shape.normal) != 0;
+        shape.normal_valid = mesh2d_triangle_normal(mesh, p, q, r, shape.normal) != 0;
     normal = shape.normal;
     return shape.normal_valid != 0;
+}
+
+static swap_triangles triangles_before(mesh2d &mesh, const swap_quad &s)
+{
+    swap_triangles before;
+    before.qualities[0] = cached_quality(mesh, s.t, s.a, s.b, s.c);
+    before.qualities[1] = cached_quality(mesh, s.n, s.b, s.d, s.c);
+    before.has_normal[0] = cached_normal(mesh, s.t, s.a, s.b, s.c, before.normals[0]);
+    before.has_normal[1] = cached_normal(mesh, s.n, s.b, s.d, s.c, before.normals[1]);
+    return before;
+}
+
+static swap_triangles triangles_after(const mesh2d &mesh, const swap_quad &s)
+{
+    swap_triangles after;
+    after.qualities[0] = mesh2d_triangle_quality(mesh, s.a, s.d, s.c);
+    after.qualities[1] = mesh2d_triangle_quality(mesh, s.a, s.b, s.d);
+    after.has_normal[0] = mesh2d_triangle_normal(mesh, s.a, s.d, s.c, after.normals[0]);
+    after.has_normal[1] = mesh2d_triangle_normal(mesh, s.a, s.b, s.d, after.normals[1]);
+    return after;
+}
+
+// Finds the quadrangle around an edge; free tells whether the edge is one that may be swapped.
+static int find_swap_quad(const mesh2d &mesh, int t, int edge, int frozen_colour, swap_quad &s, bool &free)
+{
+    free = false;
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int n = triangle.neighbours[edge];
+    if (!n || triangle.kinds[edge])
+        return status_ok;
+    if (frozen_colour && !mesh.colours.empty() &&
+        (mesh.colours[t] == frozen_colour || mesh.colours[n] == frozen_colour))
+        return status_ok;
+    const int back = edge_towards(mesh.triangles[n], t);
+    if (back < 0)
+        return status_error;
+    s = {t,
+         n,
+         triangle.vertices[edge],
+         triangle.vertices[next_corner(edge)],
+         triangle.vertices[previous_corner(edge)],
+         mesh.triangles[n].vertices[back]};
+    const auto in_layer = [&](int p) { return mesh.points[p].layer == mesh2d_layer_point; };
+    free = !(mesh.layers && (in_layer(s.a) || in_layer(s.b) || in_layer(s.c) || in_layer(s.d)));
+    return status_ok;
+}
+
+// Whether the new triangles are sound in the plane, and the new edge no longer than the largest size.
+static bool is_sound(const mesh2d &mesh, const swap_quad &s, double area_tolerance)
+{
+    const mesh2d_point &a = mesh.points[s.a], &b = mesh.points[s.b], &c = mesh.points[s.c], &d = mesh.points[s.d];
+    if (mesh.max_size != 0) {
+        const double after = length2(d.xyz - a.xyz);
+        if (after > mesh.max_size2 && length2(c.xyz - b.xyz) < after)
+            return false;
+    }
+    const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
+    if (smallest < area_tolerance && smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
+        return false;
+    return !is_turned_over(mesh, s.a, s.d, s.c) && !is_turned_over(mesh, s.a, s.b, s.d);
 }
 
 static int metric_length(mesh2d &mesh, int p, int q, double &length)
@@ -74,132 +143,89 @@ static int metric_length(mesh2d &mesh, int p, int q, double &length)
     return mesh2d_length_3d(mesh, mesh.points[p].xyz, mesh.sizes[p], mesh.points[q].xyz, mesh.sizes[q], length);
 }
 
-// The squared distance between an edge's middle and the surface there.
-static int chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
-{
-    vec3 middle;
-    surface_eval_move(mesh.eval, to_real(mesh, 0.5 * (mesh.points[p].uv + mesh.points[q].uv)));
-    TRY(mesh2d_surface_point(mesh.eval, middle));
-    deviation2 = length2(middle - 0.5 * (mesh.points[p].xyz + mesh.points[q].xyz));
-    return status_ok;
-}
-
 // Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
 // lengthens tells of a new edge far longer than wanted.
-static int curved_swap_allowed(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria,
-                               const double old_qualities[2], double new_quality, bool lengthens, bool &allowed)
+static int gains_on_curved_surface(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria,
+                                   const swap_triangles &old, double new_quality, bool lengthens, bool &gains)
 {
-    const double old_quality = std::max(old_qualities[0], old_qualities[1]);
-    double before = 1, after = 1;
+    const double old_quality = old.worst_quality();
+    double before = 1, after = 1; // squared deviations
     const int flags = mesh.points[s.a].flags | mesh.points[s.b].flags | mesh.points[s.c].flags | mesh.points[s.d].flags;
     if (!(flags & mesh2d_point_tight)) {
-        TRY(chordal_deviation2(mesh, s.b, s.c, before));
-        TRY(chordal_deviation2(mesh, s.a, s.d, after));
+        TRY(mesh2d_chordal_deviation2(mesh, s.b, s.c, before));
+        TRY(mesh2d_chordal_deviation2(mesh, s.a, s.d, after));
     }
-    const double factor = criteria.chordal_factor * criteria.chordal_factor;
+    const double factor2 = criteria.chordal_factor * criteria.chordal_factor;
     if (old_quality <= criteria.gain_factor * new_quality) {
-        if (before < factor * after || lengthens) {
-            allowed = false;
+        if (before < factor2 * after || lengthens) {
+            gains = false;
             return status_ok;
         }
-    } else if (factor * after < before) {
-        allowed = true;
+    } else if (factor2 * after < before) {
+        gains = true;
         return status_ok;
     }
     const double good = criteria.acceptable_quality;
-    if (new_quality <= good && ((before > 4 * after && old_quality > 0.6 * new_quality) ||
-                                (before > 16 * after && old_quality > 0.3 * new_quality) ||
-                                (before > 100 * after && old_quality > 0.12 * new_quality)))
-        allowed = true;
-    else
-        allowed = !(good != 0 && old_qualities[0] < good && old_qualities[1] < good) && old_quality > 5 * new_quality;
+    const bool was_good = good != 0 && old.qualities[0] < good && old.qualities[1] < good;
+    gains = !was_good && old_quality > far_worse * new_quality;
+    for (const auto &trade : trades)
+        gains |= new_quality <= good && before > trade.closer2 * after && old_quality > trade.quality * new_quality;
     return status_ok;
 }
 
-int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
+static int swap_gains(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria, const swap_triangles &old,
+                      const swap_triangles &made, bool &gains)
 {
-    swapped = 0;
-    const mesh2d_triangle &triangle = mesh.triangles[t];
-    const int n = triangle.neighbours[edge];
-    if (!n || triangle.kinds[edge])
+    gains = false;
+    const double old_agreement = old.agreement(), new_agreement = made.agreement();
+    if (made.normal_count() < old.normal_count() || (new_agreement < folded && new_agreement < old_agreement))
         return status_ok;
-    if (criteria.frozen_colour && !mesh.colours.empty() &&
-        (mesh.colours[t] == criteria.frozen_colour || mesh.colours[n] == criteria.frozen_colour))
-        return status_ok;
-    const int back = edge_towards(mesh.triangles[n], t);
-    if (back < 0)
-        return status_error;
-    const swap_quad s = {t,
-                         n,
-                         triangle.vertices[edge],
-                         triangle.vertices[next_corner(edge)],
-                         triangle.vertices[previous_corner(edge)],
-                         mesh.triangles[n].vertices[back]};
-    const mesh2d_point &a = mesh.points[s.a], &b = mesh.points[s.b], &c = mesh.points[s.c], &d = mesh.points[s.d];
-    if (mesh.layers && (a.layer == mesh2d_layer_point || b.layer == mesh2d_layer_point ||
-                        c.layer == mesh2d_layer_point || d.layer == mesh2d_layer_point))
-        return status_ok;
-    if (mesh.max_size != 0) {
-        const double after = length2(d.xyz - a.xyz);
-        if (after > mesh.max_size2 && length2(c.xyz - b.xyz) < after)
-            return status_ok;
-    }
-    const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
-    if (smallest < criteria.area_tolerance &&
-        smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
-        return status_ok;
-    if (is_turned_over(mesh, s.a, s.d, s.c) || is_turned_over(mesh, s.a, s.b, s.d))
-        return status_ok;
-
-    const double old_qualities[2] = {cached_quality(mesh, t, s.a, s.b, s.c), cached_quality(mesh, n, s.b, s.d, s.c)};
-    const double quality_t = quality_of(mesh, s.a, s.d, s.c), quality_n = quality_of(mesh, s.a, s.b, s.d);
-    const double old_quality = std::max(old_qualities[0], old_qualities[1]);
-    const double new_quality = std::max(quality_t, quality_n);
-
-    vec3 old_t, old_n, new_t, new_n;
-    const int old_t_valid = cached_normal(mesh, t, s.a, s.b, s.c, old_t);
-    const int old_n_valid = cached_normal(mesh, n, s.b, s.d, s.c, old_n);
-    const int new_n_valid = normal_of(mesh, s.a, s.b, s.d, new_n);
-    const int new_t_valid = normal_of(mesh, s.a, s.d, s.c, new_t);
-    if (new_t_valid + new_n_valid < old_t_valid + old_n_valid)
-        return status_ok;
-    const double old_dot = old_t_valid && old_n_valid ? dot(old_t, old_n) : 1;
-    const double new_dot = new_t_valid && new_n_valid ? dot(new_t, new_n) : 1;
-    if (new_dot < folded && new_dot < old_dot)
-        return status_ok;
-
     double old_length, new_length;
     TRY(metric_length(mesh, s.b, s.c, old_length));
     TRY(metric_length(mesh, s.a, s.d, new_length));
     const double old_error = std::fabs(old_length - 1), new_error = std::fabs(new_length - 1);
 
-    if ((a.flags | d.flags) & mesh2d_point_kind3) {
-        if (old_error < kept_length_error)
-            return status_ok;
-    } else if ((b.flags | c.flags) & mesh2d_point_kind3) {
+    // An edge from the end of a degenerate one is made for its length alone, and never taken away.
+    const auto is_degenerate = [&](int p) { return (mesh.points[p].flags & mesh2d_point_kind3) != 0; };
+    if (is_degenerate(s.a) || is_degenerate(s.d)) {
+        gains = !(old_error < kept_length_error);
         return status_ok;
-    } else {
-        const double tolerance = mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
-        if (std::fabs(old_dot - 1) >= tolerance || std::fabs(new_dot - 1) >= tolerance) {
-            const bool lengthens =
-                mesh.respect_chordal_error == 0 && new_length > std::max(old_length, longest_for_closeness);
-            bool allowed;
-            TRY(curved_swap_allowed(mesh, s, criteria, old_qualities, new_quality, lengthens, allowed));
-            if (!allowed)
-                return status_ok;
-        } else if (old_quality <= new_quality ||
-                   (old_error <= 0.8 * new_error && old_quality <= criteria.acceptable_quality)) {
-            return status_ok;
-        }
     }
+    if (is_degenerate(s.b) || is_degenerate(s.c))
+        return status_ok;
 
+    const double tolerance = mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
+    const double old_quality = old.worst_quality(), new_quality = made.worst_quality();
+    if (std::fabs(old_agreement - 1) >= tolerance || std::fabs(new_agreement - 1) >= tolerance) {
+        const bool lengthens =
+            mesh.respect_chordal_error == 0 && new_length > std::max(old_length, longest_for_closeness);
+        return gains_on_curved_surface(mesh, s, criteria, old, new_quality, lengthens, gains);
+    }
+    const bool is_good = old_error <= better_length * new_error && old_quality <= criteria.acceptable_quality;
+    gains = !(old_quality <= new_quality || is_good);
+    return status_ok;
+}
+
+// Swaps the edge between a triangle and its neighbour when shape, size and surface gain by it.
+static int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
+{
+    swapped = 0;
+    swap_quad s;
+    bool free, gains;
+    TRY(find_swap_quad(mesh, t, edge, criteria.frozen_colour, s, free));
+    if (!free || !is_sound(mesh, s, criteria.area_tolerance))
+        return status_ok;
+    const swap_triangles old = triangles_before(mesh, s), made = triangles_after(mesh, s);
+    TRY(swap_gains(mesh, s, criteria, old, made, gains));
+    if (!gains)
+        return status_ok;
     TRY(mesh2d_flip_edge(mesh, t, edge));
-    mesh.shapes[t].quality = quality_t;
-    mesh.shapes[t].normal = new_t;
-    mesh.shapes[t].normal_valid = new_t_valid != 0;
-    mesh.shapes[n].quality = quality_n;
-    mesh.shapes[n].normal = new_n;
-    mesh.shapes[n].normal_valid = new_n_valid != 0;
+    for (int i = 0; i < 2; i++) {
+        mesh2d_shape &shape = mesh.shapes[i == 0 ? s.t : s.n];
+        shape.quality = made.qualities[i];
+        shape.normal = made.normals[i];
+        shape.normal_valid = made.has_normal[i];
+    }
     swapped = 1;
     return status_ok;
 }
@@ -515,13 +541,19 @@ int mesh2d_collapse_kind3_apexes(mesh2d &mesh)
 
 // ---- Driver ----
 
-static int optimise(mesh2d &mesh)
+mesh2d_swap_criteria mesh2d_quality_criteria(const mesh2d &mesh)
 {
     mesh2d_swap_criteria criteria;
     criteria.acceptable_quality = mesh.anisotropic_ratio + quality_margin;
     criteria.gain_factor = gain_factor;
     criteria.chordal_factor = chordal_factor;
     criteria.area_tolerance = area_guard;
+    return criteria;
+}
+
+static int optimise(mesh2d &mesh)
+{
+    const mesh2d_swap_criteria criteria = mesh2d_quality_criteria(mesh);
     TRY(mesh2d_alloc_quality_arrays(mesh));
     int counter = 1;
     mesh.point_changed.fill(1);

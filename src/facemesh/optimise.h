@@ -7,11 +7,11 @@
 // The whole optimisation of a triangle mesh.
 [[nodiscard]] int mesh2d_optimise_triangles(mesh2d &mesh);
 
-// Swaps the edge between a triangle and its neighbour when shape, size and surface gain by it.
-[[nodiscard]] int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria,
-                                      int &swapped);
+// What a swap by quality must satisfy.
+mesh2d_swap_criteria mesh2d_quality_criteria(const mesh2d &mesh);
 
-// Repeats that over the triangles that changed since the start stamp, at most pass_limit times; swaps counts them.
+// Swaps edges of the triangles that changed since the start stamp where shape, size and surface gain by it, in at most
+// pass_limit passes; swaps counts them.
 [[nodiscard]] int mesh2d_quality_swap_loop(mesh2d &mesh, const mesh2d_swap_criteria &criteria, int &counter, int start,
                                            int pass_limit, int &swaps);
 
@@ -20,5 +20,5 @@
 [[nodiscard]] int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double factor,
                                          int &moved);
 
-// Collapses free vertices opposite boundary edges of kind 3.
+// Collapses the free vertices that only a fan of three triangles joins to a degenerate boundary edge.
 [[nodiscard]] int mesh2d_collapse_kind3_apexes(mesh2d &mesh);

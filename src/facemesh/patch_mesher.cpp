@@ -14,8 +14,6 @@
 #include "facemesh/structured_grid.h"
 #include "foundation/option.h"
 
-constexpr int box_corners = 4; // boundary vertex i is point i + 4
-
 static bool makes(const patch_mesher &mesher, const char *elements)
 {
     return std::strcmp(mesher.element_generation, elements) == 0;
@@ -201,7 +199,7 @@ static int add_boundary_edges(const patch_mesher_boundary &boundary, mesh2d &mes
                          : e.flags & patch_edge_second   ? mesh2d_kind_boundary3
                          : e.flags & patch_edge_internal ? mesh2d_kind_internal
                                                          : mesh2d_kind_boundary;
-        const int a = e.vertices[0] + box_corners, b = e.vertices[1] + box_corners;
+        const int a = e.vertices[0] + mesh2d_box_corners, b = e.vertices[1] + mesh2d_box_corners;
         int id = 0;
         TRY(mesh2d_add_boundary_edge(mesh.edges, {{a, b}, e.reference, kind, e.second_reference, 0}, id));
         if (kind == mesh2d_kind_boundary3 || kind == mesh2d_kind_outside_second6) {

@@ -16,7 +16,7 @@ struct patch_mesher_vertex {
 };
 
 constexpr uint32_t patch_edge_internal = 0x1; // the face lies on both sides
-constexpr uint32_t patch_edge_second = 0x2;   // of the second boundary kind
+constexpr uint32_t patch_edge_second = 0x2;   // one point in space
 
 struct patch_mesher_edge {
     int vertices[2] = {0, 0};
@@ -33,11 +33,6 @@ struct patch_mesher_boundary {
     buffer<aniso_metric> sizes; // of the vertices: a metric, or the isotropic size in the first value, 0 when not given
     buffer<patch_mesher_edge> edges;
 };
-
-constexpr uint32_t patch_region_inside = 0;
-constexpr uint32_t patch_region_outside = 1;
-constexpr uint32_t patch_region_layer = 2;  // an element of a boundary layer
-constexpr uint32_t patch_region_second = 3; // a triangle of the second region
 
 struct patch_mesher_result_vertex {
     vec2 uv; // real parameter plane

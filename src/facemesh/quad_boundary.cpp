@@ -32,17 +32,15 @@ static bool find_push(const mesh2d &mesh, int t, int v, int edge, push &p)
     if (!r || is_pinned(mesh, q) || is_pinned(mesh, r) || triangle.kinds[edge])
         return false;
     int corners[4];
-    mesh2d_pair_corners(mesh, q, partner_edge(mesh.triangles[q]), corners);
-    const auto at = std::find(corners, corners + 4, v) - corners;
-    const int next = corners[(at + 1) % 4], last = corners[(at + 3) % 4];
+    mesh2d_pair_corners_from(mesh, q, partner_edge(mesh.triangles[q]), v, corners);
     p.triangle = t;
     p.edge = edge;
     p.v = v;
     p.far = triangle.vertices[edge];
-    p.near = triangle.vertices[3 - edge - corner_of(triangle, v)];
-    p.opposite = corners[(at + 2) % 4];
-    p.clockwise = next != p.near;
-    p.beyond = p.clockwise ? next : last;
+    p.near = triangle.vertices[third_corner(edge, corner_of(triangle, v))];
+    p.opposite = corners[2];
+    p.clockwise = corners[1] != p.near;
+    p.beyond = p.clockwise ? corners[1] : corners[3];
     p.halves[0] = q;
     p.halves[1] = r;
     return true;
@@ -54,6 +52,16 @@ static bool check(push_context &context, const push &p, int a, int b, int c, int
 {
     return p.clockwise ? mesh2d_quad_check(context.mesh, a, d, c, b, context.thresholds, 1)
                        : mesh2d_quad_check(context.mesh, a, b, c, d, context.thresholds, 1);
+}
+
+static void pair_near_boundary(push_context &context, int t, int edge)
+{
+    mesh2d &mesh = context.mesh;
+    mesh2d_pair(mesh, t, edge);
+    for (int half : {t, partner(mesh.triangles[t])}) {
+        mesh.triangles[half].mark = mesh2d_mark_near_boundary;
+        mesh2d_stamp_triangle(mesh, half, context.stamp);
+    }
 }
 
 // Pairs the two triangles that make up the quadrangle of these corners, one of them at the point.
@@ -71,11 +79,7 @@ static int make_quad(push_context &context, int point, const int (&corners)[4])
             const int n = mesh.triangles[t].neighbours[k];
             if (!belongs(n) || mesh.triangles[t].kinds[k])
                 continue;
-            mesh2d_pair(mesh, t, k);
-            for (int half : {t, n}) {
-                mesh.triangles[half].mark = mesh2d_mark_near_boundary;
-                mesh2d_stamp_triangle(mesh, half, context.stamp);
-            }
+            pair_near_boundary(context, t, k);
             return status_ok;
         }
     return status_ok;
@@ -153,16 +157,13 @@ static int mesh2d_quad_push_inner(push_context &context, const push &p, int &cha
 // ---- A triangle along a boundary edge ----
 
 // Whether the triangle can take the half of the quadrangle at the boundary and leave it the other one.
-static bool can_take_half(push_context &context, const push &p, double &quality)
+static bool can_take_half(push_context &context, const push &p)
 {
-    mesh2d &mesh = context.mesh;
+    const mesh2d &mesh = context.mesh;
     int boundary_points = 0;
     for (int corner : {p.v, p.near, p.opposite, p.beyond})
         boundary_points += corner <= mesh.base_point_count;
-    if (boundary_points != 1 || !check(context, p, p.v, p.far, p.near, p.opposite))
-        return false;
-    quality = mesh2d_quad_quality_3d(mesh, p.v, p.far, p.near, p.opposite);
-    return true;
+    return boundary_points == 1 && check(context, p, p.v, p.far, p.near, p.opposite);
 }
 
 // The quadrangle, and the element across its side from v to `beyond`, which a point on that side cuts. 0 when that one
@@ -174,7 +175,7 @@ static int side_region(const mesh2d &mesh, const push &p, int (&region)[4])
         const int at_v = corner_of(t, p.v), at_beyond = corner_of(t, p.beyond);
         if (at_v < 0 || at_beyond < 0)
             continue;
-        const int side = 3 - at_v - at_beyond, n = t.neighbours[side];
+        const int side = third_corner(at_v, at_beyond), n = t.neighbours[side];
         if (n == p.halves[0] || n == p.halves[1]) // the diagonal
             continue;
         const int other = partner(mesh.triangles[n]);
@@ -191,29 +192,26 @@ static int side_region(const mesh2d &mesh, const push &p, int (&region)[4])
 }
 
 // Places a point on that side so that both quadrangles are good; point is 0 when they aren't.
-static int place_on_side(push_context &context, const push &p, int &point, double &quality)
+static int place_on_side(push_context &context, const push &p, int &point)
 {
     mesh2d &mesh = context.mesh;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     const vec2 from = mesh.points[p.v].uv, to = mesh.points[p.beyond].uv;
     const int status = mesh2d_place_vertex(mesh, point, from + side_place * (to - from));
     if (status == status_ok && check(context, p, p.far, p.near, point, p.v) &&
-        check(context, p, point, p.near, p.opposite, p.beyond)) {
-        quality = mesh2d_quad_quality_3d(mesh, p.v, p.far, p.near, point) +
-                  mesh2d_quad_quality_3d(mesh, point, p.near, p.opposite, p.beyond);
+        check(context, p, point, p.near, p.opposite, p.beyond))
         return status_ok;
-    }
     mesh.point_count--;
     point = 0;
     return status;
 }
 
-static bool mesh2d_quad_try_push_side(push_context &context, const push &p, double &quality)
+static bool mesh2d_quad_try_push_side(push_context &context, const push &p)
 {
-    if (can_take_half(context, p, quality))
+    if (can_take_half(context, p))
         return true;
     int point, region[4];
-    if (!side_region(context.mesh, p, region) || place_on_side(context, p, point, quality) != status_ok || !point)
+    if (!side_region(context.mesh, p, region) || place_on_side(context, p, point) != status_ok || !point)
         return false;
     context.mesh.point_count--;
     return true;
@@ -239,8 +237,7 @@ static int take_half(push_context &context, const push &p, int &changed)
 static int mesh2d_quad_push_side(push_context &context, const push &p, int &changed)
 {
     mesh2d &mesh = context.mesh;
-    double quality;
-    if (can_take_half(context, p, quality)) {
+    if (can_take_half(context, p)) {
         TRY(take_half(context, p, changed));
         if (changed)
             return status_ok;
@@ -249,7 +246,7 @@ static int mesh2d_quad_push_side(push_context &context, const push &p, int &chan
     const int count = side_region(mesh, p, region);
     if (!count)
         return status_ok;
-    TRY(place_on_side(context, p, point, quality));
+    TRY(place_on_side(context, p, point));
     if (!point)
         return status_ok;
     TRY(insert_point(context, point, region, count, changed));
@@ -274,44 +271,53 @@ static bool pair_directly(push_context &context, int t)
         if (mesh.triangles[t].kinds[k] || !is_free(mesh, n) || mesh.triangles[n].mark != mesh2d_mark_free ||
             !mesh2d_quad_check_pair(mesh, t, n, context.thresholds, 1))
             continue;
-        mesh2d_pair(mesh, t, k);
-        for (int half : {t, n}) {
-            mesh.triangles[half].mark = mesh2d_mark_near_boundary;
-            mesh2d_stamp_triangle(mesh, half, context.stamp);
-        }
+        pair_near_boundary(context, t, k);
         return true;
     }
     return false;
 }
 
+// Pushes a triangle with one boundary point across the edge at that point that gives the better quadrangles.
+static int treat_corner(push_context &context, int t, int corner, int &changed)
+{
+    const mesh2d &mesh = context.mesh;
+    const int v = mesh.triangles[t].vertices[corner];
+    push first, second;
+    double quality = 0, other_quality = 0;
+    const bool by_first =
+        find_push(mesh, t, v, next_corner(corner), first) && mesh2d_quad_try_push_inner(context, first, quality);
+    const bool by_second = find_push(mesh, t, v, previous_corner(corner), second) &&
+                           mesh2d_quad_try_push_inner(context, second, other_quality);
+    if (by_first && (!by_second || quality < other_quality))
+        return mesh2d_quad_push_inner(context, first, changed);
+    return by_second ? mesh2d_quad_push_inner(context, second, changed) : status_ok;
+}
+
+// Pushes a triangle along a boundary edge across the first of its other edges that allows it.
+static int treat_side(push_context &context, int t, int boundary_edge, int &changed)
+{
+    const mesh2d &mesh = context.mesh;
+    const int v = mesh.triangles[t].vertices[boundary_edge];
+    push side;
+    for (int edge : {next_corner(boundary_edge), previous_corner(boundary_edge)})
+        if (find_push(mesh, t, v, edge, side) && mesh2d_quad_try_push_side(context, side))
+            return mesh2d_quad_push_side(context, side, changed);
+    return status_ok;
+}
+
 static int treat_triangle(push_context &context, int t, int &changed)
 {
-    mesh2d &mesh = context.mesh;
+    const mesh2d &mesh = context.mesh;
     const mesh2d_triangle triangle = mesh.triangles[t];
     const auto is_boundary = [&](int k) { return triangle.vertices[k] <= mesh.base_point_count; };
     const int count = is_boundary(0) + is_boundary(1) + is_boundary(2);
     changed = 0;
-    push first, second;
-    double quality = 0, other_quality = 0;
-    if (count == 1) {
-        const int k = is_boundary(0) ? 0 : is_boundary(1) ? 1 : 2, v = triangle.vertices[k];
-        const bool by_first =
-            find_push(mesh, t, v, next_corner(k), first) && mesh2d_quad_try_push_inner(context, first, quality);
-        const bool by_second = find_push(mesh, t, v, previous_corner(k), second) &&
-                               mesh2d_quad_try_push_inner(context, second, other_quality);
-        if (by_first && (!by_second || quality < other_quality))
-            return mesh2d_quad_push_inner(context, first, changed);
-        return by_second ? mesh2d_quad_push_inner(context, second, changed) : status_ok;
-    }
+    if (count == 1)
+        return treat_corner(context, t, is_boundary(0) ? 0 : is_boundary(1) ? 1 : 2, changed);
     if (count != 2 || pair_directly(context, t))
         return status_ok;
     const int k = triangle.kinds[0] ? 0 : triangle.kinds[1] ? 1 : triangle.kinds[2] ? 2 : -1;
-    if (k < 0)
-        return status_ok;
-    for (int edge : {next_corner(k), previous_corner(k)})
-        if (find_push(mesh, t, triangle.vertices[k], edge, first) && mesh2d_quad_try_push_side(context, first, quality))
-            return mesh2d_quad_push_side(context, first, changed);
-    return status_ok;
+    return k < 0 ? status_ok : treat_side(context, t, k, changed);
 }
 
 int mesh2d_quad_run_boundary_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
@@ -322,7 +328,7 @@ int mesh2d_quad_run_boundary_operators(mesh2d &mesh, int stamp, const quad_thres
     for (int sweep = 0; sweep < sweep_limit && any && status == status_ok; sweep++) {
         any = false;
         for (int t = 1; t <= mesh.triangle_count && status == status_ok; t++) {
-            if (!is_free(mesh, t) || mesh.triangles[t].mark == mesh2d_mark_layer)
+            if (!is_spare(mesh, t))
                 continue;
             int changed;
             status = treat_triangle(context, t, changed);

@@ -9,12 +9,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
-constexpr double quality_margin = 3; // over the anisotropic ratio: shapes that are good enough
-constexpr double first_gain_factor = 0.8;
-constexpr double gain_factor = 1.001;
-constexpr double chordal_factor = 1.001;
-constexpr double area_guard = 1e-8;
+constexpr double first_gain_factor = 0.8; // of the first swaps, which may cost some shape
 constexpr int first_swap_limit = 150;
 constexpr int swap_limit = 10;
 constexpr int smoothing_limit = 5;
@@ -71,7 +68,8 @@ int mesh2d_quad_lock_fixed(mesh2d &mesh)
 
 // ---- Frontal meshes ----
 
-int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
+// One round of all operators but those at the boundary.
+static int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     quad_thresholds again = thresholds; // for what the operators have changed since the first check
     again.flags |= quad_thresholds_changed;
@@ -115,14 +113,11 @@ static int optimise(mesh2d &mesh)
         thresholds.flags |= quad_thresholds_lengths;
         TRY(mesh2d_quad_unpair_invalid(mesh, counter, thresholds));
     }
-    mesh2d_swap_criteria criteria;
-    criteria.acceptable_quality = mesh.anisotropic_ratio + quality_margin;
-    criteria.gain_factor = first_gain_factor;
-    criteria.chordal_factor = chordal_factor;
-    criteria.area_tolerance = area_guard;
+    const mesh2d_swap_criteria criteria = mesh2d_quality_criteria(mesh);
+    mesh2d_swap_criteria first_criteria = criteria;
+    first_criteria.gain_factor = first_gain_factor;
     int swaps, moved;
-    TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, 1, first_swap_limit, swaps));
-    criteria.gain_factor = gain_factor;
+    TRY(mesh2d_quality_swap_loop(mesh, first_criteria, counter, 1, first_swap_limit, swaps));
 
     const auto run_operators = [&] {
         TRY(mesh2d_quad_run_operators(mesh, counter, thresholds));
@@ -132,7 +127,7 @@ static int optimise(mesh2d &mesh)
     TRY(run_operators());
     int start = 1;
     for (int pass = 1; pass <= pass_count; pass++) {
-        thresholds.equiangle_skew = pass <= 4 ? passing_skews[pass - 1] : asked_skew;
+        thresholds.equiangle_skew = pass <= std::ssize(passing_skews) ? passing_skews[pass - 1] : asked_skew;
         if (pass == pass_count)
             TRY(mesh2d_quad_run_operators(mesh, counter, thresholds));
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));
@@ -175,7 +170,8 @@ static bool is_measured(const mesh2d &mesh, int t, int k)
              (in_layer(triangle.vertices[next_corner(k)]) || in_layer(triangle.vertices[previous_corner(k)])));
 }
 
-int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance)
+// Judges an imported structured mesh by its metric lengths and its shapes: mesh2d_rejected is the verdict.
+static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance)
 {
     mesh2d_length_polyline &polyline = mesh.polylines[0];
     if (!polyline.eval)
@@ -214,7 +210,7 @@ int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tol
 static int postprocess(mesh2d &mesh)
 {
     const bool imported = mesh.flags & mesh2d_imported, judged = imported && !mesh.layers;
-    const double side = imported && std::strcmp(mesh.element_generation, "quad_dominant") == 0 ? 1.0 : 0.5;
+    const double side = imported && mesh2d_makes(mesh, "quad_dominant") ? 1.0 : 0.5;
     const auto judge = [&](double tolerance) {
         return judged ? mesh2d_quad_accept_structured(mesh, side,
                                                       mesh.flags & mesh2d_balanced ? polygon_tolerance : tolerance)

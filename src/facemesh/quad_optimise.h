@@ -12,13 +12,10 @@
 // The last touches on a finished mesh; an imported one that they refuse gets mesh2d_rejected.
 [[nodiscard]] int mesh2d_quad_postprocess(mesh2d &mesh);
 
-// Judges an imported structured mesh by its metric lengths: mesh2d_rejected is the verdict.
-[[nodiscard]] int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance);
-
-// Locks the quadrangles whose corners are all fixed.
+// Locks the quadrangles whose corners all have the size of a boundary layer.
 [[nodiscard]] int mesh2d_quad_lock_fixed(mesh2d &mesh);
 
-[[nodiscard]] int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds);
+// Makes quadrangles of the free triangles along the boundary.
 [[nodiscard]] int mesh2d_quad_run_boundary_operators(mesh2d &mesh, int stamp, const quad_thresholds &thresholds);
 
 // ---- Re-pairing ----

@@ -16,11 +16,6 @@ static bool may_dissolve(const mesh2d &mesh, int t)
            mesh.triangles[partner(mesh.triangles[t])].mark == mesh2d_mark_free;
 }
 
-static bool check(mesh2d &mesh, const int (&c)[4], const quad_thresholds &thresholds)
-{
-    return mesh2d_quad_check(mesh, c[0], c[1], c[2], c[3], thresholds, 0);
-}
-
 static int turn_diagonal(mesh2d &mesh, int t, int &done)
 {
     return mesh2d_swap_with_quality(mesh, t, partner_edge(mesh.triangles[t]), done);
@@ -72,9 +67,9 @@ static int merge_opposite(mesh2d &mesh, int t, int e, int stamp, const quad_thre
     const int x = v[e], p = v[next_corner(e)], q = v[previous_corner(e)];
     const int y = u[f], r = u[next_corner(f)], w = u[previous_corner(f)];
     int far;
-    if (check(mesh, {x, p, w, q}, thresholds) && check(mesh, {w, y, r, q}, thresholds))
+    if (mesh2d_quad_check(mesh, {x, p, w, q}, thresholds) && mesh2d_quad_check(mesh, {w, y, r, q}, thresholds))
         far = w;
-    else if (check(mesh, {x, p, r, q}, thresholds) && check(mesh, {p, w, y, r}, thresholds))
+    else if (mesh2d_quad_check(mesh, {x, p, r, q}, thresholds) && mesh2d_quad_check(mesh, {p, w, y, r}, thresholds))
         far = r;
     else
         return status_ok;
@@ -95,7 +90,7 @@ static int merge_opposite(mesh2d &mesh, int t, int e, int stamp, const quad_thre
 int mesh2d_quad_merge_opposite(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        if (!is_free(mesh, t) || mesh.triangles[t].mark == mesh2d_mark_layer)
+        if (!is_spare(mesh, t))
             continue;
         int done = 0;
         bool refused = false;
@@ -117,8 +112,9 @@ static bool fits(mesh2d &mesh, const quad_neighbour &n, int far, const quad_thre
 {
     const mesh2d_triangle &t = mesh.triangles[n.triangle];
     return !t.kinds[n.edge] &&
-           check(mesh, {far, t.vertices[previous_corner(n.edge)], t.vertices[n.edge], t.vertices[next_corner(n.edge)]},
-                 thresholds);
+           mesh2d_quad_check(
+               mesh, {far, t.vertices[previous_corner(n.edge)], t.vertices[n.edge], t.vertices[next_corner(n.edge)]},
+               thresholds);
 }
 
 // Tries the quadrangle that the triangle a belongs to with every two of its consecutive sides.
@@ -134,7 +130,7 @@ static int merge_adjacent(mesh2d &mesh, int a, int stamp, const quad_thresholds 
               edges[4] = {next_corner(k), previous_corner(k), next_corner(l), previous_corner(l)};
     for (int i = 0; i < 4; i++) {
         const int n = mesh.triangles[halves[i]].neighbours[edges[i]];
-        const bool usable = is_free(mesh, n) && mesh.triangles[n].mark != mesh2d_mark_layer;
+        const bool usable = is_spare(mesh, n);
         sides[i] = {usable ? n : 0, usable ? edge_towards(mesh.triangles[n], halves[i]) : 0};
     }
     for (int i = 0; i < 4; i++) {
@@ -214,7 +210,7 @@ static int resplit_pentagon(mesh2d &mesh, int t, int e, int stamp, const quad_th
         const double triangle_gain = triangle_now - shape_quality(mesh, s.triangle[0], s.triangle[1], s.triangle[2]);
         const double quad_gain = quad_now - mesh2d_quad_quality_3d(mesh, s.quad[0], s.quad[1], s.quad[2], s.quad[3]);
         if (!(triangle_gain + quad_weight * quad_gain >= 0) || !(triangle_gain + quad_gain > best_gain) ||
-            !check(mesh, s.quad, thresholds) ||
+            !mesh2d_quad_check(mesh, s.quad, thresholds) ||
             (s.turns_edge && !mesh2d_quad_fold_test(mesh, t0, t1, s.apex, t2) && is_folded(mesh, t0, s.apex, t1, t2)))
             continue;
         best = &s;
@@ -251,7 +247,7 @@ static int resplit_pentagon(mesh2d &mesh, int t, int e, int stamp, const quad_th
 int mesh2d_quad_resplit_pentagon(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        if (!is_free(mesh, t) || mesh.triangles[t].mark == mesh2d_mark_layer)
+        if (!is_spare(mesh, t))
             continue;
         int done = 0;
         for (int e = 0; e < 3 && !done; e++)

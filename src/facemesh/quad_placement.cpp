@@ -76,19 +76,22 @@ struct side_aim {
 
 // Turns and stretches a side until it is right: every step goes halfway to the place at the right length, or halfway to
 // it and a little along the edge.
-static int relax_side(mesh2d &mesh, quad_side &side, const side_aim &aim, bool &placed)
+static int relax_side(mesh2d &mesh, quad_side &side, const side_aim &aim, bool &placed, bool &right)
 {
     placed = true;
+    right = false;
     for (int i = 1; i < placement_limit; i++) {
         const double slant = side.cosine - aim.cosine;
-        if (std::fabs(side_length(mesh) - aim.length) <= length_tolerance && std::fabs(slant) <= aim.cosine_tolerance)
+        right =
+            std::fabs(side_length(mesh) - aim.length) <= length_tolerance && std::fabs(slant) <= aim.cosine_tolerance;
+        if (right)
             break;
-        const vec2 right = point_at_length(mesh, side, aim.length);
+        const vec2 unit = point_at_length(mesh, side, aim.length);
         const vec2 along = aim.step * (side.other_uv - side.end.uv);
         const vec2 turned = slant < -aim.cosine_tolerance  ? side.point.uv + along
                             : slant > aim.cosine_tolerance ? side.point.uv - along
-                                                           : right;
-        TRY(move_point(mesh, side, 0.5 * (right + turned), placed));
+                                                           : unit;
+        TRY(move_point(mesh, side, 0.5 * (unit + turned), placed));
         if (!placed)
             return status_ok;
     }
@@ -137,9 +140,12 @@ static int place_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int fir
         quad_side side = {{}, other.uv, other.xyz, point};
         TRY(mesh2d_vertex_end(mesh, ends[j], true, side.end));
         const mesh2d_metric2d &m = side.end.metric;
-        const double q = m.m11 * normal.x * normal.x + 2.0 * m.m12 * normal.x * normal.y + m.m22 * normal.y * normal.y;
-        bool placed;
-        TRY(move_point(mesh, side, side.end.uv + (q > 0 ? 1 / std::sqrt(q) : 0) * normal, placed));
+        const auto unit_step = [&](const vec2 &d) {
+            const double q = m.m11 * d.x * d.x + 2.0 * m.m12 * d.x * d.y + m.m22 * d.y * d.y;
+            return (q > 0 ? 1 / std::sqrt(q) : 0) * d;
+        };
+        bool placed, right;
+        TRY(move_point(mesh, side, side.end.uv + unit_step(normal), placed));
         if (!placed)
             return status_ok;
 
@@ -154,7 +160,15 @@ static int place_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int fir
             aim.cosine_tolerance = flow_cosine_tolerance;
             aim.step = flow_side_step;
         }
-        TRY(relax_side(mesh, side, aim, placed));
+        TRY(relax_side(mesh, side, aim, placed, right));
+        if (!flow && placed && !right && mesh.poles.empty()) {
+            // Where the plane is much distorted its normal runs along the edge in space: what is square in the metric
+            // is a better start, except near a pole, where the metric changes too fast.
+            const vec2 square = {-m.m12 * edge.x - m.m22 * edge.y, m.m11 * edge.x + m.m12 * edge.y};
+            TRY(move_point(mesh, side, side.end.uv + unit_step(square), placed));
+            if (placed)
+                TRY(relax_side(mesh, side, aim, placed, right));
+        }
         if (!placed)
             return status_ok;
         if (mesh.eval.flags & surface_eval_in_layer) {

@@ -7,11 +7,6 @@
 
 constexpr int largest_ball = 7; // around the ends of an edge that is collapsed
 
-static bool check(mesh2d &mesh, const int (&c)[4], const quad_thresholds &thresholds)
-{
-    return mesh2d_quad_check(mesh, c[0], c[1], c[2], c[3], thresholds, 0);
-}
-
 // Makes a quadrangle of two free triangles that share an edge.
 static void pair_triangles(mesh2d &mesh, int t, int n)
 {
@@ -60,7 +55,7 @@ static bool sort_ball(const mesh2d &mesh, const buffer<int> &ball, small_ball &s
 template <class operator_fn> static int visit_free_corners(mesh2d &mesh, operator_fn apply)
 {
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        if (!is_free(mesh, t) || mesh.triangles[t].mark == mesh2d_mark_layer)
+        if (!is_spare(mesh, t))
             continue;
         bool settled = false;
         for (int k = 0; k < 3 && !settled; k++)
@@ -83,7 +78,7 @@ static int remove_free_vertex(mesh2d &mesh, int v, const buffer<int> &ball, int 
     } else {
         const far_side third = side_opposite(mesh.triangles[ball[2]], v);
         const int corners[4] = {first.first, first.second, third.first, third.second};
-        if (!check(mesh, corners, thresholds))
+        if (!mesh2d_quad_check(mesh, corners, thresholds))
             return status_ok;
         for (int onto : corners)
             if (!done)
@@ -107,9 +102,8 @@ int mesh2d_quad_remove_free_vertex(mesh2d &mesh, int stamp, const quad_threshold
     buffer<int> ball;
     return visit_free_corners(mesh, [&](int v, bool &settled) {
         TRY(mesh2d_vertex_ball(mesh, v, ball, 4));
-        settled = (ball.count == 3 || ball.count == 4) && std::all_of(ball.begin(), ball.end(), [&](int t) {
-                      return is_free(mesh, t) && mesh.triangles[t].mark != mesh2d_mark_layer;
-                  });
+        settled = (ball.count == 3 || ball.count == 4) &&
+                  std::all_of(ball.begin(), ball.end(), [&](int t) { return is_spare(mesh, t); });
         return settled ? remove_free_vertex(mesh, v, ball, stamp, thresholds) : status_ok;
     });
 }
@@ -117,81 +111,98 @@ int mesh2d_quad_remove_free_vertex(mesh2d &mesh, int stamp, const quad_threshold
 // ---- Between free triangles and a quadrangle ----
 
 // The quadrangle takes the place of the two free triangles.
+static int collapse_pair_vertex(mesh2d &mesh, int v, buffer<int> &ball, int stamp, const quad_thresholds &thresholds,
+                                bool &done)
+{
+    small_ball sorted;
+    TRY(mesh2d_vertex_ball(mesh, v, ball, 4));
+    if (ball.count < 3 || ball.count > 4 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 2 ||
+        !sorted.paired_count)
+        return status_ok;
+    const mesh2d_triangle &first = mesh.triangles[sorted.free[0]];
+    const int shared = edge_towards(first, sorted.free[1]);
+    if (shared < 0 || first.vertices[shared] == v)
+        return status_ok;
+    const int onto = first.vertices[third_corner(shared, corner_of(first, v))];
+    const int q = sorted.paired[0], r = partner(mesh.triangles[q]);
+    int corners[4], collapsed;
+    mesh2d_pair_corners(mesh, q, partner_edge(mesh.triangles[q]), corners);
+    std::replace(corners, corners + 4, v, onto);
+    if (mesh.triangles[r].mark != mesh2d_mark_free || !mesh2d_quad_check(mesh, corners, thresholds))
+        return status_ok;
+    TRY(mesh2d_collapse_vertex(mesh, v, onto, &ball, 0, collapsed));
+    if (!collapsed)
+        return status_ok;
+    mesh2d_stamp_triangle(mesh, q, stamp);
+    mesh2d_stamp_triangle(mesh, r, stamp);
+    done = true;
+    return status_ok;
+}
+
 int mesh2d_quad_collapse_pair_vertex(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     buffer<int> ball;
-    return visit_free_corners(mesh, [&](int v, bool &done) {
-        small_ball sorted;
-        TRY(mesh2d_vertex_ball(mesh, v, ball, 4));
-        if (ball.count < 3 || ball.count > 4 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 2 ||
-            !sorted.paired_count)
-            return status_ok;
-        const mesh2d_triangle &first = mesh.triangles[sorted.free[0]];
-        const int shared = edge_towards(first, sorted.free[1]);
-        if (shared < 0 || first.vertices[shared] == v)
-            return status_ok;
-        const int onto = first.vertices[3 - shared - corner_of(first, v)];
-        const int q = sorted.paired[0], r = partner(mesh.triangles[q]);
-        int corners[4], collapsed;
-        mesh2d_pair_corners(mesh, q, partner_edge(mesh.triangles[q]), corners);
-        std::replace(corners, corners + 4, v, onto);
-        if (mesh.triangles[r].mark != mesh2d_mark_free || !check(mesh, corners, thresholds))
-            return status_ok;
-        TRY(mesh2d_collapse_vertex(mesh, v, onto, &ball, 0, collapsed));
-        if (!collapsed)
-            return status_ok;
-        mesh2d_stamp_triangle(mesh, q, stamp);
-        mesh2d_stamp_triangle(mesh, r, stamp);
-        done = true;
-        return status_ok;
-    });
+    return visit_free_corners(
+        mesh, [&](int v, bool &done) { return collapse_pair_vertex(mesh, v, ball, stamp, thresholds, done); });
+}
+
+// The corners that three consecutive free triangles leave around a vertex when they lose it; false when they aren't
+// consecutive.
+static bool find_fan_corners(const mesh2d &mesh, int v, const int *fan, int (&corners)[4])
+{
+    const auto touch = [&](int i, int j) { return edge_towards(mesh.triangles[fan[i]], fan[j]) >= 0; };
+    int middle = 0;
+    while (middle < 3 && !(touch(middle, (middle + 1) % 3) && touch(middle, (middle + 2) % 3)))
+        middle++;
+    if (middle == 3)
+        return false;
+    const far_side before = side_opposite(mesh.triangles[fan[middle == 0 ? 1 : 0]], v);
+    const far_side after = side_opposite(mesh.triangles[fan[middle == 2 ? 1 : 2]], v);
+    const int found[4] = {before.first, before.second, after.first, after.second};
+    std::copy(found, found + 4, corners);
+    return true;
 }
 
 // The three free triangles make a quadrangle and leave half of the old one free.
+static int collapse_fan_vertex(mesh2d &mesh, int v, buffer<int> &ball, int stamp, const quad_thresholds &thresholds,
+                               bool &done)
+{
+    small_ball sorted;
+    int corners[4];
+    TRY(mesh2d_vertex_ball(mesh, v, ball, 5));
+    if (ball.count < 4 || ball.count > 5 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 3 ||
+        !sorted.paired_count || !find_fan_corners(mesh, v, sorted.free, corners))
+        return status_ok;
+    const int q = sorted.paired[0], r = partner(mesh.triangles[q]);
+    const int *onto = std::find_if(corners, corners + 4, [&](int p) { return corner_of(mesh.triangles[q], p) >= 0; });
+    if (onto == corners + 4 || mesh.triangles[r].mark != mesh2d_mark_free ||
+        !mesh2d_quad_check(mesh, corners, thresholds))
+        return status_ok;
+    int collapsed;
+    TRY(mesh2d_collapse_vertex(mesh, v, *onto, &ball, 0, collapsed));
+    if (!collapsed)
+        return status_ok;
+    int left[2] = {0, 0}, count = 0;
+    for (int i = 0; i < 3; i++)
+        if (is_live(mesh.triangles[sorted.free[i]]) && count < 2)
+            left[count++] = sorted.free[i];
+    for (int t : {q, r}) // the collapse may have joined one of them with a free triangle
+        if (is_live(mesh.triangles[t]))
+            mesh2d_unpair(mesh, t);
+    if (count == 2)
+        pair_triangles(mesh, left[0], left[1]);
+    for (int t : {q, r, left[0], left[1]})
+        if (is_live(mesh.triangles[t]))
+            mesh2d_stamp_triangle(mesh, t, stamp);
+    done = true;
+    return status_ok;
+}
+
 int mesh2d_quad_collapse_fan_vertex(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     buffer<int> ball;
-    return visit_free_corners(mesh, [&](int v, bool &done) {
-        small_ball sorted;
-        TRY(mesh2d_vertex_ball(mesh, v, ball, 5));
-        if (ball.count < 4 || ball.count > 5 || !sort_ball(mesh, ball, sorted) || sorted.free_count != 3 ||
-            !sorted.paired_count)
-            return status_ok;
-        const auto touch = [&](int i, int j) {
-            return edge_towards(mesh.triangles[sorted.free[i]], sorted.free[j]) >= 0;
-        };
-        int middle = 0;
-        while (middle < 3 && !(touch(middle, (middle + 1) % 3) && touch(middle, (middle + 2) % 3)))
-            middle++;
-        if (middle == 3)
-            return status_ok;
-        const far_side before = side_opposite(mesh.triangles[sorted.free[middle == 0 ? 1 : 0]], v);
-        const far_side after = side_opposite(mesh.triangles[sorted.free[middle == 2 ? 1 : 2]], v);
-        const int corners[4] = {before.first, before.second, after.first, after.second};
-        const int q = sorted.paired[0], r = partner(mesh.triangles[q]);
-        const int *onto =
-            std::find_if(corners, corners + 4, [&](int p) { return corner_of(mesh.triangles[q], p) >= 0; });
-        if (onto == corners + 4 || mesh.triangles[r].mark != mesh2d_mark_free || !check(mesh, corners, thresholds))
-            return status_ok;
-        int collapsed;
-        TRY(mesh2d_collapse_vertex(mesh, v, *onto, &ball, 0, collapsed));
-        if (!collapsed)
-            return status_ok;
-        int left[2] = {0, 0}, count = 0;
-        for (int i = 0; i < 3; i++)
-            if (is_live(mesh.triangles[sorted.free[i]]) && count < 2)
-                left[count++] = sorted.free[i];
-        for (int t : {q, r}) // the collapse may have joined one of them with a free triangle
-            if (is_live(mesh.triangles[t]))
-                mesh2d_unpair(mesh, t);
-        if (count == 2)
-            pair_triangles(mesh, left[0], left[1]);
-        for (int t : {q, r, left[0], left[1]})
-            if (is_live(mesh.triangles[t]))
-                mesh2d_stamp_triangle(mesh, t, stamp);
-        done = true;
-        return status_ok;
-    });
+    return visit_free_corners(
+        mesh, [&](int v, bool &done) { return collapse_fan_vertex(mesh, v, ball, stamp, thresholds, done); });
 }
 
 // ---- Quadrangles between corners of valence 3 ----
@@ -251,9 +262,7 @@ static int collapse_diagonal(mesh2d &mesh, int t, int x, int y, buffer<int> &bal
         if (std::any_of(ball.begin(), ball.end(), [&](int n) { return is_pinned(mesh, n); }))
             return status_ok;
     }
-    const mesh2d_point before = mesh.points[x];
-    const mesh2d_size size = mesh.sizes[x];
-    const mesh2d_metric2d metric = mesh.metrics[x];
+    const vertex_place before = mesh2d_vertex_place(mesh, x);
     const vec2 middle = 0.5 * (before.uv + mesh.points[y].uv);
     int ok;
     TRY(mesh2d_check_vertex_move(mesh, x, middle, ball, ok));
@@ -267,12 +276,8 @@ static int collapse_diagonal(mesh2d &mesh, int t, int x, int y, buffer<int> &bal
         if (turned)
             TRY(mesh2d_collapse_vertex(mesh, y, x, nullptr, 0, done));
     }
-    if (!done) {
-        mesh.points[x].uv = before.uv;
-        mesh.points[x].xyz = before.xyz;
-        mesh.sizes[x] = size;
-        mesh.metrics[x] = metric;
-    }
+    if (!done)
+        mesh2d_put_vertex(mesh, x, before);
     for (int n : ball)
         mesh2d_triangle_changed(mesh, n);
     return status_ok;
@@ -408,9 +413,8 @@ static int collapse_triangle_edge(mesh2d &mesh, int v, buffer<int> &ball, int st
         return status_ok;
     int corners[4];
     const int opposite = at_v.opposite.first;
-    mesh2d_pair_corners(mesh, opposite, partner_edge(mesh.triangles[opposite]), corners);
-    const auto at = std::find(corners, corners + 4, v) - corners;
-    for (int w : {corners[(at + 1) % 4], corners[(at + 3) % 4]})
+    mesh2d_pair_corners_from(mesh, opposite, partner_edge(mesh.triangles[opposite]), v, corners);
+    for (int w : {corners[1], corners[3]})
         if (!done)
             TRY(collapse_edge(mesh, v, w, at_v, ball, stamp, done));
     return status_ok;

@@ -85,9 +85,7 @@ static int split_vertex(mesh2d &mesh, mesh2d_insert_workspace &workspace, int v,
     if (!ok)
         return status_ok;
     TRY(mesh2d_add_point(mesh, {}, {}, added));
-    const mesh2d_point before = mesh.points[v];
-    const mesh2d_size size = mesh.sizes[v];
-    const mesh2d_metric2d metric = mesh.metrics[v];
+    const vertex_place before = mesh2d_vertex_place(mesh, v);
     int status = mesh2d_place_vertex(mesh, added, middle(ring.a, ring.g));
     if (status == status_ok)
         status = mesh2d_place_vertex(mesh, v, uv);
@@ -95,10 +93,7 @@ static int split_vertex(mesh2d &mesh, mesh2d_insert_workspace &workspace, int v,
         status = mesh2d_insert_in_region(mesh, workspace, added, ring.free_side, 6, ok);
     if (status != status_ok || !ok) {
         mesh.point_count--;
-        mesh.points[v].uv = before.uv;
-        mesh.points[v].xyz = before.xyz;
-        mesh.sizes[v] = size;
-        mesh.metrics[v] = metric;
+        mesh2d_put_vertex(mesh, v, before);
     }
     for (int t : ball)
         mesh2d_triangle_changed(mesh, t);

@@ -3,7 +3,6 @@
 #include "facemesh/quads.h"
 
 #include "facemesh/metric_length.h"
-#include "foundation/geometry.h"
 
 #include <cmath>
 
@@ -42,15 +41,11 @@ void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp)
 
 int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
 {
-    mesh2d_size size;
-    mesh2d_metric2d metric;
-    vec3 xyz;
-    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &metric, size));
-    TRY(mesh2d_surface_point(mesh.eval, xyz));
-    mesh.points[vertex].uv = uv;
-    mesh.points[vertex].xyz = xyz;
-    mesh.metrics[vertex] = metric;
-    mesh.sizes[vertex] = size;
+    vertex_place place;
+    place.uv = uv;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &place.metric, place.size));
+    TRY(mesh2d_surface_point(mesh.eval, place.xyz));
+    mesh2d_put_vertex(mesh, vertex, place);
     return status_ok;
 }
 
@@ -163,7 +158,7 @@ bool mesh2d_quad_check_pair(mesh2d &mesh, int t, int n, const quad_thresholds &t
         return false;
     int c[4];
     mesh2d_pair_corners(mesh, t, edge, c);
-    return mesh2d_quad_check(mesh, c[0], c[1], c[2], c[3], thresholds, near_boundary);
+    return mesh2d_quad_check(mesh, c, thresholds, near_boundary);
 }
 
 // ---- Passes ----
@@ -208,8 +203,8 @@ static void pair_triangle(mesh2d &mesh, int t, double limit, int stamp, const qu
 {
     for (int k = 0; k < 3; k++) {
         const int n = mesh.triangles[t].neighbours[k];
-        if (!is_free(mesh, n) || mesh.triangles[n].mark == mesh2d_mark_layer || mesh.triangles[t].kinds[k] ||
-            !(mesh2d_pair_quad_quality(mesh, t, k) <= limit) || !mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
+        if (!is_spare(mesh, n) || mesh.triangles[t].kinds[k] || !(mesh2d_pair_quad_quality(mesh, t, k) <= limit) ||
+            !mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
             continue;
         mesh2d_pair(mesh, t, k);
         mesh2d_stamp_triangle(mesh, t, stamp);

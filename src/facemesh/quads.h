@@ -26,6 +26,12 @@ inline bool is_free(const mesh2d &mesh, int t)
     return in_domain(mesh, mesh.triangles[t]) && !mesh.triangles[t].pair;
 }
 
+// A free triangle that may join a quadrangle: none of a layer.
+inline bool is_spare(const mesh2d &mesh, int t)
+{
+    return is_free(mesh, t) && mesh.triangles[t].mark != mesh2d_mark_layer;
+}
+
 // Whether a triangle must stay what it is: half of a locked quadrangle, or an element of a layer.
 inline bool is_pinned(const mesh2d &mesh, int t)
 {
@@ -48,6 +54,27 @@ void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp);
 // caller has checked its ball.
 [[nodiscard]] int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv);
 
+// Where a vertex stands, to put it back there.
+struct vertex_place {
+    vec2 uv;
+    vec3 xyz;
+    mesh2d_metric2d metric;
+    mesh2d_size size;
+};
+
+inline vertex_place mesh2d_vertex_place(const mesh2d &mesh, int vertex)
+{
+    return {mesh.points[vertex].uv, mesh.points[vertex].xyz, mesh.metrics[vertex], mesh.sizes[vertex]};
+}
+
+inline void mesh2d_put_vertex(mesh2d &mesh, int vertex, const vertex_place &place)
+{
+    mesh.points[vertex].uv = place.uv;
+    mesh.points[vertex].xyz = place.xyz;
+    mesh.metrics[vertex] = place.metric;
+    mesh.sizes[vertex] = place.size;
+}
+
 // Inserts a point, the last one, into the region that a few triangles make; those that it changes become free. When ok
 // is 0 nothing has changed. Gives the triangles colours, which the caller releases.
 [[nodiscard]] int mesh2d_insert_in_region(mesh2d &mesh, mesh2d_insert_workspace &workspace, int point,
@@ -62,6 +89,10 @@ bool mesh2d_pair_fold_test(const mesh2d &mesh, int t, int edge);
 // Whether a quadrangle, or that of two neighbouring triangles, satisfies the thresholds.
 bool mesh2d_quad_check(mesh2d &mesh, int c0, int c1, int c2, int c3, const quad_thresholds &thresholds,
                        int near_boundary);
+inline bool mesh2d_quad_check(mesh2d &mesh, const int (&c)[4], const quad_thresholds &thresholds, int near_boundary = 0)
+{
+    return mesh2d_quad_check(mesh, c[0], c[1], c[2], c[3], thresholds, near_boundary);
+}
 bool mesh2d_quad_check_pair(mesh2d &mesh, int t, int n, const quad_thresholds &thresholds, int near_boundary);
 
 // Dissolves the quadrangles that don't, and pairs free triangles where they do.

@@ -2,7 +2,7 @@
 #include "facemesh/quality.h"
 
 #include "facemesh/delaunay.h"
-#include "foundation/geometry.h"
+#include "facemesh/metric_length.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,6 +33,15 @@ int mesh2d_triangle_normal(const vec3 &p0, const vec3 &p1, const vec3 &p2, vec3 
 {
     triangle_unit_normal(p0, p1, p2, normal);
     return length2(normal) > 0;
+}
+
+int mesh2d_chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
+{
+    vec3 middle;
+    surface_eval_move(mesh.eval, to_real(mesh, 0.5 * (mesh.points[p].uv + mesh.points[q].uv)));
+    TRY(mesh2d_surface_point(mesh.eval, middle));
+    deviation2 = length2(middle - 0.5 * (mesh.points[p].xyz + mesh.points[q].xyz));
+    return status_ok;
 }
 
 double mesh2d_quad_quality_3d(const mesh2d &mesh, int c0, int c1, int c2, int c3)
@@ -123,8 +132,7 @@ int mesh2d_swap_with_quality(mesh2d &mesh, int t, int edge, int &done)
         return status_ok;
     for (int changed : {t, n}) {
         const int *v = mesh.triangles[changed].vertices;
-        const vec3 &p0 = mesh.points[v[0]].xyz, &p1 = mesh.points[v[1]].xyz, &p2 = mesh.points[v[2]].xyz;
-        mesh.shapes[changed].quality = mesh2d_triangle_quality(p0, p1, p2, triangle_area_3d(p0, p1, p2));
+        mesh.shapes[changed].quality = mesh2d_triangle_quality(mesh, v[0], v[1], v[2]);
     }
     return status_ok;
 }

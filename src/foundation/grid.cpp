@@ -1,3 +1,5 @@
+// Both grids are one template over their points. There are about as many cells as items, as near to squares or cubes as
+// the box allows.
 #include "foundation/grid.h"
 
 #include "foundation/status.h"

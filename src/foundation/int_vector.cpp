@@ -1,3 +1,4 @@
+// What lists of integers do beyond a buffer.
 #include "foundation/int_vector.h"
 
 owned<int_vector> int_vector_new(int capacity)

@@ -1,4 +1,4 @@
-// A mesh that is written into a file of the debug mode, to be looked at.
+// A mesh that debug mode writes into a file, for a developer to look at.
 #pragma once
 
 #include "foundation/text.h"

@@ -1,3 +1,5 @@
+// A cell holds a record with a list of items, until it is crowded: then a child grid takes its place, when that
+// separates the items. Where they all overlap a split would only copy them, and is not tried again for a while.
 #include "foundation/nested_grid.h"
 
 #include "foundation/status.h"

@@ -1,3 +1,4 @@
+// Two queues, each under its own lock: jobs that wait and jobs that are done.
 #include "foundation/thread_pool.h"
 
 static void thread_list_append(thread_pool_queue &queue, thread_pool_job *job)

@@ -53,6 +53,8 @@ bool cad_eval_derivatives_irregular(const vec3 &su, const vec3 &sv, double du2, 
     return departs(dot(su, su), du2) || departs(dot(sv, sv), dv2);
 }
 
+// Whether a second derivative lies far from the mean over the face, given how much it varies there; short ones are
+// good.
 static bool second_departs(const vec3 &second, double mean, double spread)
 {
     const double squared = dot(second, second), off = std::abs(squared - mean);

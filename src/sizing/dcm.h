@@ -306,11 +306,6 @@ struct dcm_face {
     bool wants_quads() const { return wants_full_quads() || std::strcmp(element_code, "q1.0") == 0; }
 };
 
-inline bool has_full_quads(const dcm_face &face)
-{
-    return std::strcmp(face.element_code, "q1.1") == 0;
-}
-
 // A fixed triangle or quadrangle.
 struct dcm_polygonal_face {
     orvel_cad_polygonal_face *cad = nullptr;

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 constexpr int ridge_samples = 5; // along a curve
-constexpr double radians = 3.141593 / 180;
+constexpr double pi = 3.141593;  // in these digits: more of them would turn angles at the very limit
 
 // Unit normal of the edge's face, to its positive side.
 static int normal_at(const dcm_edge &edge, double t, vec3 &normal)
@@ -25,7 +25,7 @@ static int normal_at(const dcm_edge &edge, double t, vec3 &normal)
     return status_ok;
 }
 
-// Whether the faces of two edges of one curve meet at an angle of at least `cosine` somewhere along it.
+// Whether the normals on both sides of a curve are somewhere as far apart as the angle with this cosine.
 static int is_folded(const dcm_edge &a, const dcm_edge &b, double cosine, bool &folded)
 {
     double start = 0, end = 0;
@@ -64,7 +64,7 @@ static int is_ridge(const dcm_edge *const *edges, int count, const veldra_proces
     }
     if (run.refined_ridges_angle < 0)
         return status_error;
-    return is_folded(*edges[0], *edges[1], std::cos(run.refined_ridges_angle * radians), ridge);
+    return is_folded(*edges[0], *edges[1], std::cos(run.refined_ridges_angle * pi / 180), ridge);
 }
 
 int pass_mark_ridge_edges(dcm &model)

@@ -81,3 +81,21 @@ TEST(elements, keeps_elements_upright_at_poles)
     ASSERT_EQ(on.compute(), 0);
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "");
 }
+
+// Flat triangles and wide ones at poles, which a regular mesh doesn't have.
+TEST(elements, keeps_uneven_elements_upright_on_curved_faces)
+{
+    const struct {
+        const char *elements, *size, *option, *value;
+    } cases[] = {{"triangle", "0.14741r", "destructuring_coefficient", "0.8"},
+                 {"quad_dominant", "0.07754r", "destructuring_coefficient", "0.8"},
+                 {"quad_dominant", "0.06658r", "optimisation", "no"}};
+    for (const auto &c : cases) {
+        session_on_model on(model_sphere);
+        on.set("element_generation", c.elements);
+        on.set("global_physical_size", c.size);
+        on.set(c.option, c.value);
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << c.elements << " " << c.size;
+    }
+}

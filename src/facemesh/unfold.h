@@ -1,0 +1,7 @@
+// Triangles that are turned over in space: see unfold.cpp.
+#pragma once
+
+#include "facemesh/mesh2d.h"
+
+// Swaps the longest edge of every free triangle that shows its back, where both new triangles show their front.
+[[nodiscard]] int mesh2d_unfold_triangles(mesh2d &mesh);
