@@ -1,11 +1,10 @@
-// The boundary mesh: insertion of the boundary points, the regions told apart by the kinds of the edges between them,
-// and the swap passes that later stages use too.
+// The boundary mesh: insertion of the boundary points, and the regions told apart by the kinds of the edges between
+// them.
 #include "facemesh/boundary.h"
 
 #include "facemesh/metric_length.h"
 
 #include <algorithm>
-#include <cmath>
 
 // ---- Insertion ----
 
@@ -72,7 +71,7 @@ static int region_beyond(int kind, int region, int has)
     const bool second = region >= mesh2d_region_second;
     switch (kind) {
     case mesh2d_kind_boundary:
-    case mesh2d_kind_boundary3:
+    case mesh2d_kind_degenerate:
         return region == mesh2d_region_outside  ? mesh2d_region_inside
                : region == mesh2d_region_inside ? mesh2d_region_outside
                                                 : has;
@@ -85,7 +84,8 @@ static int region_beyond(int kind, int region, int has)
 
 static bool separates(int kind)
 {
-    return kind == mesh2d_kind_boundary || (kind >= mesh2d_kind_boundary3 && kind <= mesh2d_kind_outside_second6);
+    return kind == mesh2d_kind_boundary ||
+           (kind >= mesh2d_kind_degenerate && kind <= mesh2d_kind_outside_second_degenerate);
 }
 
 // Fills one region after the other from a triangle outside. The triangles beyond the edges of a region are the seeds
@@ -149,73 +149,4 @@ int mesh2d_classify_domain(mesh2d &mesh)
                     return status_error;
     }
     return status_ok;
-}
-
-// ---- Swap passes ----
-
-// Tries every edge in cycles. A triangle without a swap is left out of the next ones, until a neighbour's swap changes
-// it. With stop_when_level it also ends when a cycle swaps as many edges as the one before and brings no triangle back.
-template <class skip_fn, class swap_fn>
-static int swap_in_cycles(mesh2d &mesh, int limit, bool stop_when_level, skip_fn skip, swap_fn swap)
-{
-    const int stamp = mesh2d_next_visit_stamp(mesh);
-    for (int t = 1; t <= mesh.triangle_count; t++)
-        mesh.triangles[t].stamp = stamp;
-    int status = status_ok, previous_swaps = -1;
-    for (int cycle = 0; cycle < limit; cycle++) {
-        int swaps = 0, brought_back = 0;
-        for (int t = 1; t <= mesh.triangle_count; t++) {
-            mesh2d_triangle &triangle = mesh.triangles[t];
-            if (triangle.stamp != stamp || !is_live(triangle) || skip(triangle))
-                continue;
-            bool changed = false;
-            for (int k = 0; k < 3; k++) {
-                const int n = triangle.neighbours[k];
-                if (!n)
-                    continue;
-                int swapped = 0;
-                status = swap(t, k, swapped);
-                if (!swapped)
-                    continue;
-                swaps++;
-                changed = true;
-                brought_back += mesh.triangles[n].stamp != stamp;
-                mesh.triangles[n].stamp = stamp;
-            }
-            if (!changed)
-                triangle.stamp = 0;
-        }
-        if (!swaps || (stop_when_level && swaps == previous_swaps && !brought_back))
-            break;
-        previous_swaps = swaps;
-    }
-    return status;
-}
-
-int mesh2d_swap_pass(mesh2d &mesh, int metric)
-{
-    constexpr int most_cycles = 500;
-    mesh2d_swap_criteria criteria;
-    criteria.area_tolerance = 1e-8;
-    if (!metric)
-        criteria.plane_gain_factor = 1.001;
-    return swap_in_cycles(
-        mesh, most_cycles, true,
-        [&](const mesh2d_triangle &t) { return !in_domain(mesh, t) || t.mark == mesh2d_mark_layer; },
-        [&](int t, int k, int &swapped) {
-            return metric ? mesh2d_swap_metric_delaunay(mesh, t, k, criteria, swapped)
-                          : mesh2d_swap_edge(mesh, t, k, criteria, swapped);
-        });
-}
-
-int mesh2d_swap_pass_circumcircle(mesh2d &mesh)
-{
-    constexpr int most_cycles = 70;
-    mesh2d_swap_criteria criteria;
-    criteria.area_tolerance = 1e-12;
-    criteria.circumcircle = 1;
-    criteria.plane_gain_factor = INFINITY; // nothing but the circles asks for a swap
-    return swap_in_cycles(
-        mesh, most_cycles, false, [](const mesh2d_triangle &) { return false; },
-        [&](int t, int k, int &swapped) { return mesh2d_swap_edge(mesh, t, k, criteria, swapped); });
 }

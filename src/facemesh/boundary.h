@@ -34,21 +34,5 @@ struct mesh2d_edge_walk {
 // of those that could not be had.
 [[nodiscard]] int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int colour, int &missing);
 
-// Whether the segments p-q and r-s cross or touch.
-bool mesh2d_segments_cross(const mesh2d &mesh, int p, int q, int r, int s);
-
-// The boundary vertices to exchange so that two crossing boundary edges part; done is 1 when there are such.
-[[nodiscard]] int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first,
-                                        int &second);
-
-// Exchanges the places of two boundary vertices and resets the triangulation to the box; signal becomes 1.
-[[nodiscard]] int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second, int &signal);
-
 // Sets the region of every triangle from the kinds of the edges between; -1 when the boundary doesn't close.
 [[nodiscard]] int mesh2d_classify_domain(mesh2d &mesh);
-
-// Swaps edges of the domain until it's Delaunay in the metric, or until the shapes in the plane are at their best.
-[[nodiscard]] int mesh2d_swap_pass(mesh2d &mesh, int metric);
-
-// Swaps every edge, whatever its region, that the circumcircles ask for.
-[[nodiscard]] int mesh2d_swap_pass_circumcircle(mesh2d &mesh);

@@ -9,13 +9,18 @@
 #include <cmath>
 
 constexpr double location_tolerance = 1e-7; // signed area under which a place lies on an edge
+constexpr int first_capacity = 71;          // of lists of triangles
+
+// The grid in which points are registered.
 constexpr int points_per_cell = 10;
+constexpr double side_tolerance = 0.05; // by which the grid there is may differ from the right one
+constexpr int largest_side = 46000;     // the number of cells is an int
 
 int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace)
 {
     workspace.point = 0;
-    TRY(workspace.cavity.reserve(71));
-    return workspace.new_edges.edges.reserve(71);
+    TRY(workspace.cavity.reserve(first_capacity));
+    return workspace.new_edges.edges.reserve(first_capacity);
 }
 
 // ---- Circumcircles ----
@@ -41,7 +46,8 @@ const mesh2d_circle &mesh2d_circumcircle(mesh2d &mesh, int triangle)
     return circle;
 }
 
-bool mesh2d_in_circle(mesh2d &mesh, const vec2 &uv, int triangle)
+// Whether a place lies in or on a triangle's circumcircle.
+static bool mesh2d_in_circle(mesh2d &mesh, const vec2 &uv, int triangle)
 {
     const mesh2d_circle &circle = mesh2d_circumcircle(mesh, triangle);
     return circle.radius2 >= length2(uv - circle.centre);
@@ -109,9 +115,9 @@ int mesh2d_build_location_grid(mesh2d &mesh)
 {
     const int capacity = mesh.points.count;
     const int side = static_cast<int>(std::ceil(std::sqrt(static_cast<double>(capacity) / points_per_cell)) + 1);
-    if (mesh.location_side && std::abs(side - mesh.location_side) < 0.05 * mesh.location_side)
+    if (mesh.location_side && std::abs(side - mesh.location_side) < side_tolerance * mesh.location_side)
         return status_ok;
-    if (side > 46000) // or the number of cells is no int
+    if (side > largest_side)
         return status_no_memory;
     buffer<int> cells;
     TRY(cells.resize(side * side));
@@ -198,7 +204,7 @@ int mesh2d_locate_point_robust(mesh2d &mesh, const vec2 &uv, int start, buffer<i
     const int stamp = mesh2d_next_visit_stamp(mesh);
     mesh.triangles[0].stamp = stamp;
     buffer<int> stack;
-    TRY(stack.reserve(111));
+    TRY(stack.reserve(first_capacity));
     int t = live_triangle(mesh, start ? start : 1), best = t;
     if (!t)
         return status_error;

@@ -39,10 +39,8 @@ struct mesh2d_insert_workspace {
 
 [[nodiscard]] int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace);
 
-// Whether a place lies in or on a triangle's circumcircle.
-bool mesh2d_in_circle(mesh2d &mesh, const vec2 &uv, int triangle);
-
-// Whether it lies strictly inside the circumcircle in the mean metric of the triangle's corners plus its own.
+// Whether a place lies strictly inside a triangle's circumcircle in the mean metric of the triangle's corners plus its
+// own.
 [[nodiscard]] int mesh2d_in_circle_metric(mesh2d &mesh, const mesh2d_metric2d &metric, const vec2 &uv, int triangle,
                                           int &inside);
 
@@ -92,8 +90,18 @@ struct mesh2d_swap_criteria {
     int frozen_colour = 0;         // of triangles never to swap
 };
 
-// Swaps the edge between triangle t and its neighbour when the criteria allow it. With t = (a, b, c) seen from the
-// corner opposite the edge and d the neighbour's opposite corner, t becomes (a, d, c) and the neighbour (a, b, d).
+// The corners around an edge b-c: the triangle t = (a, b, c) and its neighbour n = (b, d, c). A swap makes (a, d, c) of
+// t and (a, b, d) of n.
+struct mesh2d_swap_corners {
+    int t, n, a, b, c, d;
+};
+
+// Finds them. free is false for an edge that is never swapped: a constrained one, or one of the border or of a triangle
+// of the frozen colour.
+[[nodiscard]] int mesh2d_find_swap_corners(const mesh2d &mesh, int t, int edge, int frozen_colour,
+                                           mesh2d_swap_corners &corners, bool &free);
+
+// Swaps the edge between a triangle and its neighbour when the criteria allow it.
 [[nodiscard]] int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped);
 
 // Swaps when the opposite corner lies inside t's circumcircle in the mean metric of the four corners. Reads the area
@@ -104,3 +112,9 @@ struct mesh2d_swap_criteria {
 // The swap itself, unconditionally: vertices, neighbours, edge kinds and incident triangles. Quadrangles that lose a
 // half to it are dissolved, the caches of both triangles forgotten. -1 when the links around are broken.
 [[nodiscard]] int mesh2d_flip_edge(mesh2d &mesh, int t, int edge);
+
+// Swaps edges of the domain until it's Delaunay in the metric, or until the shapes in the plane are at their best.
+[[nodiscard]] int mesh2d_swap_pass(mesh2d &mesh, int metric);
+
+// Swaps every edge, whatever its region, that the circumcircles ask for.
+[[nodiscard]] int mesh2d_swap_pass_circumcircle(mesh2d &mesh);

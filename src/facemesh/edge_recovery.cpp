@@ -7,9 +7,14 @@
 #include <algorithm>
 #include <cmath>
 
+constexpr int most_walks = 23;           // for one edge, from either end
+constexpr int longest_walk = 11;         // in edges crossed
+constexpr float walk_probability = 0.5f; // of a swap on a walk under the smallest tolerances
+
 // ---- Crossings ----
 
-bool mesh2d_segments_cross(const mesh2d &mesh, int p, int q, int r, int s)
+// Whether the segments p-q and r-s cross or touch.
+static bool mesh2d_segments_cross(const mesh2d &mesh, int p, int q, int r, int s)
 {
     return segments_intersect_2d(mesh.points[p].uv, mesh.points[q].uv, mesh.points[r].uv, mesh.points[s].uv, 0);
 }
@@ -19,13 +24,73 @@ static bool same_edge(const int edge[2], int a, int b)
     return (edge[0] == a && edge[1] == b) || (edge[0] == b && edge[1] == a);
 }
 
+// ---- Exchange of boundary vertices ----
+
+// The boundary vertices to exchange so that two crossing boundary edges part: the ends of the shortest edge between
+// them, when that is short enough. done is 1 when there are such.
+static int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first,
+                                 int &second)
+{
+    done = 0;
+    const auto holds = [](const int pair[2], int p) { return pair[0] == p || pair[1] == p; };
+    if (holds(crossed, segment[0]) || holds(crossed, segment[1]))
+        return status_error;
+    const auto distance = [&](int p, int q) { return length(mesh.points[p].xyz - mesh.points[q].xyz); };
+    double shortest = INFINITY;
+    for (int id = 1; id <= mesh.edges.count(); id++) {
+        const int *v = mesh.edges[id].vertices;
+        const bool joins =
+            (holds(segment, v[0]) && holds(crossed, v[1])) || (holds(crossed, v[0]) && holds(segment, v[1]));
+        if (!joins || !(mesh.points[v[0]].flags & mesh.points[v[1]].flags & mesh2d_point_movable) ||
+            int_set_find(mesh.exchanged_edges, id) || !(distance(v[0], v[1]) < shortest))
+            continue;
+        shortest = distance(v[0], v[1]);
+        first = holds(segment, v[0]) ? v[0] : v[1];
+        second = first == v[0] ? v[1] : v[0];
+    }
+    constexpr double longest_exchange = 0.1; // over the diagonal of the boundary's box
+    if (!(shortest <= longest_exchange * length(mesh.box_max - mesh.box_min)))
+        return status_ok;
+    done = 1;
+    if (!(distance(crossed[0], crossed[1]) > distance(segment[0], segment[1])))
+        std::swap(first, second);
+    return status_ok;
+}
+
+// Exchanges the places of two boundary vertices and resets the triangulation to the box; signal becomes 1.
+static int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second, int &signal)
+{
+    if (first < 1 || first > mesh.point_count || second < 1 || second > mesh.point_count)
+        return status_error;
+    if (mesh.exchanged_edges.heads.empty())
+        TRY(int_set_resize(mesh.exchanged_edges, 10, 10));
+    if (const int id = mesh2d_find_boundary_edge(mesh.edges, first, second); id)
+        TRY(hash_stored(int_set_insert(mesh.exchanged_edges, id)));
+    for (int id = 1; id <= mesh.edges.count(); id++)
+        mesh.edges[id].flags &= ~mesh2d_edge_recovered;
+    for (int p = mesh2d_box_corners + 1; p <= mesh.point_count; p++) {
+        if (mesh.points[p].flags & mesh2d_point_removed)
+            continue;
+        mesh.points[p].flags &= static_cast<uint16_t>(~mesh2d_point_inserted);
+        mesh.points[p].triangle = 0;
+    }
+    std::swap(mesh.points[first].uv, mesh.points[second].uv);
+    for (int p : {first, second})
+        mesh.metrics[p].flags = 0; // it belongs to the place
+    mesh2d_reset_box(mesh);
+    mesh2d_free_location_grid(mesh);
+    TRY(mesh2d_build_location_grid(mesh));
+    signal = 1;
+    return status_ok;
+}
+
 // ---- One edge ----
 
 struct recovery {
     mesh2d &mesh;
     mesh2d_edge_walk &walk;
     const mesh2d_swap_criteria &criteria;
-    int attempts = 0;
+    int walks = 0; // random ones
 };
 
 static int try_swap(recovery &r, int t, int edge, int &swapped)
@@ -43,8 +108,8 @@ static int try_swap(recovery &r, int t, int edge, int &swapped)
 static int random_walk(recovery &r, int a, int b, int t, int edge, int &swapped, int &ended)
 {
     swapped = 0;
-    ended = ++r.attempts > 23;
-    for (int step = 0; step < 11 && !ended; step++) {
+    ended = ++r.walks > most_walks;
+    for (int step = 0; step < longest_walk && !ended; step++) {
         const int n = r.mesh.triangles[t].neighbours[edge];
         if (!n) {
             ended = 1;
@@ -159,82 +224,94 @@ int mesh2d_recover_edge(mesh2d &mesh, mesh2d_edge_walk &walk, const mesh2d_swap_
 
 // ---- All boundary edges ----
 
-// Recovers the failures again under a tolerance that shrinks, until no more are found.
-static int refine_failures(mesh2d &mesh, mesh2d_edge_walk &walk, buffer<int> &failures)
+constexpr double boundary_area_tolerance = 1e-6;
+
+static int recover_boundary_edge(mesh2d &mesh, mesh2d_edge_walk &walk, const mesh2d_swap_criteria &criteria, int id,
+                                 int &found)
 {
+    mesh2d_boundary_edge &edge = mesh.edges[id];
+    std::copy(edge.vertices, edge.vertices + 2, walk.edge);
+    walk.kind = static_cast<uint8_t>(edge.kind);
+    TRY(mesh2d_recover_edge(mesh, walk, criteria, found));
+    if (found)
+        edge.flags |= mesh2d_edge_recovered;
+    return status_ok;
+}
+
+// Recovers the failures again under a tolerance that shrinks, until no more are found.
+static int refine_failures(mesh2d &mesh, mesh2d_edge_walk walk, buffer<int> &failures)
+{
+    constexpr double last_tolerance = 1e-12, random_tolerance = 1e-7;
+    constexpr int most_vain_rounds = 5; // one after the other
     mesh2d_swap_criteria criteria;
-    const uint32_t flags = walk.flags;
     walk.flags &= ~mesh2d_walk_exchange;
-    walk.probability = 0;
-    double tolerance = 1e-6;
-    int status = status_ok;
-    for (int level = 0; failures.count > 0 && level < 5 && status == status_ok;) {
+    double tolerance = boundary_area_tolerance;
+    for (int vain_rounds = 0; failures.count > 0 && vain_rounds < most_vain_rounds;) {
         tolerance *= 0.1;
-        if (tolerance < 1e-12)
+        if (tolerance < last_tolerance)
             break;
-        if (tolerance < 1e-7)
-            walk.probability = 0.5f;
+        if (tolerance < random_tolerance)
+            walk.probability = walk_probability;
         criteria.area_tolerance = tolerance;
         const int before = failures.count;
-        for (int i = 0; i < failures.count && status == status_ok;) {
-            mesh2d_boundary_edge &edge = mesh.edges[failures[i]];
-            std::copy(edge.vertices, edge.vertices + 2, walk.edge);
-            walk.kind = static_cast<uint8_t>(edge.kind);
+        for (int i = 0; i < failures.count;) {
             int found = 0;
-            status = mesh2d_recover_edge(mesh, walk, criteria, found);
+            TRY(recover_boundary_edge(mesh, walk, criteria, failures[i], found));
             if (!found) {
                 i++;
                 continue;
             }
-            edge.flags |= mesh2d_edge_recovered;
             failures[i] = failures.back();
             failures.count--;
         }
-        level = failures.count == before ? level + 1 : 0;
+        vain_rounds = failures.count == before ? vain_rounds + 1 : 0;
     }
-    walk.flags = flags;
-    walk.probability = 0;
-    return status;
+    return status_ok;
 }
 
+// Tries every boundary edge that isn't there yet and lists those that can't be had. Ends early when two boundary
+// vertices have exchanged their places.
+static int recover_missing_edges(mesh2d &mesh, mesh2d_edge_walk &walk, buffer<int> &failures)
+{
+    mesh2d_swap_criteria criteria;
+    criteria.area_tolerance = boundary_area_tolerance;
+    failures.clear();
+    for (int id = 1; id <= mesh.edges.count() && !walk.exchanged; id++) {
+        const mesh2d_boundary_edge &edge = mesh.edges[id];
+        if ((edge.flags & mesh2d_edge_recovered) ||
+            ((mesh.points[edge.vertices[0]].flags | mesh.points[edge.vertices[1]].flags) & mesh2d_point_removed))
+            continue;
+        int found = 0;
+        TRY(recover_boundary_edge(mesh, walk, criteria, id, found));
+        if (!found)
+            TRY(failures.append(id));
+    }
+    return status_ok;
+}
+
+// Between the sweeps the triangulation is changed as a whole. In a resilient mesh one more sweep may exchange vertices.
 int mesh2d_recover_boundary_edges(mesh2d &mesh, int *retry)
 {
+    constexpr int circumcircle_sweep = 3, last_sweep = 6;
     TRY(mesh2d_build_neighbours(mesh));
-    mesh2d_swap_criteria criteria;
-    criteria.area_tolerance = 1e-6;
     mesh2d_edge_walk walk;
     walk.flags = mesh2d_walk_random | mesh2d_walk_kind;
     buffer<int> failures;
     for (int sweep = 1;; sweep++) {
-        failures.clear();
-        for (int id = 1; id <= mesh.edges.count(); id++) {
-            mesh2d_boundary_edge &edge = mesh.edges[id];
-            if ((edge.flags & mesh2d_edge_recovered) ||
-                ((mesh.points[edge.vertices[0]].flags | mesh.points[edge.vertices[1]].flags) & mesh2d_point_removed))
-                continue;
-            std::copy(edge.vertices, edge.vertices + 2, walk.edge);
-            walk.kind = static_cast<uint8_t>(edge.kind);
-            int found = 0;
-            TRY(mesh2d_recover_edge(mesh, walk, criteria, found));
-            if (found) {
-                edge.flags |= mesh2d_edge_recovered;
-                continue;
-            }
-            if ((walk.flags & mesh2d_walk_exchange) && walk.exchanged) {
-                *retry = walk.exchanged;
-                return status_ok;
-            }
-            TRY(failures.append(id));
+        TRY(recover_missing_edges(mesh, walk, failures));
+        if (walk.exchanged) {
+            *retry = walk.exchanged;
+            return status_ok;
         }
         TRY(refine_failures(mesh, walk, failures));
         if (failures.empty())
             return status_ok;
-        if (sweep == 6 && retry && (mesh.flags & mesh2d_resilient))
+        if (sweep == last_sweep && retry && (mesh.flags & mesh2d_resilient))
             walk.flags |= mesh2d_walk_exchange;
-        else if (sweep >= 6)
+        else if (sweep >= last_sweep)
             return status_error;
         else
-            TRY(sweep == 3 ? mesh2d_swap_pass_circumcircle(mesh) : mesh2d_swap_pass(mesh, 0));
+            TRY(sweep == circumcircle_sweep ? mesh2d_swap_pass_circumcircle(mesh) : mesh2d_swap_pass(mesh, 0));
     }
 }
 
@@ -242,6 +319,7 @@ int mesh2d_recover_boundary_edges(mesh2d &mesh, int *retry)
 
 int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int colour, int &missing)
 {
+    constexpr double first_tolerance = 1e-4, last_tolerance = 1e-8, random_tolerance = 1e-7;
     TRY(mesh2d_build_neighbours(mesh));
     mesh2d_swap_criteria criteria;
     criteria.frozen_colour = colour;
@@ -250,9 +328,9 @@ int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int 
     const int *edges[2] = {edge1, edge2};
     int found[2] = {0, 0};
     missing = 2;
-    for (double tolerance = 1e-4; missing && !(tolerance < 1e-8); tolerance *= 0.1) {
+    for (double tolerance = first_tolerance; missing && !(tolerance < last_tolerance); tolerance *= 0.1) {
         criteria.area_tolerance = tolerance;
-        walk.probability = tolerance < 1e-7 ? 0.5f : 0;
+        walk.probability = tolerance < random_tolerance ? walk_probability : 0;
         for (int i = 0; i < 2; i++) {
             if (found[i])
                 continue;
@@ -262,60 +340,5 @@ int mesh2d_force_edge(mesh2d &mesh, const int edge1[2], const int edge2[2], int 
         }
         missing = 2 - found[0] - found[1];
     }
-    return status_ok;
-}
-
-// ---- Exchange of boundary vertices ----
-
-int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first, int &second)
-{
-    done = 0;
-    const auto holds = [](const int pair[2], int p) { return pair[0] == p || pair[1] == p; };
-    if (holds(crossed, segment[0]) || holds(crossed, segment[1]))
-        return status_error;
-    const auto distance = [&](int p, int q) { return length(mesh.points[p].xyz - mesh.points[q].xyz); };
-    double shortest = INFINITY;
-    for (int id = 1; id <= mesh.edges.count(); id++) {
-        const int *v = mesh.edges[id].vertices;
-        const bool joins =
-            (holds(segment, v[0]) && holds(crossed, v[1])) || (holds(crossed, v[0]) && holds(segment, v[1]));
-        if (!joins || !(mesh.points[v[0]].flags & mesh.points[v[1]].flags & mesh2d_point_movable) ||
-            int_set_find(mesh.exchanged_edges, id) || !(distance(v[0], v[1]) < shortest))
-            continue;
-        shortest = distance(v[0], v[1]);
-        first = holds(segment, v[0]) ? v[0] : v[1];
-        second = first == v[0] ? v[1] : v[0];
-    }
-    if (!(shortest <= 0.1 * length(mesh.box_max - mesh.box_min)))
-        return status_ok;
-    done = 1;
-    if (!(distance(crossed[0], crossed[1]) > distance(segment[0], segment[1])))
-        std::swap(first, second);
-    return status_ok;
-}
-
-int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second, int &signal)
-{
-    if (first < 1 || first > mesh.point_count || second < 1 || second > mesh.point_count)
-        return status_error;
-    if (mesh.exchanged_edges.heads.empty())
-        TRY(int_set_resize(mesh.exchanged_edges, 10, 10));
-    if (const int id = mesh2d_find_boundary_edge(mesh.edges, first, second); id)
-        TRY(hash_stored(int_set_insert(mesh.exchanged_edges, id)));
-    for (int id = 1; id <= mesh.edges.count(); id++)
-        mesh.edges[id].flags &= ~mesh2d_edge_recovered;
-    for (int p = 5; p <= mesh.point_count; p++) {
-        if (mesh.points[p].flags & mesh2d_point_removed)
-            continue;
-        mesh.points[p].flags &= static_cast<uint16_t>(~mesh2d_point_inserted);
-        mesh.points[p].triangle = 0;
-    }
-    std::swap(mesh.points[first].uv, mesh.points[second].uv);
-    for (int p : {first, second})
-        mesh.metrics[p].flags = 0; // it belongs to the place
-    mesh2d_reset_box(mesh);
-    mesh2d_free_location_grid(mesh);
-    TRY(mesh2d_build_location_grid(mesh));
-    signal = 1;
     return status_ok;
 }

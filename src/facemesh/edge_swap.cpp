@@ -1,4 +1,4 @@
-// Edge swaps: the change of the two triangles itself, and the tests that decide on it.
+// Edge swaps: the change of the two triangles itself, the tests that decide on it, and the passes over all edges.
 #include "facemesh/delaunay.h"
 
 #include "facemesh/metric_length.h"
@@ -48,19 +48,13 @@ int mesh2d_flip_edge(mesh2d &mesh, int t, int edge)
     return status_ok;
 }
 
-// The corners around an edge: t = (a, b, c) seen from the corner opposite the edge, d opposite in the neighbour n.
-struct swap_corners {
-    int n, a, b, c, d;
-};
-
-// Whether an edge may be swapped at all: not a constrained one, nor one of a layer, of a frozen triangle or of the
-// border.
-static int find_swap_corners(const mesh2d &mesh, int t, int edge, int frozen_colour, swap_corners &corners, bool &free)
+int mesh2d_find_swap_corners(const mesh2d &mesh, int t, int edge, int frozen_colour, mesh2d_swap_corners &corners,
+                             bool &free)
 {
     free = false;
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int n = triangle.neighbours[edge];
-    if (!n || triangle.kinds[edge] || triangle.mark == mesh2d_mark_layer || mesh.triangles[n].mark == mesh2d_mark_layer)
+    if (!n || triangle.kinds[edge])
         return status_ok;
     if (frozen_colour && !mesh.colours.empty() &&
         (mesh.colours[t] == frozen_colour || mesh.colours[n] == frozen_colour))
@@ -68,11 +62,20 @@ static int find_swap_corners(const mesh2d &mesh, int t, int edge, int frozen_col
     const int back = edge_towards(mesh.triangles[n], t);
     if (back < 0)
         return status_error;
-    corners = {n, triangle.vertices[edge], triangle.vertices[next_corner(edge)],
-               triangle.vertices[previous_corner(edge)], mesh.triangles[n].vertices[back]};
-    free = !(mesh.points[corners.a].layer | mesh.points[corners.b].layer | mesh.points[corners.c].layer |
-             mesh.points[corners.d].layer);
+    corners = {t,
+               n,
+               triangle.vertices[edge],
+               triangle.vertices[next_corner(edge)],
+               triangle.vertices[previous_corner(edge)],
+               mesh.triangles[n].vertices[back]};
+    free = true;
     return status_ok;
+}
+
+static bool touches_layer(const mesh2d &mesh, const mesh2d_swap_corners &s)
+{
+    return mesh.triangles[s.t].mark == mesh2d_mark_layer || mesh.triangles[s.n].mark == mesh2d_mark_layer ||
+           (mesh.points[s.a].layer | mesh.points[s.b].layer | mesh.points[s.c].layer | mesh.points[s.d].layer);
 }
 
 // Signed areas before, (a, b, c) and (b, d, c), and after, (a, d, c) and (a, b, d).
@@ -80,7 +83,7 @@ struct swap_areas {
     double before[2], after[2];
 };
 
-static swap_areas areas_of_swap(const mesh2d &mesh, const swap_corners &s)
+static swap_areas areas_of_swap(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     const vec2 &a = mesh.points[s.a].uv, &b = mesh.points[s.b].uv, &c = mesh.points[s.c].uv, &d = mesh.points[s.d].uv;
     return {{signed_area(a, b, c), signed_area(b, d, c)}, {signed_area(a, d, c), signed_area(a, b, d)}};
@@ -93,7 +96,7 @@ static bool areas_allow(const swap_areas &areas, double tolerance)
     return after >= tolerance || after >= std::min(areas.before[0], areas.before[1]);
 }
 
-static bool turns_over(const mesh2d &mesh, const swap_corners &s)
+static bool turns_over(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     return (is_turned_over(mesh, s.a, s.d, s.c) || is_turned_over(mesh, s.a, s.b, s.d)) &&
            !is_turned_over(mesh, s.a, s.b, s.c) && !is_turned_over(mesh, s.b, s.d, s.c);
@@ -101,7 +104,7 @@ static bool turns_over(const mesh2d &mesh, const swap_corners &s)
 
 // ---- Criteria ----
 
-static int length_gains(mesh2d &mesh, const swap_corners &s, double factor, bool &gains)
+static int length_gains(mesh2d &mesh, const mesh2d_swap_corners &s, double factor, bool &gains)
 {
     const int corners[4] = {s.a, s.b, s.c, s.d};
     mesh2d_size sizes[4];
@@ -114,28 +117,17 @@ static int length_gains(mesh2d &mesh, const swap_corners &s, double factor, bool
     return status_ok;
 }
 
-// The squared distance of an edge's middle from the surface.
-static int chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
-{
-    vec3 middle;
-    surface_eval_move(mesh.eval, to_real(mesh, 0.5 * (mesh.points[p].uv + mesh.points[q].uv)));
-    TRY(mesh2d_surface_point(mesh.eval, middle));
-    deviation2 = length2(middle - 0.5 * (mesh.points[p].xyz + mesh.points[q].xyz));
-    return status_ok;
-}
-
 // How two triangles' normals agree, from 0 for opposite to 1 for equal.
 static double normal_agreement(const mesh2d &mesh, const int (&first)[3], const int (&second)[3])
 {
     vec3 n1, n2;
-    const auto xyz = [&](int p) -> const vec3 & { return mesh.points[p].xyz; };
-    mesh2d_triangle_normal(xyz(first[0]), xyz(first[1]), xyz(first[2]), n1);
-    mesh2d_triangle_normal(xyz(second[0]), xyz(second[1]), xyz(second[2]), n2);
+    mesh2d_triangle_normal(mesh, first[0], first[1], first[2], n1);
+    mesh2d_triangle_normal(mesh, second[0], second[1], second[2], n2);
     return 0.5 * (dot(n1, n2) + 1);
 }
 
 // Goes through the criteria in their order until one refuses the swap or forces it.
-static int criteria_allow(mesh2d &mesh, const swap_corners &s, const swap_areas &areas,
+static int criteria_allow(mesh2d &mesh, const mesh2d_swap_corners &s, const swap_areas &areas,
                           const mesh2d_swap_criteria &criteria, bool &allowed)
 {
     allowed = false;
@@ -146,10 +138,7 @@ static int criteria_allow(mesh2d &mesh, const swap_corners &s, const swap_areas 
             return status_ok;
     }
     if (criteria.gain_factor != 0) {
-        const auto quality = [&](int p, int q, int r) {
-            const vec3 &x = mesh.points[p].xyz, &y = mesh.points[q].xyz, &z = mesh.points[r].xyz;
-            return mesh2d_triangle_quality(x, y, z, triangle_area_3d(x, y, z));
-        };
+        const auto quality = [&](int p, int q, int r) { return mesh2d_triangle_quality(mesh, p, q, r); };
         const double before = std::max(quality(s.a, s.b, s.c), quality(s.b, s.d, s.c));
         const double after = std::max(quality(s.a, s.d, s.c), quality(s.a, s.b, s.d));
         const bool good = criteria.acceptable_quality != 0 && before <= criteria.acceptable_quality;
@@ -172,8 +161,8 @@ static int criteria_allow(mesh2d &mesh, const swap_corners &s, const swap_areas 
     }
     if (criteria.chordal_factor != 0 && mesh.eval.surface) {
         double before2, after2;
-        TRY(chordal_deviation2(mesh, s.b, s.c, before2));
-        TRY(chordal_deviation2(mesh, s.a, s.d, after2));
+        TRY(mesh2d_chordal_deviation2(mesh, s.b, s.c, before2));
+        TRY(mesh2d_chordal_deviation2(mesh, s.a, s.d, after2));
         if (before2 < criteria.chordal_factor * criteria.chordal_factor * after2)
             return status_ok;
     }
@@ -196,10 +185,10 @@ static bool strictly_in_circle(mesh2d &mesh, int point, int triangle)
 int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
 {
     swapped = 0;
-    swap_corners s;
+    mesh2d_swap_corners s;
     bool allowed;
-    TRY(find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, allowed));
-    if (!allowed)
+    TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, allowed));
+    if (!allowed || touches_layer(mesh, s))
         return status_ok;
     const swap_areas areas = areas_of_swap(mesh, s);
     if (!areas_allow(areas, criteria.area_tolerance))
@@ -216,10 +205,10 @@ int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &
 int mesh2d_swap_metric_delaunay(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
 {
     swapped = 0;
-    swap_corners s;
+    mesh2d_swap_corners s;
     bool allowed;
-    TRY(find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, allowed));
-    if (!allowed ||
+    TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, allowed));
+    if (!allowed || touches_layer(mesh, s) ||
         ((mesh.points[s.a].flags | mesh.points[s.b].flags | mesh.points[s.c].flags | mesh.points[s.d].flags) &
          mesh2d_point_tight))
         return status_ok;
@@ -233,4 +222,73 @@ int mesh2d_swap_metric_delaunay(mesh2d &mesh, int t, int edge, const mesh2d_swap
         return status_ok;
     swapped = 1;
     return mesh2d_flip_edge(mesh, t, edge);
+}
+
+// ---- Swap passes ----
+
+// Tries every edge in cycles. A triangle without a swap is left out of the next ones, until a neighbour's swap changes
+// it. With stop_when_level it also ends when a cycle swaps as many edges as the one before and brings no triangle back.
+template <class skip_fn, class swap_fn>
+static int swap_in_cycles(mesh2d &mesh, int limit, bool stop_when_level, skip_fn skip, swap_fn swap)
+{
+    const int stamp = mesh2d_next_visit_stamp(mesh);
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        mesh.triangles[t].stamp = stamp;
+    int status = status_ok, previous_swaps = -1;
+    for (int cycle = 0; cycle < limit; cycle++) {
+        int swaps = 0, brought_back = 0;
+        for (int t = 1; t <= mesh.triangle_count; t++) {
+            mesh2d_triangle &triangle = mesh.triangles[t];
+            if (triangle.stamp != stamp || !is_live(triangle) || skip(triangle))
+                continue;
+            bool changed = false;
+            for (int k = 0; k < 3; k++) {
+                const int n = triangle.neighbours[k];
+                if (!n)
+                    continue;
+                int swapped = 0;
+                status = swap(t, k, swapped);
+                if (!swapped)
+                    continue;
+                swaps++;
+                changed = true;
+                brought_back += mesh.triangles[n].stamp != stamp;
+                mesh.triangles[n].stamp = stamp;
+            }
+            if (!changed)
+                triangle.stamp = 0;
+        }
+        if (!swaps || (stop_when_level && swaps == previous_swaps && !brought_back))
+            break;
+        previous_swaps = swaps;
+    }
+    return status;
+}
+
+int mesh2d_swap_pass(mesh2d &mesh, int metric)
+{
+    constexpr int most_cycles = 500;
+    mesh2d_swap_criteria criteria;
+    criteria.area_tolerance = 1e-8;
+    if (!metric)
+        criteria.plane_gain_factor = 1.001;
+    return swap_in_cycles(
+        mesh, most_cycles, true,
+        [&](const mesh2d_triangle &t) { return !in_domain(mesh, t) || t.mark == mesh2d_mark_layer; },
+        [&](int t, int k, int &swapped) {
+            return metric ? mesh2d_swap_metric_delaunay(mesh, t, k, criteria, swapped)
+                          : mesh2d_swap_edge(mesh, t, k, criteria, swapped);
+        });
+}
+
+int mesh2d_swap_pass_circumcircle(mesh2d &mesh)
+{
+    constexpr int most_cycles = 70;
+    mesh2d_swap_criteria criteria;
+    criteria.area_tolerance = 1e-12;
+    criteria.circumcircle = 1;
+    criteria.plane_gain_factor = INFINITY; // nothing but the circles asks for a swap
+    return swap_in_cycles(
+        mesh, most_cycles, false, [](const mesh2d_triangle &) { return false; },
+        [&](int t, int k, int &swapped) { return mesh2d_swap_edge(mesh, t, k, criteria, swapped); });
 }

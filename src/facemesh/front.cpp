@@ -3,7 +3,6 @@
 // and freezes the triangles that close edges.
 #include "facemesh/front.h"
 
-#include "facemesh/boundary.h"
 #include "facemesh/layers.h"
 #include "facemesh/poles.h"
 #include "facemesh/seams.h"
@@ -32,7 +31,7 @@ static void prepare_placement(mesh2d &mesh)
 }
 
 // Places the points of edge k of a free triangle; the edge joins the front when that succeeds. outer is the final
-// triangle on its other side, 0 without one.
+// triangle on its other side, 0 without one; first is 1 in the first front.
 static int add_candidate(mesh2d_frontal_context &context, int t, int k, int outer, int first)
 {
     mesh2d &mesh = *context.mesh;
@@ -45,7 +44,7 @@ static int add_candidate(mesh2d_frontal_context &context, int t, int k, int oute
     candidate.outer_edge = outer ? edge_towards(mesh.triangles[outer], t) : -1;
     int accepted = 0;
     if (is_triangle_mode(mesh)) {
-        TRY(mesh2d_frontal_ideal_point(mesh, candidate, first, accepted));
+        TRY(mesh2d_frontal_ideal_point(mesh, candidate, accepted));
     } else {
         candidate.point_count = 2;
         TRY(mesh.meshflow ? mesh2d_quad_ideal_points_meshflow(mesh, candidate, first, accepted)
@@ -70,7 +69,8 @@ static bool is_distorted(const mesh2d &mesh, const mesh2d_triangle &t)
     return std::max(space, plane) / std::min(space, plane) > distorted_shape;
 }
 
-int mesh2d_frontal_initial_candidates(mesh2d_frontal_context &context)
+// The first front, along the boundary.
+static int mesh2d_frontal_initial_candidates(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
     prepare_placement(mesh);
@@ -112,7 +112,8 @@ static int show_layers(mesh2d_frontal_context &context)
     return status_ok;
 }
 
-int mesh2d_frontal_layer_candidates(mesh2d_frontal_context &context)
+// The first front when there are structured boundary layers, around those.
+static int mesh2d_frontal_layer_candidates(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
     if (mesh.edges.count() == 0)
@@ -136,7 +137,8 @@ int mesh2d_frontal_layer_candidates(mesh2d_frontal_context &context)
     return finish_front(context);
 }
 
-int mesh2d_frontal_next_candidates(mesh2d_frontal_context &context)
+// The front that a pass leaves for the next one.
+static int mesh2d_frontal_next_candidates(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
     prepare_placement(mesh);
@@ -192,7 +194,7 @@ static int fill_domain(mesh2d_frontal_context &context)
     if (mesh.flags & mesh2d_periodic)
         TRY(mesh2d_periodic_seams(context));
     mesh.base_point_count = mesh.point_count;
-    const bool layered = is_triangle_mode(mesh) || std::strcmp(mesh.element_generation, "quad_dominant") == 0;
+    const bool layered = is_triangle_mode(mesh) || mesh2d_makes(mesh, "quad_dominant");
     if (mesh.layer_spec_count > 0 && layered) {
         TRY(mesh2d_layers_build(mesh, 0));
         mesh.base_point_count = mesh.point_count; // from here on the points of the layers stay as well

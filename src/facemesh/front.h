@@ -56,16 +56,6 @@ struct mesh2d_point_grid {
     buffer<mesh2d_point_block> blocks;
 };
 
-// A query goes through the cells of a box in growing rings around its centre.
-struct mesh2d_point_grid_query {
-    const mesh2d_point_grid *grid = nullptr;
-    int min_i = 0, max_i = 0, min_j = 0, max_j = 0;
-    int centre_i = 0, centre_j = 0;
-    int ring = 0, side = 0, place = 0;
-    uint32_t active_sides = 0;
-    int item = 0;
-};
-
 // The search for a close vertex in the tight modes, where a box in the plane says little about distances.
 struct mesh2d_cell_grid {
     mesh2d_point_grid *grid = nullptr;
@@ -90,7 +80,6 @@ struct mesh2d_frontal_context {
     buffer<int> accepted; // triangles accepted in the current pass
     mesh2d_insert_workspace workspace;
     mesh2d_point_grid point_grid;
-    mesh2d_point_grid_query query;
     mesh2d_cell_grid cell_grid;
     mesh2d_surface_eval eval; // of this run, behind both polylines of the mesh
     int free_colour = 0;      // of the region still to mesh
@@ -98,18 +87,29 @@ struct mesh2d_frontal_context {
     uint32_t flags = 0;       // mesh2d_frontal_
 };
 
-inline bool is_triangle_mode(const mesh2d &mesh)
+inline bool is_frozen(const mesh2d_frontal_context &context, int t)
 {
-    return std::strcmp(mesh.element_generation, "triangle") == 0;
+    return context.mesh->colours[t] == context.frozen_colour;
+}
+
+// Makes a triangle final, and one from whose edges the front goes on.
+[[nodiscard]] inline int mesh2d_freeze(mesh2d_frontal_context &context, int t)
+{
+    if (is_frozen(context, t))
+        return status_ok;
+    context.mesh->colours[t] = static_cast<uint16_t>(context.frozen_colour);
+    return context.accepted.append(t);
+}
+
+// Whether a pass forces the triangles of a front edge: the first ones do, later only one now and then.
+inline bool is_forcing_due(const mesh2d_front_candidate &candidate)
+{
+    constexpr int always = 2, period = 5;
+    return candidate.retry_count <= always || candidate.retry_count % period == 0;
 }
 
 // Fills the domain of a classified boundary mesh with points and compacts it.
 [[nodiscard]] int mesh2d_generate_frontal(mesh2d &mesh);
-
-// The first front, that around structured boundary layers, and the one that the last pass left.
-[[nodiscard]] int mesh2d_frontal_initial_candidates(mesh2d_frontal_context &context);
-[[nodiscard]] int mesh2d_frontal_layer_candidates(mesh2d_frontal_context &context);
-[[nodiscard]] int mesh2d_frontal_next_candidates(mesh2d_frontal_context &context);
 
 // The steps of a pass, in their order.
 [[nodiscard]] int mesh2d_frontal_create_points(mesh2d_frontal_context &context);
@@ -140,19 +140,18 @@ inline mesh2d_length_end mesh2d_front_point_end(const mesh2d_front_point &point)
 }
 
 // Places the point of a triangle-mode candidate; accepted is 1 when the edge joins the front. Never fails.
-[[nodiscard]] int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted);
+[[nodiscard]] int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted);
 
-// Whether the inner triangle's third vertex can serve as the apex.
-bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
-                                  const mesh2d_size &size_b, int &vertex);
-
-// First guesses of the apex over a-b: equilateral in the two metrics, or along the normal by the size measured there.
+// A first guess of the apex over a-b: equilateral in the two metrics.
 void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b, const mesh2d_metric2d &metric_b,
                          vec2 &apex);
-void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b,
-                                   const mesh2d_metric2d &metric_b, vec2 &apex, int doubled);
 
-// The place at metric length 1 along the last integration of a polyline, by the lengths of the plane or in space.
+// The place at a metric length along the last integration of a polyline, which went from start to end, or ahead of the
+// end when that is nearer.
+vec2 mesh2d_polyline_place(const mesh2d_length_polyline &polyline, float mesh2d_length_sample::*length, double wanted,
+                           const vec2 &start, const vec2 &end);
+
+// The same at length 1, by the lengths of the plane or in space.
 void mesh2d_polyline_unit_point(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv);
 void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end,
                                    vec2 &uv);
@@ -162,13 +161,11 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 [[nodiscard]] int mesh2d_frontal_tight_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted,
                                              double &length_a, double &length_b);
 
-// The same in the quadrangle modes: two points square to the edge, with meshflow along the metric's directions.
+// The same in the quadrangle modes: two points square to the edge, with meshflow along the metric's directions. first
+// is 1 in the first front, where they may lie further apart.
 [[nodiscard]] int mesh2d_quad_ideal_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted);
 [[nodiscard]] int mesh2d_quad_ideal_points_meshflow(mesh2d &mesh, mesh2d_front_candidate &candidate, int first,
                                                     int &accepted);
-
-// Brings the distance of a candidate's two points within the mesh's length-ratio bound.
-[[nodiscard]] int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate);
 
 // Orders the front in chains of edges that share a vertex.
 [[nodiscard]] int mesh2d_quad_chain_candidates(mesh2d_frontal_context &context);
@@ -182,16 +179,10 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 // whatever its own size.
 double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length);
 
-[[nodiscard]] int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
-                                        int capacity, const mesh2d &owner);
 [[nodiscard]] int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex);
 void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex);
 
-// Items of the cells that a box meets, from the centre outwards; 0 when there are no more.
-void mesh2d_point_grid_query_begin(mesh2d_point_grid_query &query, const mesh2d_point_grid &grid, const vec2 &centre,
-                                   const vec2 &min, const vec2 &max);
-int mesh2d_point_grid_query_next(mesh2d_point_grid_query &query);
-
+// Makes the grid, with the vertices that are in the mesh.
 [[nodiscard]] int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context);
 
 // A vertex within the too-close distance of a place, 0 when there is none.

@@ -52,8 +52,8 @@ static int make_cells(int nx, int ny, buffer<int> &heads, buffer<mesh2d_point_bl
     return status_ok;
 }
 
-int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size, int capacity,
-                          const mesh2d &owner)
+static int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
+                                 int capacity, const mesh2d &owner)
 {
     if (!(cell_size > 0))
         return status_error;
@@ -154,8 +154,18 @@ static bool out_of_reach(const mesh2d_point_block &block, const vec3 &xyz, doubl
 
 // ---- Box query ----
 
-void mesh2d_point_grid_query_begin(mesh2d_point_grid_query &query, const mesh2d_point_grid &grid, const vec2 &centre,
-                                   const vec2 &min, const vec2 &max)
+// A query goes through the cells of a box in growing rings around its centre.
+struct mesh2d_point_grid_query {
+    const mesh2d_point_grid *grid = nullptr;
+    int min_i = 0, max_i = 0, min_j = 0, max_j = 0;
+    int centre_i = 0, centre_j = 0;
+    int ring = 0, side = 0, place = 0; // of the next cell
+    uint32_t active_sides = 0;
+    int item = 0; // the next one, 0 when the cell has no more
+};
+
+static void mesh2d_point_grid_query_begin(mesh2d_point_grid_query &query, const mesh2d_point_grid &grid,
+                                          const vec2 &centre, const vec2 &min, const vec2 &max)
 {
     query.grid = &grid;
     query.min_i = cell_i(grid, min.x), query.max_i = cell_i(grid, max.x);
@@ -195,7 +205,8 @@ static int next_cell(mesh2d_point_grid_query &q)
     }
 }
 
-int mesh2d_point_grid_query_next(mesh2d_point_grid_query &query)
+// The next item of the cells that the box meets, 0 when there are no more.
+static int mesh2d_point_grid_query_next(mesh2d_point_grid_query &query)
 {
     while (!query.item) {
         const int cell = next_cell(query);
@@ -261,7 +272,7 @@ static int too_close_by_blocks(mesh2d &mesh, const mesh2d_point_grid_query &q, c
     const mesh2d_point_grid &grid = *q.grid;
     const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance), largest = largest_size(mesh, size);
     const bool first_serves = is_triangle_mode(mesh);
-    double nearest = 1e30;
+    double nearest = INFINITY;
     uint64_t first = UINT64_MAX;
     const auto search_cell = [&](int i, int j) {
         const uint64_t order = walk_order(q, i, j);
@@ -308,13 +319,13 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
         return std::max(0.5 * cell, square > 0 ? std::sqrt(square) : 0);
     };
     const vec2 half = {extent(metric.m22, grid.cell_width), extent(metric.m11, grid.cell_height)};
-    mesh2d_point_grid_query &query = context.query;
+    mesh2d_point_grid_query query;
     mesh2d_point_grid_query_begin(query, grid, uv, uv - half, uv + half);
     if ((query.max_i - query.min_i + 1) * (query.max_j - query.min_j + 1) > many_cells)
         return too_close_by_blocks(mesh, query, xyz, size, vertex);
 
     const bool first_serves = is_triangle_mode(mesh);
-    double nearest = 1e30;
+    double nearest = INFINITY;
     while (const int item = mesh2d_point_grid_query_next(query)) {
         const int v = grid.values[item];
         double distance;

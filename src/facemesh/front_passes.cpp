@@ -11,9 +11,7 @@ constexpr double first_area_tolerance = 0.0001;
 constexpr double last_area_tolerance = 1e-6;
 constexpr double least_area_left = 0.01; // of the triangles around a vertex that is moved
 constexpr int insertion_passes = 6;
-constexpr int last_retry = 7; // carried over more often, an edge is dropped
-constexpr int forced_retries = 2;
-constexpr int forced_period = 5;
+constexpr int last_retry = 7;         // carried over more often, an edge is dropped
 constexpr double closing_step = 0.55; // minimum parameter steps that allow one split
 constexpr double neighbour_step = 0.6;
 constexpr double neighbour_limit = 1.41421356237;
@@ -25,17 +23,6 @@ constexpr float closing_limits[] = {1.4142135f, 1.4283557f, 2.1213202f, 2.828427
 static bool is_settled(const mesh2d_front_point &point)
 {
     return point.flags & (mesh2d_front_existing | mesh2d_front_inserted);
-}
-
-static bool is_frozen(const mesh2d_frontal_context &context, int t)
-{
-    return context.mesh->colours[t] == context.frozen_colour;
-}
-
-static int freeze(mesh2d_frontal_context &context, int t)
-{
-    context.mesh->colours[t] = static_cast<uint16_t>(context.frozen_colour);
-    return context.accepted.append(t);
 }
 
 // ---- Creation ----
@@ -253,7 +240,7 @@ int mesh2d_front_inner_triangle(mesh2d &mesh, const mesh2d_front_candidate &cand
         return status_ok;
     if (const mesh2d_triangle &t = mesh.triangles[triangle];
         t.vertices[next_corner(corner_of(t, candidate.a))] != candidate.b) {
-        const int k = 3 - corner_of(t, candidate.a) - corner_of(t, candidate.b);
+        const int k = third_corner(corner_of(t, candidate.a), corner_of(t, candidate.b));
         triangle = t.neighbours[k];
     }
     for (int v : mesh.triangles[triangle].vertices)
@@ -285,8 +272,7 @@ int mesh2d_frontal_accept_triangles(mesh2d_frontal_context &context, int &open)
             continue;
         }
         candidate.flags |= mesh2d_candidate_done;
-        if (!is_frozen(context, triangle))
-            TRY(freeze(context, triangle));
+        TRY(mesh2d_freeze(context, triangle));
     }
     return status_ok;
 }
@@ -296,8 +282,7 @@ static int force_triangle(mesh2d_frontal_context &context, mesh2d_front_candidat
     mesh2d &mesh = *context.mesh;
     const mesh2d_front_point &point = candidate.points[0];
     if ((candidate.flags & mesh2d_candidate_done) || !is_settled(point) || point.vertex <= context.start_count ||
-        !mesh.points[point.vertex].triangle ||
-        (candidate.retry_count > forced_retries && candidate.retry_count % forced_period != 0))
+        !mesh.points[point.vertex].triangle || !is_forcing_due(candidate))
         return status_ok;
     const int to_a[2] = {candidate.a, point.vertex}, to_b[2] = {candidate.b, point.vertex};
     int missing;
@@ -309,7 +294,7 @@ static int force_triangle(mesh2d_frontal_context &context, mesh2d_front_candidat
     if (apex != point.vertex)
         return status_ok;
     candidate.flags |= mesh2d_candidate_done;
-    return is_frozen(context, triangle) ? status_ok : freeze(context, triangle);
+    return mesh2d_freeze(context, triangle);
 }
 
 int mesh2d_frontal_force_triangles(mesh2d_frontal_context &context)
@@ -376,12 +361,12 @@ static int sort_candidate(mesh2d_frontal_context &context, closing_test &test, m
         return status_ok;
     if (apex == point.vertex) {
         candidate.flags |= mesh2d_candidate_done;
-        return freeze(context, triangle);
+        return mesh2d_freeze(context, triangle);
     }
     const mesh2d_triangle &t = mesh.triangles[triangle];
     constexpr int last_limit = static_cast<int>(std::size(closing_limits)) - 1;
     if (test.are_short(t, corner_of(t, apex), closing_limits[std::min(candidate.retry_count, last_limit)]))
-        return freeze(context, triangle);
+        return mesh2d_freeze(context, triangle);
     kept = mesh.colours[triangle] == context.free_colour && candidate.retry_count <= last_retry;
     return status_ok;
 }
@@ -421,7 +406,7 @@ int mesh2d_frontal_accept_neighbours(mesh2d_frontal_context &context)
         for (int n : mesh.triangles[t].neighbours)
             if (n && !is_frozen(context, n) &&
                 test.are_short(mesh.triangles[n], edge_towards(mesh.triangles[n], t), limit))
-                TRY(freeze(context, n));
+                TRY(mesh2d_freeze(context, n));
     }
     return status_ok;
 }

@@ -50,32 +50,32 @@ int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a
     return status_ok;
 }
 
-// ---- Unit points ----
+// ---- Places at a length ----
 
-static void unit_point(const mesh2d_length_polyline &polyline, float mesh2d_length_sample::*length, const vec2 &start,
-                       const vec2 &end, vec2 &uv)
+vec2 mesh2d_polyline_place(const mesh2d_length_polyline &polyline, float mesh2d_length_sample::*length, double wanted,
+                           const vec2 &start, const vec2 &end)
 {
     const buffer<mesh2d_length_sample> &samples = polyline.samples;
     const double total = samples.back().*length;
-    if (total <= 1) {
-        uv = total == 1 ? end : start + (end - start) * (total > 0 ? 1 / total : 1);
-        return;
-    }
+    if (total == wanted)
+        return end;
+    if (total < wanted)
+        return start + (end - start) * (total > 0 ? wanted / total : wanted);
     int k = 1;
-    while (k < samples.count - 1 && !(samples[k].*length > 1))
+    while (k < samples.count - 1 && !(samples[k].*length > wanted))
         k++;
     const double before = samples[k - 1].*length, after = samples[k].*length;
-    uv = samples[k - 1].uv + (samples[k].uv - samples[k - 1].uv) * ((1 - before) / (after - before));
+    return samples[k - 1].uv + (samples[k].uv - samples[k - 1].uv) * ((wanted - before) / (after - before));
 }
 
 void mesh2d_polyline_unit_point(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv)
 {
-    unit_point(polyline, &mesh2d_length_sample::length_2d, start, end, uv);
+    uv = mesh2d_polyline_place(polyline, &mesh2d_length_sample::length_2d, 1, start, end);
 }
 
 void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const vec2 &start, const vec2 &end, vec2 &uv)
 {
-    unit_point(polyline, &mesh2d_length_sample::length_3d, start, end, uv);
+    uv = mesh2d_polyline_place(polyline, &mesh2d_length_sample::length_3d, 1, start, end);
 }
 
 // ---- First guesses ----
@@ -83,6 +83,18 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 static float determinant(const mesh2d_metric2d &m)
 {
     return m.m11 * m.m22 - m.m12 * m.m12;
+}
+
+// Along the normal of the edge, by the mean size there, or by twice that.
+static void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b,
+                                          const mesh2d_metric2d &metric_b, vec2 &apex, int doubled)
+{
+    const vec2 d = b - a;
+    const double edge = length(d);
+    const vec2 normal = edge > 0 ? vec2{-d.y / edge, d.x / edge} : vec2{};
+    const double height =
+        (mesh2d_size_along(metric_a, normal) + mesh2d_size_along(metric_b, normal)) * (doubled ? 1 : 0.5);
+    apex = 0.5 * (a + b) + sqrt3_over_2 * height * normal;
 }
 
 void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b, const mesh2d_metric2d &metric_b,
@@ -101,24 +113,11 @@ void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const v
     apex = a + 0.5 * d + sqrt3_over_4 * vec2{-s12 * d.x - s22 * d.y, s11 * d.x + s12 * d.y};
 }
 
-void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b,
-                                   const mesh2d_metric2d &metric_b, vec2 &apex, int doubled)
-{
-    const vec2 d = b - a;
-    const double edge = length(d);
-    const vec2 normal = edge > 0 ? vec2{-d.y / edge, d.x / edge} : vec2{};
-    const auto size = [&](const mesh2d_metric2d &m) {
-        const double q = m.m11 * normal.x * normal.x + 2.0 * m.m12 * normal.x * normal.y + m.m22 * normal.y * normal.y;
-        return q > 0 ? 1 / std::sqrt(q) : 0;
-    };
-    const double height = (size(metric_a) + size(metric_b)) * (doubled ? 1 : 0.5);
-    apex = 0.5 * (a + b) + sqrt3_over_2 * height * normal;
-}
-
 // ---- Existing apex ----
 
-bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
-                                  const mesh2d_size &size_b, int &vertex)
+// Whether the inner triangle's third vertex can serve as the apex.
+static bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
+                                         const mesh2d_size &size_b, int &vertex)
 {
     const double limit = mesh.max_size != 0 || mesh.respect_chordal_error != 0 ? strict_apex_limit : apex_limit;
     vertex = 0;
@@ -194,7 +193,7 @@ static double area_over_edge(const mesh2d &mesh, const mesh2d_front_candidate &c
 static int is_too_flat(mesh2d &mesh, const mesh2d_front_candidate &candidate, double area, double deviation, bool &flat)
 {
     const mesh2d_triangle &inner = mesh.triangles[candidate.inner_triangle];
-    const int edge = 3 - corner_of(inner, candidate.a) - corner_of(inner, candidate.b);
+    const int edge = third_corner(corner_of(inner, candidate.a), corner_of(inner, candidate.b));
     const int outer = candidate.outer_triangle;
     const bool stays = inner.kinds[edge] || (outer && mesh.triangles[outer].mark == mesh2d_mark_layer);
     double height;
@@ -323,7 +322,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     return status_ok;
 }
 
-int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int /*first*/, int &accepted)
+int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
 {
     candidate.points[0].flags &= ~mesh2d_front_tight;
     candidate.flags &= ~mesh2d_candidate_existing_apex;

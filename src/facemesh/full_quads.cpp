@@ -43,8 +43,8 @@ static int coarsen_curve(const mesh2d_boundary_edges &edges, const int *ids, int
 {
     mesh2d_boundary_edge edge = edges[ids[count - 1]];
     edge.flags = 0;
-    if (edge.kind == mesh2d_kind_boundary3 || edge.kind == mesh2d_kind_outside_second6) {
-        edge.kind = mesh2d_kind_boundary3;
+    if (edge.kind == mesh2d_kind_degenerate || edge.kind == mesh2d_kind_outside_second_degenerate) {
+        edge.kind = mesh2d_kind_degenerate;
         for (int i = 0; i < count; i++) {
             edge.vertices[0] = edges[ids[i]].vertices[1];
             edge.vertices[1] = edges[ids[i]].vertices[0];
@@ -529,7 +529,7 @@ static int cut_in_triangles(split &s, cut_element &element)
 
 static bool has_whole_edge(const mesh2d_triangle &t)
 {
-    return std::find(t.kinds, t.kinds + 3, mesh2d_kind_boundary3) != t.kinds + 3;
+    return std::find(t.kinds, t.kinds + 3, mesh2d_kind_degenerate) != t.kinds + 3;
 }
 
 static int cut(split &s, int t)

@@ -85,7 +85,7 @@ static void mesh2d_layers_make_elements(mesh2d &mesh, const mesh2d_boundary_edge
         add(1, base[0], base[1], top[1]);
     if (level == 1) // the edge itself lies opposite the last corner of the triangle that stands on it
         mesh.triangles[made[1] ? made[1] : made[0]].kinds[2] = static_cast<uint8_t>(edge.kind);
-    if (made[0] && made[1] && !mesh2d_makes(mesh, "triangle")) {
+    if (made[0] && made[1] && !is_triangle_mode(mesh)) {
         // Neighbours aren't known yet. The diagonal runs from the first base to the second top.
         mesh2d_triangle &first = mesh.triangles[made[0]], &second = mesh.triangles[made[1]];
         first.pair = (corner_of(first, top[0]) + 1) & 3;

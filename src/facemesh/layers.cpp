@@ -58,7 +58,7 @@ static int specification_of(const mesh2d &mesh, int edge_reference)
 static bool is_barred(const mesh2d &mesh, const mesh2d_boundary_edge &edge)
 {
     const int reference = mesh.points[edge.vertices[0]].reference;
-    return edge.kind == mesh2d_kind_boundary3 || (reference && reference == mesh.points[edge.vertices[1]].reference);
+    return edge.kind == mesh2d_kind_degenerate || (reference && reference == mesh.points[edge.vertices[1]].reference);
 }
 
 // The angle at o between the directions to p and q; -1 when one has no length.

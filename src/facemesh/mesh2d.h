@@ -26,14 +26,14 @@ struct mesh2d_layer_spec; // sizing/dcm.h
 // The corners of the box are points 1 to 4, and boundary vertex i is the point i + mesh2d_box_corners.
 constexpr int mesh2d_box_corners = 4;
 
-constexpr uint16_t mesh2d_point_given = 0x1;      // a box corner or a boundary vertex
-constexpr uint16_t mesh2d_point_box = 0x2 | 0x8;  // a corner of the box
-constexpr uint16_t mesh2d_point_inserted = 0x4;   // in the triangulation
-constexpr uint16_t mesh2d_point_removed = 0x10;   // by a collapse; the next compaction drops it
-constexpr uint16_t mesh2d_point_set_aside = 0x20; // of the fine boundary of a full-quadrangle face: kept, not inserted
-constexpr uint16_t mesh2d_point_tight = 0x40;     // may not be moved, and no swap touches its edges
-constexpr uint16_t mesh2d_point_kind3 = 0x80;     // end of a degenerate boundary edge
-constexpr uint16_t mesh2d_point_movable = 0x100;  // a boundary vertex that may exchange its place with another
+constexpr uint16_t mesh2d_point_given = 0x1;       // a box corner or a boundary vertex
+constexpr uint16_t mesh2d_point_box = 0x2 | 0x8;   // a corner of the box
+constexpr uint16_t mesh2d_point_inserted = 0x4;    // in the triangulation
+constexpr uint16_t mesh2d_point_removed = 0x10;    // by a collapse; the next compaction drops it
+constexpr uint16_t mesh2d_point_set_aside = 0x20;  // of the fine boundary of a full-quadrangle face: kept, not inserted
+constexpr uint16_t mesh2d_point_tight = 0x40;      // may not be moved, and no swap touches its edges
+constexpr uint16_t mesh2d_point_degenerate = 0x80; // end of a degenerate boundary edge
+constexpr uint16_t mesh2d_point_movable = 0x100;   // a boundary vertex that may exchange its place with another
 
 // Layer byte of a point; non-zero: it belongs to a structured boundary layer and must not move.
 constexpr uint8_t mesh2d_layer_none = 0;
@@ -81,12 +81,12 @@ constexpr int mesh2d_mark_layer = 3;         // an element of a boundary layer
 
 // Kinds of constrained edges.
 constexpr uint8_t mesh2d_kind_none = 0;
-constexpr uint8_t mesh2d_kind_boundary = 1;        // inside and outside change places across it
-constexpr uint8_t mesh2d_kind_internal = 2;        // the same region on both sides
-constexpr uint8_t mesh2d_kind_boundary3 = 3;       // a boundary that is one point in space
-constexpr uint8_t mesh2d_kind_inside_second = 4;   // between the inside and the second region
-constexpr uint8_t mesh2d_kind_outside_second = 5;  // between the outside and the second region
-constexpr uint8_t mesh2d_kind_outside_second6 = 6; // likewise, and one point in space
+constexpr uint8_t mesh2d_kind_boundary = 1;                  // inside and outside change places across it
+constexpr uint8_t mesh2d_kind_internal = 2;                  // the same region on both sides
+constexpr uint8_t mesh2d_kind_degenerate = 3;                // a boundary that is one point in space
+constexpr uint8_t mesh2d_kind_inside_second = 4;             // between the inside and the second region
+constexpr uint8_t mesh2d_kind_outside_second = 5;            // between the outside and the second region
+constexpr uint8_t mesh2d_kind_outside_second_degenerate = 6; // likewise, and one point in space
 
 // All that a walk through the mesh reads, in half a cache line.
 struct mesh2d_triangle {
@@ -362,6 +362,11 @@ struct mesh2d {
 inline bool mesh2d_makes(const mesh2d &mesh, const char *elements)
 {
     return std::strcmp(mesh.element_generation, elements) == 0;
+}
+
+inline bool is_triangle_mode(const mesh2d &mesh)
+{
+    return mesh2d_makes(mesh, "triangle");
 }
 
 // ---- Corners and edges of a triangle ----

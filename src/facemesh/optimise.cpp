@@ -2,7 +2,6 @@
 // unit metric length from their neighbours. Change stamps confine every sweep to what the one before touched.
 #include "facemesh/optimise.h"
 
-#include "facemesh/boundary.h"
 #include "facemesh/metric_length.h"
 #include "facemesh/poles.h"
 #include "facemesh/quality.h"
@@ -41,12 +40,6 @@ constexpr double sqrt2 = 1.4142135623730951;
 
 // ---- Swaps ----
 
-// The quadrangle around an edge b-c: t = (a, b, c), its neighbour n = (b, d, c). A swap makes (a, d, c) of t and
-// (a, b, d) of n.
-struct swap_quad {
-    int t, n, a, b, c, d;
-};
-
 // The triangles t and n of an edge, as they are or as a swap would make them.
 struct swap_triangles {
     double qualities[2];
@@ -76,7 +69,7 @@ static bool cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal
     return shape.normal_valid != 0;
 }
 
-static swap_triangles triangles_before(mesh2d &mesh, const swap_quad &s)
+static swap_triangles triangles_before(mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     swap_triangles before;
     before.qualities[0] = cached_quality(mesh, s.t, s.a, s.b, s.c);
@@ -86,7 +79,7 @@ static swap_triangles triangles_before(mesh2d &mesh, const swap_quad &s)
     return before;
 }
 
-static swap_triangles triangles_after(const mesh2d &mesh, const swap_quad &s)
+static swap_triangles triangles_after(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     swap_triangles after;
     after.qualities[0] = mesh2d_triangle_quality(mesh, s.a, s.d, s.c);
@@ -96,33 +89,14 @@ static swap_triangles triangles_after(const mesh2d &mesh, const swap_quad &s)
     return after;
 }
 
-// Finds the quadrangle around an edge; free tells whether the edge is one that may be swapped.
-static int find_swap_quad(const mesh2d &mesh, int t, int edge, int frozen_colour, swap_quad &s, bool &free)
+static bool touches_layer(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
-    free = false;
-    const mesh2d_triangle &triangle = mesh.triangles[t];
-    const int n = triangle.neighbours[edge];
-    if (!n || triangle.kinds[edge])
-        return status_ok;
-    if (frozen_colour && !mesh.colours.empty() &&
-        (mesh.colours[t] == frozen_colour || mesh.colours[n] == frozen_colour))
-        return status_ok;
-    const int back = edge_towards(mesh.triangles[n], t);
-    if (back < 0)
-        return status_error;
-    s = {t,
-         n,
-         triangle.vertices[edge],
-         triangle.vertices[next_corner(edge)],
-         triangle.vertices[previous_corner(edge)],
-         mesh.triangles[n].vertices[back]};
     const auto in_layer = [&](int p) { return mesh.points[p].layer == mesh2d_layer_point; };
-    free = !(mesh.layers && (in_layer(s.a) || in_layer(s.b) || in_layer(s.c) || in_layer(s.d)));
-    return status_ok;
+    return mesh.layers && (in_layer(s.a) || in_layer(s.b) || in_layer(s.c) || in_layer(s.d));
 }
 
 // Whether the new triangles are sound in the plane, and the new edge no longer than the largest size.
-static bool is_sound(const mesh2d &mesh, const swap_quad &s, double area_tolerance)
+static bool is_sound(const mesh2d &mesh, const mesh2d_swap_corners &s, double area_tolerance)
 {
     const mesh2d_point &a = mesh.points[s.a], &b = mesh.points[s.b], &c = mesh.points[s.c], &d = mesh.points[s.d];
     if (mesh.max_size != 0) {
@@ -145,7 +119,7 @@ static int metric_length(mesh2d &mesh, int p, int q, double &length)
 
 // Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
 // lengthens tells of a new edge far longer than wanted.
-static int gains_on_curved_surface(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria,
+static int gains_on_curved_surface(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_swap_criteria &criteria,
                                    const swap_triangles &old, double new_quality, bool lengthens, bool &gains)
 {
     const double old_quality = old.worst_quality();
@@ -173,8 +147,8 @@ static int gains_on_curved_surface(mesh2d &mesh, const swap_quad &s, const mesh2
     return status_ok;
 }
 
-static int swap_gains(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criteria &criteria, const swap_triangles &old,
-                      const swap_triangles &made, bool &gains)
+static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_swap_criteria &criteria,
+                      const swap_triangles &old, const swap_triangles &made, bool &gains)
 {
     gains = false;
     const double old_agreement = old.agreement(), new_agreement = made.agreement();
@@ -186,7 +160,7 @@ static int swap_gains(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criter
     const double old_error = std::fabs(old_length - 1), new_error = std::fabs(new_length - 1);
 
     // An edge from the end of a degenerate one is made for its length alone, and never taken away.
-    const auto is_degenerate = [&](int p) { return (mesh.points[p].flags & mesh2d_point_kind3) != 0; };
+    const auto is_degenerate = [&](int p) { return (mesh.points[p].flags & mesh2d_point_degenerate) != 0; };
     if (is_degenerate(s.a) || is_degenerate(s.d)) {
         gains = !(old_error < kept_length_error);
         return status_ok;
@@ -210,10 +184,10 @@ static int swap_gains(mesh2d &mesh, const swap_quad &s, const mesh2d_swap_criter
 static int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
 {
     swapped = 0;
-    swap_quad s;
+    mesh2d_swap_corners s;
     bool free, gains;
-    TRY(find_swap_quad(mesh, t, edge, criteria.frozen_colour, s, free));
-    if (!free || !is_sound(mesh, s, criteria.area_tolerance))
+    TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, free));
+    if (!free || touches_layer(mesh, s) || !is_sound(mesh, s, criteria.area_tolerance))
         return status_ok;
     const swap_triangles old = triangles_before(mesh, s), made = triangles_after(mesh, s);
     TRY(swap_gains(mesh, s, criteria, old, made, gains));
@@ -522,7 +496,7 @@ int mesh2d_collapse_kind3_apexes(mesh2d &mesh)
         if (!in_domain(mesh, triangle) || triangle.pair || triangle.mark != mesh2d_mark_free)
             continue;
         int k = 0;
-        while (k < 3 && triangle.kinds[k] != mesh2d_kind_boundary3)
+        while (k < 3 && triangle.kinds[k] != mesh2d_kind_degenerate)
             k++;
         if (k == 3 || triangle.vertices[k] <= mesh.base_point_count)
             continue;

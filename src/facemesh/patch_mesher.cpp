@@ -195,16 +195,16 @@ static int add_boundary_edges(const patch_mesher_boundary &boundary, mesh2d &mes
 {
     for (int i = 1; i <= boundary.edge_count; i++) {
         const patch_mesher_edge &e = boundary.edges[i];
-        const int kind = e.kind                          ? static_cast<int>(e.kind)
-                         : e.flags & patch_edge_second   ? mesh2d_kind_boundary3
-                         : e.flags & patch_edge_internal ? mesh2d_kind_internal
-                                                         : mesh2d_kind_boundary;
+        const int kind = e.kind                            ? static_cast<int>(e.kind)
+                         : e.flags & patch_edge_degenerate ? mesh2d_kind_degenerate
+                         : e.flags & patch_edge_internal   ? mesh2d_kind_internal
+                                                           : mesh2d_kind_boundary;
         const int a = e.vertices[0] + mesh2d_box_corners, b = e.vertices[1] + mesh2d_box_corners;
         int id = 0;
         TRY(mesh2d_add_boundary_edge(mesh.edges, {{a, b}, e.reference, kind, e.second_reference, 0}, id));
-        if (kind == mesh2d_kind_boundary3 || kind == mesh2d_kind_outside_second6) {
-            mesh.points[a].flags |= mesh2d_point_kind3;
-            mesh.points[b].flags |= mesh2d_point_kind3;
+        if (kind == mesh2d_kind_degenerate || kind == mesh2d_kind_outside_second_degenerate) {
+            mesh.points[a].flags |= mesh2d_point_degenerate;
+            mesh.points[b].flags |= mesh2d_point_degenerate;
             TRY(mesh2d_add_pole(mesh, a, b));
         }
     }

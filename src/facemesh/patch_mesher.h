@@ -15,8 +15,8 @@ struct patch_mesher_vertex {
     uint32_t flags = 0; // patch_vertex_
 };
 
-constexpr uint32_t patch_edge_internal = 0x1; // the face lies on both sides
-constexpr uint32_t patch_edge_second = 0x2;   // one point in space
+constexpr uint32_t patch_edge_internal = 0x1;   // the face lies on both sides
+constexpr uint32_t patch_edge_degenerate = 0x2; // one point in space
 
 struct patch_mesher_edge {
     int vertices[2] = {0, 0};

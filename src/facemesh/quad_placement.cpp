@@ -18,8 +18,6 @@ constexpr double first_ratio_bound = 3.0;
 constexpr double ratio_bound = 1.1;
 constexpr int ratio_trials = 10;
 constexpr double widest_spread = 10;
-constexpr int forced_retries = 2;
-constexpr int forced_period = 5;
 
 // ---- Placement ----
 
@@ -52,22 +50,6 @@ static double side_length(const mesh2d &mesh)
     return mesh.polylines[0].samples.back().length_2d;
 }
 
-// The place along the side, as polyline A holds it, at a metric length.
-static vec2 point_at_length(const mesh2d &mesh, const quad_side &side, double wanted)
-{
-    const buffer<mesh2d_length_sample> &samples = mesh.polylines[0].samples;
-    const double total = samples.back().length_2d;
-    if (total == wanted)
-        return side.point.uv;
-    if (total < wanted)
-        return side.end.uv + (side.point.uv - side.end.uv) * (total > 0 ? wanted / total : wanted);
-    int k = 1;
-    while (k < samples.count - 1 && !(samples[k].length_2d > wanted))
-        k++;
-    const double before = samples[k - 1].length_2d, after = samples[k].length_2d;
-    return samples[k - 1].uv + (samples[k].uv - samples[k - 1].uv) * ((wanted - before) / (after - before));
-}
-
 // What a side aims at.
 struct side_aim {
     double length = 1, cosine = 0;
@@ -86,12 +68,13 @@ static int relax_side(mesh2d &mesh, quad_side &side, const side_aim &aim, bool &
             std::fabs(side_length(mesh) - aim.length) <= length_tolerance && std::fabs(slant) <= aim.cosine_tolerance;
         if (right)
             break;
-        const vec2 unit = point_at_length(mesh, side, aim.length);
+        const vec2 at_length = mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_2d, aim.length,
+                                                     side.end.uv, side.point.uv);
         const vec2 along = aim.step * (side.other_uv - side.end.uv);
         const vec2 turned = slant < -aim.cosine_tolerance  ? side.point.uv + along
                             : slant > aim.cosine_tolerance ? side.point.uv - along
-                                                           : unit;
-        TRY(move_point(mesh, side, 0.5 * (unit + turned), placed));
+                                                           : at_length;
+        TRY(move_point(mesh, side, 0.5 * (at_length + turned), placed));
         if (!placed)
             return status_ok;
     }
@@ -116,100 +99,8 @@ static int mesh2d_metric_frame_direction(const vec3 &p, const aniso_metric &fram
     return status_ok;
 }
 
-// How the frame at an end of the edge stands to the edge, with meshflow.
-struct frame_lean {
-    double frame = 0; // cosine between the edge and the axis nearest to the side
-    double side = 0;  // and between the edge and the side as first placed
-};
-
-// Places both points of a candidate. accepted is set when it joins the front.
-static int place_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, bool flow, int &accepted)
-{
-    candidate.flags &= ~mesh2d_candidate_existing_apex;
-    mesh.polylines[0].flags |= mesh2d_polyline_length_2d;
-    const int ends[2] = {candidate.a, candidate.b};
-    const vec2 edge = mesh.points[candidate.b].uv - mesh.points[candidate.a].uv;
-    const double edge_length = length(edge);
-    const vec2 normal = vec2{-edge.y, edge.x} / (edge_length > 0 ? edge_length : 1);
-    bool in_layer = false;
-    frame_lean lean[2];
-    for (int j = 0; j < 2; j++) {
-        mesh2d_front_point &point = candidate.points[j];
-        point.flags &= ~mesh2d_front_tight;
-        const mesh2d_point &other = mesh.points[ends[1 - j]];
-        quad_side side = {{}, other.uv, other.xyz, point};
-        TRY(mesh2d_vertex_end(mesh, ends[j], true, side.end));
-        const mesh2d_metric2d &m = side.end.metric;
-        const auto unit_step = [&](const vec2 &d) {
-            const double q = m.m11 * d.x * d.x + 2.0 * m.m12 * d.x * d.y + m.m22 * d.y * d.y;
-            return (q > 0 ? 1 / std::sqrt(q) : 0) * d;
-        };
-        bool placed, right;
-        TRY(move_point(mesh, side, side.end.uv + unit_step(normal), placed));
-        if (!placed)
-            return status_ok;
-
-        side_aim aim;
-        if (flow) {
-            vec3 axis;
-            TRY(mesh2d_metric_frame_direction(side.end.xyz, side.end.size.metric, point.xyz, axis));
-            lean[j] = {mesh2d_corner_measure(side.end.xyz, side.other_xyz, axis), side.cosine};
-            const double slant = side.cosine - lean[j].frame;
-            aim.length += slant > flow_lean ? flow_length_step : slant < -flow_lean ? -flow_length_step : 0;
-            aim.cosine = lean[j].frame;
-            aim.cosine_tolerance = flow_cosine_tolerance;
-            aim.step = flow_side_step;
-        }
-        TRY(relax_side(mesh, side, aim, placed, right));
-        if (!flow && placed && !right && mesh.poles.empty()) {
-            // Where the plane is much distorted its normal runs along the edge in space: what is square in the metric
-            // is a better start, except near a pole, where the metric changes too fast.
-            const vec2 square = {-m.m12 * edge.x - m.m22 * edge.y, m.m11 * edge.x + m.m12 * edge.y};
-            TRY(move_point(mesh, side, side.end.uv + unit_step(square), placed));
-            if (placed)
-                TRY(relax_side(mesh, side, aim, placed, right));
-        }
-        if (!placed)
-            return status_ok;
-        if (mesh.eval.flags & surface_eval_in_layer) {
-            point.size.flags |= mesh2d_size_in_layer;
-            in_layer = true;
-        }
-    }
-    if (flow && std::fabs(lean[0].frame) >= along_frame && std::fabs(lean[1].frame) >= along_frame) {
-        // The frame runs along the edge: a triangle closes it.
-        const int to = lean[0].side - lean[0].frame >= -along_frame ? 0 : 1;
-        const mesh2d_front_point &from = candidate.points[1 - to];
-        mesh2d_front_point &point = candidate.points[to];
-        point.uv = from.uv;
-        point.xyz = from.xyz;
-        point.metric = from.metric;
-        point.size = from.size;
-    }
-    mesh.length_ratio_bound = first ? first_ratio_bound : ratio_bound;
-    if (!in_layer)
-        TRY(mesh2d_correct_length_ratio(mesh, candidate));
-    accepted = 1;
-    return status_ok;
-}
-
-int mesh2d_quad_ideal_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
-{
-    accepted = 0;
-    (void)place_points(mesh, candidate, first, false,
-                       accepted); // an edge that can't be served has no part in the front
-    return status_ok;
-}
-
-int mesh2d_quad_ideal_points_meshflow(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
-{
-    accepted = 0;
-    const bool has_frame = mesh.flags & mesh2d_anisotropic;
-    (void)place_points(mesh, candidate, first, has_frame, accepted);
-    return status_ok;
-}
-
-int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate)
+// Brings the distance of a candidate's two points within the mesh's length-ratio bound.
+static int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate)
 {
     mesh2d_front_point *points = candidate.points;
     double distance = 0;
@@ -239,6 +130,109 @@ int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate)
         TRY(measure());
         (distance > longest ? high : low) = factor;
     }
+    return status_ok;
+}
+
+// How the frame at an end of the edge stands to the edge, with meshflow.
+struct frame_lean {
+    double frame = 0; // cosine between the edge and the axis nearest to the side
+    double side = 0;  // and between the edge and the side as first placed
+};
+
+// With meshflow a side runs along the axis of the frame, and is a little longer or shorter where that leans far.
+static int follow_frame(const quad_side &side, side_aim &aim, frame_lean &lean)
+{
+    vec3 axis;
+    TRY(mesh2d_metric_frame_direction(side.end.xyz, side.end.size.metric, side.point.xyz, axis));
+    lean = {mesh2d_corner_measure(side.end.xyz, side.other_xyz, axis), side.cosine};
+    const double slant = side.cosine - lean.frame;
+    aim.length += slant > flow_lean ? flow_length_step : slant < -flow_lean ? -flow_length_step : 0;
+    aim.cosine = lean.frame;
+    aim.cosine_tolerance = flow_cosine_tolerance;
+    aim.step = flow_side_step;
+    return status_ok;
+}
+
+// Places the point over one end of an edge: first along the edge's normal, then where the side is right. placed is
+// false when that leads out of the boxes.
+static int place_side(mesh2d &mesh, int end, int other_end, const vec2 &edge, bool flow, mesh2d_front_point &point,
+                      frame_lean &lean, bool &placed)
+{
+    point.flags &= ~mesh2d_front_tight;
+    quad_side side = {{}, mesh.points[other_end].uv, mesh.points[other_end].xyz, point};
+    side_aim aim;
+    TRY(mesh2d_vertex_end(mesh, end, true, side.end));
+    const mesh2d_metric2d &m = side.end.metric;
+    const double edge_length = length(edge);
+    const vec2 normal = vec2{-edge.y, edge.x} / (edge_length > 0 ? edge_length : 1);
+    TRY(move_point(mesh, side, side.end.uv + mesh2d_size_along(m, normal) * normal, placed));
+    if (!placed)
+        return status_ok;
+    if (flow)
+        TRY(follow_frame(side, aim, lean));
+    bool right;
+    TRY(relax_side(mesh, side, aim, placed, right));
+    if (flow || !placed || right || !mesh.poles.empty())
+        return status_ok;
+    // Where the plane is much distorted its normal runs along the edge in space: what is square in the metric is a
+    // better start, except near a pole, where the metric changes too fast.
+    const vec2 square = {-m.m12 * edge.x - m.m22 * edge.y, m.m11 * edge.x + m.m12 * edge.y};
+    TRY(move_point(mesh, side, side.end.uv + mesh2d_size_along(m, square) * square, placed));
+    return placed ? relax_side(mesh, side, aim, placed, right) : status_ok;
+}
+
+static void set_place(mesh2d_front_point &point, const mesh2d_length_end &place)
+{
+    point.uv = place.uv;
+    point.xyz = place.xyz;
+    point.metric = place.metric;
+    point.size = place.size;
+}
+
+// Places both points of a candidate. accepted is set when it joins the front.
+static int place_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, bool flow, int &accepted)
+{
+    candidate.flags &= ~mesh2d_candidate_existing_apex;
+    mesh.polylines[0].flags |= mesh2d_polyline_length_2d;
+    const int ends[2] = {candidate.a, candidate.b};
+    mesh2d_front_point *points = candidate.points;
+    const vec2 edge = mesh.points[candidate.b].uv - mesh.points[candidate.a].uv;
+    bool in_layer = false;
+    frame_lean lean[2];
+    for (int j = 0; j < 2; j++) {
+        bool placed;
+        TRY(place_side(mesh, ends[j], ends[1 - j], edge, flow, points[j], lean[j], placed));
+        if (!placed)
+            return status_ok;
+        if (mesh.eval.flags & surface_eval_in_layer) {
+            points[j].size.flags |= mesh2d_size_in_layer;
+            in_layer = true;
+        }
+    }
+    if (flow && std::fabs(lean[0].frame) >= along_frame && std::fabs(lean[1].frame) >= along_frame) {
+        // The frame runs along the edge: a triangle closes it.
+        const int to = lean[0].side - lean[0].frame >= -along_frame ? 0 : 1;
+        set_place(points[to], mesh2d_front_point_end(points[1 - to]));
+    }
+    mesh.length_ratio_bound = first ? first_ratio_bound : ratio_bound;
+    if (!in_layer)
+        TRY(mesh2d_correct_length_ratio(mesh, candidate));
+    accepted = 1;
+    return status_ok;
+}
+
+int mesh2d_quad_ideal_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
+{
+    accepted = 0;
+    (void)place_points(mesh, candidate, first, false, accepted); // a failure leaves the edge out of the front
+    return status_ok;
+}
+
+int mesh2d_quad_ideal_points_meshflow(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
+{
+    accepted = 0;
+    const bool has_frame = mesh.flags & mesh2d_anisotropic;
+    (void)place_points(mesh, candidate, first, has_frame, accepted);
     return status_ok;
 }
 
@@ -289,15 +283,6 @@ static bool is_in_mesh(const mesh2d &mesh, const mesh2d_front_point &point)
            ((point.flags & mesh2d_front_existing) && mesh.points[point.vertex].triangle);
 }
 
-static int freeze(mesh2d_frontal_context &context, int t)
-{
-    uint16_t &colour = context.mesh->colours[t];
-    if (colour == context.frozen_colour)
-        return status_ok;
-    colour = static_cast<uint16_t>(context.frozen_colour);
-    return context.accepted.append(t);
-}
-
 // Neighbours in the chain that ended on one vertex over the far ends of both edges share the point between them.
 static void share_points(buffer<mesh2d_front_candidate> &front, int index)
 {
@@ -331,7 +316,7 @@ static int accept_second(mesh2d_frontal_context &context, mesh2d_front_candidate
         return status_ok;
     candidate.flags |= mesh2d_candidate_done;
     if (corner_of(mesh.triangles[n], point.vertex) >= 0) {
-        TRY(freeze(context, n));
+        TRY(mesh2d_freeze(context, n));
         const bool may_pair = !mesh.triangles[t].kinds[edge] && !mesh.triangles[t].pair && !mesh.triangles[n].pair;
         if (first_accepted && may_pair && in_domain(mesh, mesh.triangles[n]))
             mesh2d_pair(mesh, t, edge);
@@ -340,10 +325,7 @@ static int accept_second(mesh2d_frontal_context &context, mesh2d_front_candidate
     point.vertex = mesh.triangles[n].vertices[edge_towards(mesh.triangles[n], t)];
     mesh2d_length_end end;
     TRY(mesh2d_vertex_end(mesh, point.vertex, true, end));
-    point.uv = end.uv;
-    point.xyz = end.xyz;
-    point.metric = end.metric;
-    point.size = end.size;
+    set_place(point, end);
     return status_ok;
 }
 
@@ -355,8 +337,7 @@ int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int index)
         return status_ok;
     share_points(context.candidates, index);
     const mesh2d_front_point *points = candidate.points;
-    if (!is_in_mesh(mesh, points[0]) || !is_in_mesh(mesh, points[1]) ||
-        (candidate.retry_count > forced_retries && candidate.retry_count % forced_period != 0))
+    if (!is_in_mesh(mesh, points[0]) || !is_in_mesh(mesh, points[1]) || !is_forcing_due(candidate))
         return status_ok;
 
     const int a = candidate.a, b = candidate.b, p0 = points[0].vertex, p1 = points[1].vertex;
@@ -369,12 +350,12 @@ int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int index)
             return status_ok;
         TRY(mesh2d_front_inner_triangle(mesh, candidate, t, apex));
         candidate.flags |= mesh2d_candidate_done;
-        return t ? freeze(context, t) : status_ok;
+        return t ? mesh2d_freeze(context, t) : status_ok;
     }
     TRY(mesh2d_front_inner_triangle(mesh, candidate, t, apex));
     const bool accepted = t && apex == p0;
     if (accepted)
-        TRY(freeze(context, t));
+        TRY(mesh2d_freeze(context, t));
     if (p0 == p1) {
         if (accepted)
             candidate.flags |= mesh2d_candidate_done;

@@ -240,7 +240,7 @@ int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
         out.vertices[0] = start;
         out.vertices[1] = end;
         out.flags = (edge.flags & dcm_edge_both_sides ? patch_edge_internal : 0) |
-                    (edge.flags & dcm_edge_degenerated ? patch_edge_second : 0);
+                    (edge.flags & dcm_edge_degenerated ? patch_edge_degenerate : 0);
         out.reference = edge.id;
         out.second_reference = edge_number;
         return status_ok;
@@ -284,7 +284,7 @@ static uint32_t segment_kind(int flags)
     if (!(flags & background_edge_segment))
         return mesh2d_kind_inside_second;
     if (flags & background_edge_degenerate)
-        return mesh2d_kind_outside_second6;
+        return mesh2d_kind_outside_second_degenerate;
     return flags & background_edge_property ? inside_second : mesh2d_kind_outside_second;
 }
 
@@ -320,7 +320,7 @@ int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)
         out.vertices[0] = edge.vertices[0];
         out.vertices[1] = edge.vertices[1];
         out.flags = (edge.flags & background_edge_property ? patch_edge_internal : 0) |
-                    (edge.flags & background_edge_degenerate ? patch_edge_second : 0);
+                    (edge.flags & background_edge_degenerate ? patch_edge_degenerate : 0);
         out.kind = segment_kind(edge.flags);
         out.reference = edge.edge_id;
         out.second_reference = edge.face_edge;

@@ -145,14 +145,14 @@ TEST(front_point, goes_to_unit_length_from_both_ends)
     short_edge edge(0);
     edge.mesh->optimisation_level = 1;
     int accepted = 0;
-    ASSERT_EQ(mesh2d_frontal_ideal_point(*edge.mesh, edge.candidate, 1, accepted), 0);
+    ASSERT_EQ(mesh2d_frontal_ideal_point(*edge.mesh, edge.candidate, accepted), 0);
     ASSERT_EQ(accepted, 1);
     EXPECT_NEAR(length(edge.place() - vec2{5.25, std::sqrt(1 - 0.0625)}), 0, 0.02);
 
     // Outside the patch there is no place.
     edge.mesh->patch_max.y = to_normalised(*edge.mesh, {0, 0.3}).y;
     accepted = 0;
-    ASSERT_EQ(mesh2d_frontal_ideal_point(*edge.mesh, edge.candidate, 1, accepted), 0);
+    ASSERT_EQ(mesh2d_frontal_ideal_point(*edge.mesh, edge.candidate, accepted), 0);
     EXPECT_EQ(accepted, 0);
 }
 

@@ -105,7 +105,7 @@ TEST(full_quads, keep_edges_of_the_second_sort_whole)
             cuts += whole;
             e.second_reference = whole ? 1000 + i : 100 * cuts + e.second_reference;
             if (whole)
-                e.kind = mesh2d_kind_boundary3;
+                e.kind = mesh2d_kind_degenerate;
         }
         const auto boundary = boundary_of(*run.mesher);
         ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
