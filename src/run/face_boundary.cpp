@@ -305,6 +305,7 @@ int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)
             const int point = face.points[vertex.current - 1];
             out.uv = face.mesh->uv[vertex.current - 1];
             out.xyz = model.xyz[point];
+            out.reference = point + 1;
             boundary.sizes[vertex.number] = given[vertex.current - 1] = model.sizes[point];
         } else {
             out.uv = background.mesh->uv[vertex.previous - 1];

@@ -46,6 +46,21 @@ int halve_sizes_inside(dcm &model)
     return gradation_mark_changed_sizes(model, reference);
 }
 
+vec3 growth_centre;
+
+// Larger sizes in a ball, from the second step on.
+int grow_sizes(dcm &model)
+{
+    if (++gradations == 1)
+        return status_ok;
+    buffer<aniso_metric> reference;
+    TRY(reference.copy_from(model.sizes));
+    for (int p = 0; p < model.point_count(); p++)
+        if (length(model.xyz[p] - growth_centre) < 3)
+            model.sizes[p].size() *= 1.2f;
+    return gradation_mark_changed_sizes(model, reference);
+}
+
 int element_count(const dcm &model)
 {
     int count = 0;
@@ -112,6 +127,25 @@ TEST_F(passes, later_passes_remesh_a_part_of_a_face)
     ASSERT_EQ(pass_loop_run(at.run), 0);
     EXPECT_TRUE(at.run.model->faces[0].flags & dcm_face_partial);
     EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
+}
+
+// Few elements go round a coarse torus: a region of it must not join vertices that its rest joins already.
+TEST_F(passes, a_remeshed_region_knows_where_its_face_meets_itself)
+{
+    const cad_model_ptr cad = model_torus(context);
+    const struct {
+        double size;
+        vec3 centre;
+    } cases[] = {{0.1403, {2, 0, 0}}, {0.1589, {0, 3, 1}}};
+    for (const auto &c : cases) {
+        model_run at(context, *cad, {.size = c.size, .gradation = 1.2, .gradation_iterations = 2});
+        gradations = 0;
+        growth_centre = c.centre;
+        at.run.grade_sizes = grow_sizes;
+        ASSERT_EQ(at.set_up(), 0);
+        ASSERT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(at.check(0.5, 0.01 * cad->diagonal), "");
+    }
 }
 
 TEST_F(passes, an_update_follows_the_new_sizes)
