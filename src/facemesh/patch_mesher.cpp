@@ -12,6 +12,7 @@
 #include "facemesh/quad_optimise.h"
 #include "facemesh/rings.h"
 #include "facemesh/structured_grid.h"
+#include "facemesh/unfold.h"
 #include "foundation/option.h"
 
 static bool makes(const patch_mesher &mesher, const char *elements)
@@ -420,8 +421,9 @@ static int mesh_frontally(patch_mesher &mesher)
         TRY(makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
     else if (makes(mesher, "quad_dominant"))
         TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
+    TRY(mesh2d_unfold_triangles(mesh));
     if (mesher.flags & patch_periodic)
-        TRY(mesh2d_part_double_edges(mesh));
+        TRY(mesh2d_part_double_edges(mesh)); // last, since swaps may make such edges
     if (!makes(mesher, "full_quad"))
         return status_ok;
     if (!(mesher.flags & patch_optimise))

@@ -6,7 +6,6 @@
 #include "facemesh/delaunay.h"
 #include "facemesh/metric_length.h"
 #include "facemesh/quads.h"
-#include "facemesh/unfold.h"
 
 constexpr int most_rounds = 10;
 
@@ -146,7 +145,6 @@ int mesh2d_part_double_edges(mesh2d &mesh)
     buffer<int> ball;
     buffer<inner_edge> first, second;
     mesh2d_insert_workspace workspace;
-    TRY(mesh2d_unfold_triangles(mesh)); // first, since it may make such edges
     TRY(find_images(mesh, images));
     if (images.empty())
         return status_ok;

@@ -3,5 +3,5 @@
 
 #include "facemesh/mesh2d.h"
 
-// Swaps the longest edge of every free triangle that shows its back, where both new triangles show their front.
+// Swaps an edge of every free triangle that shows its back, where both new triangles show their front.
 [[nodiscard]] int mesh2d_unfold_triangles(mesh2d &mesh);
