@@ -59,10 +59,7 @@ TEST(elements, leaves_no_flat_triangle_among_quadrangles)
 TEST(elements, keeps_vertices_apart_under_a_forced_size)
 {
     session_on_model on(model_drilled_box, {.samples = 99});
-    const auto points_on_edge = [](int32_t, int32_t *count, void *) { return *count = 24, 0; };
-    const orvel_size_count_fn function = points_on_edge;
-    orvel_sizemap *map = orvel_sizemap_new(on.model->cad, 10, reinterpret_cast<orvel_any_fn>(function), nullptr);
-    ASSERT_EQ(orvel_veldra_set_sizemap(on.session, map), 0);
+    on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) { return *count = 24, 0; });
     on.set("physical_size_mode", "local");
     on.set("max_size", "0.1333r");
     on.set("force_max_size", "yes");
@@ -74,8 +71,7 @@ TEST(elements, keeps_vertices_apart_under_a_forced_size)
 // A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
 TEST(elements, keeps_elements_upright_at_poles)
 {
-    session_on_model on(
-        [](orvel_context *c, const model_options &o) { return model_twins(c, model_surface::sphere, o); });
+    session_on_model on(model_twins<model_surface::sphere>);
     on.set("element_generation", "quad_dominant");
     on.set("global_physical_size", "0.0445r");
     ASSERT_EQ(on.compute(), 0);
