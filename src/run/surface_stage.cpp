@@ -14,6 +14,8 @@
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 
+#include <algorithm>
+
 // ---- What both parts do ----
 
 static bool is_to_mesh(const dcm_face &face)
@@ -215,6 +217,16 @@ static int collect(surface_mesher_job &job)
     return finish(face, dcm_compute_face_maps);
 }
 
+// Makes room for the points of the faces still to come, as many as those before them brought: growing face by face
+// would copy all points again and again while the workers wait.
+static void reserve_points(dcm &model, int first_point, int done, int left)
+{
+    constexpr int64_t most_growth = 3, most_points = INT32_MAX; // the first faces are the largest
+    const int64_t count = model.point_count(), of_face = (count - first_point) / done;
+    if (count + of_face > model.sizes.capacity)
+        (void)dcm_points_reserve(model, static_cast<int>(std::min({of_face * left, most_growth * count, most_points})));
+}
+
 int surface_mesher_run_threaded(dcm &model)
 {
     veldra_process &run = *model.run;
@@ -246,12 +258,14 @@ int surface_mesher_run_threaded(dcm &model)
             *work.pool, [](void *argument) { (void)surface_mesher_job_run(argument); }, &job));
         running++;
     }
-    for (; running > 0; running--) {
+    const int first_point = model.point_count();
+    for (int done = 1; done <= running; done++) {
         surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*work.pool));
         if (run.verbose)
             advance_progress(run);
         TRY(check_interrupt(run));
         TRY(collect(job));
+        reserve_points(model, first_point, done, running - done);
     }
     return status_ok;
 }
