@@ -4,6 +4,7 @@
 #include "facemesh/front.h"
 
 #include "facemesh/layers.h"
+#include "facemesh/mesh2d_check.h"
 #include "facemesh/poles.h"
 #include "facemesh/seams.h"
 #include "foundation/geometry.h"
@@ -172,12 +173,13 @@ static int colour_regions(mesh2d_frontal_context &context)
 
 static int run_pass(mesh2d_frontal_context &context)
 {
+    const mesh2d &mesh = *context.mesh;
     int inserted, retries, open;
-    TRY(mesh2d_frontal_create_points(context));
-    TRY(mesh2d_frontal_insert_points(context, inserted, retries));
-    TRY(mesh2d_frontal_accept_triangles(context, open));
+    TRY_STEP(mesh, mesh2d_frontal_create_points(context));
+    TRY_STEP(mesh, mesh2d_frontal_insert_points(context, inserted, retries));
+    TRY_STEP(mesh, mesh2d_frontal_accept_triangles(context, open));
     if (open)
-        TRY(mesh2d_frontal_force_triangles(context));
+        TRY_STEP(mesh, mesh2d_frontal_force_triangles(context));
     TRY(mesh2d_frontal_sort_candidates(context));
     TRY(mesh2d_frontal_accept_neighbours(context));
     return mesh2d_frontal_next_candidates(context);

@@ -7,6 +7,7 @@
 #include "facemesh/front.h"
 #include "facemesh/full_quads.h"
 #include "facemesh/layers.h"
+#include "facemesh/mesh2d_check.h"
 #include "facemesh/optimise.h"
 #include "facemesh/poles.h"
 #include "facemesh/quad_optimise.h"
@@ -125,7 +126,7 @@ int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *va
         mesher->flags = on ? mesher->flags | p.flag : mesher->flags & ~p.flag;
         return status_ok;
     }
-    return status_ok;
+    return status_error; // a misspelt key would do nothing, and nobody would notice
 }
 
 // ---- Boundary in ----
@@ -414,23 +415,23 @@ static int mesh_structured(patch_mesher &mesher)
 static int mesh_frontally(patch_mesher &mesher)
 {
     mesh2d &mesh = *mesher.mesh;
-    TRY(patch_mesher_boundary_mesh(&mesher, 0));
+    TRY_STEP(mesh, patch_mesher_boundary_mesh(&mesher, 0));
     mesher.boundary.reset();
-    TRY(mesh2d_generate_frontal(mesh));
+    TRY_STEP(mesh, mesh2d_generate_frontal(mesh));
     if (mesher.flags & patch_optimise)
-        TRY(makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
+        TRY_STEP(mesh, makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
     else if (makes(mesher, "quad_dominant"))
         TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
-    TRY(mesh2d_unfold_triangles(mesh));
+    TRY_STEP(mesh, mesh2d_unfold_triangles(mesh));
     if (mesher.flags & patch_periodic)
-        TRY(mesh2d_part_double_edges(mesh)); // last, since swaps may make such edges
+        TRY_STEP(mesh, mesh2d_part_double_edges(mesh)); // last, since swaps may make such edges
     if (!makes(mesher, "full_quad"))
         return status_ok;
     if (!(mesher.flags & patch_optimise))
-        TRY(mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
-    TRY(mesh2d_fullquad_split(mesh));
+        TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
+    TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
     if (mesher.layer_count > 0)
-        TRY(mesh2d_layers_build(mesh, 0));
+        TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);
 }
 

@@ -102,7 +102,7 @@ struct patch_mesher {
 // Frees a mesher; first detach it with orvel_context_delete_attached_object.
 void patch_mesher_delete(patch_mesher *mesher);
 
-// Sets a text parameter; -1 for a bad value, which changes nothing. Unknown keys are ignored.
+// Sets a text parameter; -1 for a bad value or an unknown key, which changes nothing.
 [[nodiscard]] int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *value);
 
 // Allocates the boundary, all zero, once; a count that is not positive is refused.

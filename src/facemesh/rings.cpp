@@ -1,6 +1,9 @@
 // A face that closes on itself has its seam vertices twice in the parameter plane. An edge from either image to the
 // same vertex is sound there; in space the two are one edge, and the elements between them fall together. This happens
 // where the face is so thin that two or three elements go round it. One of the edges is then swapped, or cut in two.
+//
+// The passes over the finished mesh could do it too, but they don't run in anisotropic and periodic meshes, nor when
+// they are switched off.
 #include "facemesh/rings.h"
 
 #include "facemesh/delaunay.h"

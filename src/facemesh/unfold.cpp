@@ -1,6 +1,9 @@
 // A triangle that is sound in the parameter plane can be turned over in space: where the surface is curved, a flat one
 // whose middle corner lies inside the chord in the plane has it outside on the surface, and one at a pole can go more
 // than half round it. Both lie folded over a neighbour, and swapping the edge between them unfolds them.
+//
+// The passes over the finished mesh swap such edges too, but not in anisotropic or periodic meshes, nor when they are
+// switched off.
 #include "facemesh/unfold.h"
 
 #include "facemesh/delaunay.h"

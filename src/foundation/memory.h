@@ -199,3 +199,41 @@ template <class T> struct records {
         return status_ok;
     }
 };
+
+// A row of records on the heap, each freed with everything it owns. A record keeps its place in memory for life, so
+// pointers to it are good until it is taken out. A slot may be empty. Reserve before anything is changed.
+template <class T> struct owned_row {
+    buffer<T *> slots;
+
+    owned_row() = default;
+    owned_row(owned_row &&) noexcept = default;
+    owned_row &operator=(owned_row &&other) noexcept
+    {
+        owned_row(std::move(other)).slots.swap(slots);
+        return *this;
+    }
+    ~owned_row()
+    {
+        for (int i = slots.count; i-- > 0;)
+            owned<T>(slots[i]).reset();
+    }
+
+    int count() const { return slots.count; }
+    bool empty() const { return slots.empty(); }
+    T *operator[](int i) const { return slots[i]; }
+    T *const *begin() const { return slots.begin(); }
+    T *const *end() const { return slots.end(); }
+
+    [[nodiscard]] int reserve(int wanted) { return slots.reserve(wanted); }
+
+    // The record stays with the caller when this fails.
+    [[nodiscard]] int append(owned<T> &&record)
+    {
+        TRY(slots.reserve(slots.count + 1));
+        slots.data[slots.count++] = record.release();
+        return status_ok;
+    }
+
+    // Takes a record out; its slot stays, empty.
+    [[nodiscard]] owned<T> take(int i) { return owned<T>(std::exchange(slots[i], nullptr)); }
+};

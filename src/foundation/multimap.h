@@ -79,6 +79,14 @@ template <class key, class item> [[nodiscard]] int multimap_init(multimap_table<
     return status_ok;
 }
 
+// Takes out all keys with their items; the memory stays.
+template <class key, class item> void multimap_clear(multimap_table<key, item> &map)
+{
+    hash_clear(map.keys);
+    map.heads.clear();
+    map.entries.count = map.entries.count > 0 ? 1 : 0;
+}
+
 // On the heap; null without buckets or chains, or when memory ran out.
 template <class table>
 [[nodiscard]] owned<table> multimap_make(int key_buckets, int key_capacity, int chains, int items_per_key)

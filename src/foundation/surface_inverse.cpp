@@ -7,27 +7,48 @@
 
 #include <algorithm>
 
-constexpr int most_steps = 50;         // of a projection
 constexpr double range_margin = 0.002; // of the parametric range: so far it may swing past a border and come back
 constexpr double longest_step = 10;    // of the parametric range
 constexpr double nudge = 0.001;        // a step in place of one that rounding swallows
-constexpr double astray = 1000;        // growth of the squared distance at which the projection gives up
+constexpr double astray = 1000;        // growth of the squared distance at which a search without limits gives up
+constexpr double little_gain = 1e-4;   // of the squared distance: a step isn't worth its evaluation
 constexpr int samples_a_side = 10;     // of a periodic surface
 
-// The parametric range of a face.
+// A part of a parameter plane.
 struct uv_range {
     vec2 low, high;
 
     vec2 extent() const { return high - low; }
+    bool holds(const vec2 &uv) const { return uv.x >= low.x && uv.x <= high.x && uv.y >= low.y && uv.y <= high.y; }
 };
 
-// Widened at each end by a part of its extent.
+// The parametric range of a face, widened at each end by a part of its extent.
 static int get_range(orvel_cad_face *face, double margin, uv_range &range)
 {
     double u[2], v[2];
     TRY(orvel_cad_face_get_surface_parametric_range(face, u, v));
     const double du = margin * (u[1] - u[0]), dv = margin * (v[1] - v[0]);
     range = {{u[0] - du, v[0] - dv}, {u[1] + du, v[1] + dv}};
+    return status_ok;
+}
+
+// Where a projection may search. Curves cross the borders of periodic surfaces, so a period lies open on either side.
+static int get_search_range(orvel_cad_face *face, const surface_projection &how, uv_range &range, vec2 &period)
+{
+    if (how.window) {
+        range = {how.window[0], how.window[1]};
+        return status_ok;
+    }
+    TRY(get_range(face, range_margin, range));
+    int32_t u_periodic = 0, v_periodic = 0;
+    TRY(orvel_cad_face_get_surface_periodicity(face, &u_periodic, &v_periodic, &period.x, &period.y));
+    range = {range.low - period, range.high + period};
+    for (const vec2 *uv : how.near) {
+        for (int k = 0; uv && k < 2; k++) {
+            range.low[k] = std::min(range.low[k], (*uv)[k]);
+            range.high[k] = std::max(range.high[k], (*uv)[k]);
+        }
+    }
     return status_ok;
 }
 
@@ -55,23 +76,45 @@ static void limit_step(const uv_range &range, const vec2 &at, vec2 &step)
     }
 }
 
-int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2)
+int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2,
+                           surface_projection *how)
 {
+    surface_projection usual;
+    const surface_projection &limits = how ? *how : usual;
     uv_range range;
-    TRY(get_range(face, range_margin, range));
+    vec2 period;
+    if (how) {
+        TRY(get_search_range(face, *how, range, period));
+        if (!range.holds(uv)) {
+            how->residual = INFINITY;
+            how->gain = 0;
+            return status_ok;
+        }
+    } else {
+        TRY(get_range(face, range_margin, range));
+    }
 
     vec2 at = clamp_into(range, uv);
     vec3 s, su, sv;
     TRY(orvel_cad_face_surface(face, at.data(), s.data(), su.data(), sv.data(), nullptr, nullptr, nullptr));
     vec3 offset = s - p;
-    double distance2 = length2(offset), least = distance2;
-    uv = at;
-    xyz = s;
-    for (int iteration = 0; iteration < most_steps && distance2 > tolerance2; iteration++) {
+    double distance2 = length2(offset);
+    const double at_start = distance2;
+    struct {
+        vec2 uv;
+        vec3 xyz;
+        double distance2;
+    } best = {at, s, distance2};
+    bool settled = false;
+    for (int step_count = 0; step_count < limits.max_steps && distance2 > tolerance2; step_count++) {
         const double jacobian[6] = {su.x, sv.x, su.y, sv.y, su.z, sv.z};
         vec2 step;
         if (!smesh_solve_3x2_lsq(jacobian, step, -offset) || !std::isfinite(step.x) || !std::isfinite(step.y))
             break;
+        if (distance2 <= limits.near_enough2 && length2(step.x * su + step.y * sv) < little_gain * distance2) {
+            settled = true;
+            break;
+        }
         if (at.x + step.x == at.x && at.y + step.y == at.y)
             step = {nudge, -nudge};
         limit_step(range, at, step);
@@ -92,13 +135,10 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
             TRY(take_step());
         }
         at = next;
-        if (!(next_distance2 < astray * distance2))
+        if (how ? how->stop_without_gain && !(next_distance2 < distance2) : !(next_distance2 < astray * distance2))
             break;
-        if (next_distance2 < least) {
-            least = next_distance2;
-            uv = at;
-            xyz = s;
-        }
+        if (next_distance2 < best.distance2)
+            best = {at, s, next_distance2};
         const double step2 = length2(step);
         if (step2 == 0)
             break;
@@ -107,6 +147,21 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
         sv += step.y * unforeseen;
         offset = s - p;
         distance2 = next_distance2;
+    }
+    for (int k = 0; k < 2; k++) // beside a pole a step may go round the surface: of all copies the one near the start
+        if (period[k] > 0)
+            best.uv[k] += period[k] * std::round((uv[k] - best.uv[k]) / period[k]);
+    uv = best.uv;
+    xyz = best.xyz;
+    if (how) {
+        const double jacobian[6] = {su.x, sv.x, su.y, sv.y, su.z, sv.z};
+        how->rest = {};
+        if (distance2 <= tolerance2 &&
+            (!smesh_solve_3x2_lsq(jacobian, how->rest, -offset) || !std::isfinite(length2(how->rest))))
+            how->rest = {};
+        how->residual = std::isfinite(best.distance2) ? best.distance2 : INFINITY;
+        how->gain = at_start - best.distance2;
+        how->settled = settled;
     }
     return status_ok;
 }

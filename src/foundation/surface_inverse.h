@@ -4,10 +4,26 @@
 #include "foundation/vec.h"
 #include "orvel_cad.h"
 
+// How far a projection may go, and what it answers besides the point. It searches the parametric range, a whole period
+// beyond it where the surface is periodic, and wherever `near` lies; a start outside stays, with an infinite residual.
+struct surface_projection {
+    const vec2 *near[2] = {nullptr, nullptr}; // parameters to keep in reach, or null
+    const vec2 *window = nullptr;             // lowest and highest uv to search in place of all that
+    int max_steps = 50;
+    bool stop_without_gain = false; // at the first step that comes no nearer
+    double near_enough2 = 0;        // squared distance within which a step of little gain is the last
+
+    double residual = INFINITY; // squared distance left
+    double gain = 0;            // by how much it fell
+    bool settled = false;       // it ended since little was to gain
+    vec2 rest; // what uv lacks of the very foot, as far as the derivatives tell, when it is in tolerance
+};
+
 // Moves uv, the start, to the point of the face's surface nearest to p, and writes that point; ends early within
-// `tolerance2`, a squared distance. The start is brought into the parametric range. Returns the status of the surface's
-// evaluation.
-[[nodiscard]] int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2);
+// `tolerance2`, a squared distance. Without `how` the start is brought into the parametric range, which is all that is
+// searched. Returns the status of the surface's evaluation; after a failure nothing is written.
+[[nodiscard]] int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2,
+                                         surface_projection *how = nullptr);
 
 // A point of a curve that lies on a face.
 struct curve_sample {

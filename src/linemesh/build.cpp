@@ -224,28 +224,22 @@ static int line_mesh_wire_init(line_mesh_wire &wire, int_map &vertex_points)
 
 // ---- Twins ----
 
-// The edge whose discretisation the caller gives, or prefers, leads its curve.
-static int is_preferred(const line_mesh_edge &edge, bool &preferred)
-{
-    int32_t property = 0;
-    if (!(edge.flags & line_edge_imposed))
-        TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_preferred, &property));
-    preferred = (edge.flags & line_edge_imposed) || property;
-    return status_ok;
-}
-
+// The edge with the best claim leads its curve, the last one of those that have any.
 static int link_curves(line_mesher &mesher)
 {
     buffer<line_mesh_segment *> twins;
     for (int curve = 1; curve <= mesher.curves.keys.count(); curve++) {
+        int best = 1;
         twins.clear();
         for (const int_pair &item : multimap_items_of_id(mesher.curves, curve)) {
             const line_mesh_edge &edge = mesher.faces[item.a].edges[item.b];
-            bool preferred = false;
-            TRY(is_preferred(edge, preferred));
+            int claim = 0;
+            TRY(cad_edge_claim(edge.cad, edge.flags & line_edge_imposed, claim));
             TRY(twins.append(edge.first));
-            if (preferred)
+            if (claim >= best) {
+                best = claim;
                 std::swap(twins[0], twins.back());
+            }
         }
         line_mesh_link_twins(twins.data, twins.count);
         for (line_mesh_segment *segment : twins)

@@ -50,3 +50,8 @@ int mpp_map_supports_to_original_geometry(smesh &mesh)
             TRY(map_support(mesh.support(vertex, k)));
     return status_ok;
 }
+
+int mpp_project_on_original_geometry(smesh &mesh)
+{
+    return mpp_map_supports_to_original_geometry(mesh);
+}

@@ -265,11 +265,13 @@ static bool lies_on_another(const dcm_face &face, const dcm_face_point &point)
 void surface_mesher_report_points(const dcm_face &face)
 {
     for (const dcm_face_point &point : face.embedded_points)
-        if (lies_on_another(face, point))
+        if (lies_on_another(face, point)) {
+            const vec3 &p = face.model->xyz[point.point]; // the caller may know no such id
             veldra_message_format(*face.model->run,
-                                  "The point with id %ld lies on the boundary or on another point of the face with id "
-                                  "%ld\n",
-                                  point.id, face.id);
+                                  "The point with id %ld at (%g, %g, %g) lies on the boundary or on another point of "
+                                  "the face with id %ld\n",
+                                  point.id, p.x, p.y, p.z, face.id);
+        }
 }
 
 // ---- Export of a part ----

@@ -46,6 +46,17 @@ int smesh_new_element(smesh &mesh)
     return ++mesh.elements.count;
 }
 
+void smesh_withdraw_vertex(smesh &mesh)
+{
+    const int vertex = mesh.vertices.count;
+    const smesh_list &supports = mesh.vertices.back().supports;
+    if (supports.capacity > 0 && supports.first + supports.capacity == mesh.lists.count)
+        mesh.lists.count = supports.first;
+    while (mesh.vertex_supports.count > 0 && mesh.vertex_supports.back().vertex == vertex)
+        mesh.vertex_supports.count--;
+    mesh.sizes.count = --mesh.vertices.count;
+}
+
 // ---- Lists ----
 
 int smesh_list_reserve(smesh &mesh, smesh_list &list, int more)
@@ -239,4 +250,18 @@ int smesh_element_copy_supports(smesh &mesh, int element, int source)
     }
     target.supports.count = target.setup_support_count = count;
     return status_ok;
+}
+
+// ---- Messages ----
+
+void smesh_send_text(const smesh &mesh, int code, const message_data &data, const char *text)
+{
+    const message_target target{mesh.context, mesh.message, mesh.message_data};
+    (void)message_send(target, code ? mesh.message_base + code : 0, code, text, data);
+}
+
+void smesh_report_counter(const smesh &mesh, const char *name, int value)
+{
+    if (mesh.state_flags & smesh_state_counters)
+        smesh_message(mesh, 0, {}, "VALID.Veldra.mpp.%s = %ld\n", name, value);
 }

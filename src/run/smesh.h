@@ -10,8 +10,10 @@
 #include "foundation/grid.h"
 #include "foundation/hash.h"
 #include "foundation/memory.h"
+#include "foundation/message.h"
 #include "foundation/metric.h"
 #include "foundation/multimap.h"
+#include "foundation/text.h"
 #include "foundation/vec.h"
 
 constexpr int smesh_no_support = -1;
@@ -187,6 +189,15 @@ struct smesh_element {
     int previous(int corner) const { return corner == 0 ? corner_count - 1 : corner - 1; }
 };
 
+// Which corner of an element a vertex is, -1 when it is none.
+inline int corner_of(const smesh_element &element, int vertex)
+{
+    for (int k = 0; k < element.corner_count; k++)
+        if (element.corners[k] == vertex)
+            return k;
+    return -1;
+}
+
 inline bool is_live(const smesh_vertex &v)
 {
     return !(v.flags & smesh_vertex_deleted);
@@ -199,6 +210,22 @@ inline bool is_live(const smesh_element &e)
 {
     return !(e.flags & smesh_element_deleted);
 }
+
+// ---- Search in space ----
+
+// A box in units of the cells of a grid, rounded outwards.
+struct smesh_grid_box {
+    float min[3], max[3];
+};
+
+// The element grid: triangles by number and wire edges by minus their number, in every cell that their box touches. An
+// item stays registered where it was before it changed; its box tells whether it still is there.
+struct smesh_grid {
+    owned<grid3d> cells;
+    vec3 scale;                   // cells a unit of length
+    buffer<smesh_grid_box> boxes; // of element i at i
+    int filled = 0;               // registrations when it was last filled
+};
 
 // ---- The mesh ----
 
@@ -322,12 +349,12 @@ struct smesh {
 
     // Work and findings of post-processing.
     int pass_stamp = 0;
-    owned<grid3d> element_grid;    // triangles by number and wire edges by minus their number, while a pass needs it
-    multimap vertex_links;         // corner -> vertices inserted for it by the intersection pass
-    int_set protected_vertices;    // must not be removed
-    pair_hash protected_edges;     // vertex pairs that must not be swapped away
-    int_set off_geometry;          // vertices that could not be put on the original geometry
-    buffer<int> invalid_jacobians; // elements
+    owned<smesh_grid> element_grid; // while a pass needs it
+    multimap vertex_links;          // corner -> vertices inserted for it by the intersection pass
+    int_set protected_vertices;     // must not be removed
+    pair_hash protected_edges;      // vertex pairs that must not be swapped away
+    int_set off_geometry;           // vertices that could not be put on the original geometry
+    buffer<int> invalid_jacobians;  // elements
     buffer<int> intersecting_elements;
     buffer<int> intersecting_edges;
     int pinched_edges = 0; // sides with a wrong number of elements
@@ -387,6 +414,9 @@ int smesh_new_vertex(smesh &mesh);
 int smesh_new_edge(smesh &mesh);
 int smesh_new_element(smesh &mesh);
 
+// Takes the last vertex back, with the supports that it alone has. No element or edge may have it yet.
+void smesh_withdraw_vertex(smesh &mesh);
+
 // Makes room for `more` entries behind those of a list.
 [[nodiscard]] int smesh_list_reserve(smesh &mesh, smesh_list &list, int more);
 [[nodiscard]] int smesh_list_append(smesh &mesh, smesh_list &list, int value);
@@ -420,3 +450,21 @@ int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_
 
 // The record of a CAD face, none when no element lies on it.
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face);
+
+// ---- Messages ----
+
+// Sends a text to the caller under the mesh's number for a code, or as an information when that is 0.
+void smesh_send_text(const smesh &mesh, int code, const message_data &data, const char *text);
+
+template <class... values>
+void smesh_message(const smesh &mesh, int code, const message_data &data, const char *format, const values &...v)
+{
+    if (!mesh.message)
+        return;
+    char text[257];
+    format_text(text, format, v...);
+    smesh_send_text(mesh, code, data, text);
+}
+
+// Reports a counter of post-processing when validation counters are wanted.
+void smesh_report_counter(const smesh &mesh, const char *name, int value);

@@ -3,8 +3,6 @@
 
 #include "run/smesh_export.h"
 
-#include "foundation/text.h"
-
 namespace
 {
 
@@ -27,22 +25,10 @@ bool is_exported(const smesh_edge &edge)
 
 } // namespace
 
-// ---- Messages ----
-
-// Sends a message of the mesh's own: its base + code, with one whole number.
-static void smesh_message(const smesh &mesh, int code, const char *format, int datum)
+// Sends a message with the output number of what it is about.
+static void report_record(const smesh &mesh, int code, const char *format, int id)
 {
-    if (!mesh.message)
-        return;
-    char text[257];
-    format_text(text, format, datum);
-    orvel_message *message = orvel_message_new(mesh.context, mesh.message_base + code, text, "Veldra");
-    if (!message)
-        return;
-    if (orvel_message_set_integer_data(message, &datum, 1) == 0 &&
-        orvel_message_set_real_data(message, nullptr, 0) == 0)
-        mesh.message(message, mesh.message_data);
-    orvel_message_delete(message);
+    smesh_message(mesh, code, {&id, 1}, format, id);
 }
 
 // ---- Numbering ----
@@ -192,7 +178,7 @@ static void write_vertices(const smesh &mesh, orvel_mesh *out)
         const smesh_vertex &vertex = mesh.vertex(mesh.output.vertices[id]);
         orvel_mesh_set_vertex_coordinates(out, id, vertex.xyz.data());
         if (mesh.state_flags & smesh_state_moved && vertex.flags & smesh_vertex_moved)
-            smesh_message(mesh, off_geometry_message,
+            report_record(mesh, off_geometry_message,
                           " The vertex %ld have been modified by the resilient mode, CAD-mesh associativity lost for "
                           "it. \n",
                           id);
@@ -310,9 +296,9 @@ static int smesh_report_invalid_jacobians(smesh &mesh)
         return status_error;
     for (const int element : elements) {
         if (const int triangle = mesh.output.triangle_ids[element])
-            smesh_message(mesh, triangle_jacobian_message, "Triangle with id %ld has an invalid jacobian\n", triangle);
+            report_record(mesh, triangle_jacobian_message, "Triangle with id %ld has an invalid jacobian\n", triangle);
         else if (const int quadrangle = mesh.output.quadrangle_ids[element])
-            smesh_message(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n", quadrangle);
+            report_record(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n", quadrangle);
     }
     return status_ok;
 }
@@ -337,7 +323,7 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
     TRY(number_vertices(mesh));
     for (int id = 1; id <= mesh.off_geometry.count(); id++)
         if (const int vertex = mesh.output.vertex_ids[mesh.off_geometry.key(id)])
-            smesh_message(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n", vertex);
+            report_record(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n", vertex);
     mesh.off_geometry = {};
     if (mesh.option_flags & smesh_option_patch_independent)
         tag_hyperpatch_borders(mesh);

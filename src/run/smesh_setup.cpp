@@ -202,6 +202,31 @@ static int group_sides(const smesh &mesh, buffer<int> &first, buffer<int> &other
     return status_ok;
 }
 
+// Visits every side once, as its two vertices and the number of its elements.
+template <class function>
+static void for_each_side(const buffer<int> &first, const buffer<int> &others, function visit)
+{
+    for (int v = 1; v + 1 < first.count; v++)
+        for (int k = first[v], next = k; k < first[v + 1]; k = next) {
+            while (next < first[v + 1] && others[next] == others[k])
+                next++;
+            visit(v, others[k], next - k);
+        }
+}
+
+int smesh_find_crowded_sides(const smesh &mesh, buffer<int_pair> &sides)
+{
+    buffer<int> first, others;
+    TRY(group_sides(mesh, first, others));
+    int status = status_ok;
+    sides.clear();
+    for_each_side(first, others, [&](int a, int b, int elements) {
+        if (elements > 2 && status == status_ok)
+            status = sides.append({a, b});
+    });
+    return status;
+}
+
 // Judges a side with its number of elements and its edge, 0 when it has none.
 static void judge_side(smesh &mesh, int edge, int elements)
 {
@@ -236,13 +261,10 @@ int smesh_count_edge_incidence(smesh &mesh)
     for (int id = 1; id <= edge_of.count(); id++)
         has_edge[edge_of.key(id).a] = has_edge[edge_of.key(id).b] = 1;
     mesh.pinched_edges = 0;
-    for (int v = 1; v <= mesh.vertices.count; v++)
-        for (int k = first[v], next = k; k < first[v + 1]; k = next) {
-            while (next < first[v + 1] && others[next] == others[k])
-                next++;
-            const int *edge = has_edge[v] && has_edge[others[k]] ? pair_map_find(edge_of, {v, others[k]}) : nullptr;
-            judge_side(mesh, edge ? *edge : 0, next - k);
-        }
+    for_each_side(first, others, [&](int a, int b, int elements) {
+        const int *edge = has_edge[a] && has_edge[b] ? pair_map_find(edge_of, {a, b}) : nullptr;
+        judge_side(mesh, edge ? *edge : 0, elements);
+    });
     mesh.option_flags |= smesh_built_edge_count;
     return status_ok;
 }
@@ -273,6 +295,16 @@ int smesh_find_curve_edge(const smesh &mesh, int a, int b)
     return 0;
 }
 
+bool smesh_vertices_share_element(const smesh &mesh, int a, int b)
+{
+    for (const int i : multimap_items(mesh.vertex_elements, a)) {
+        const smesh_element &element = mesh.element(i);
+        if (is_live(element) && corner_of(element, b) >= 0)
+            return true;
+    }
+    return false;
+}
+
 void smesh_stamp_elements_near_edges(smesh &mesh)
 {
     for (const smesh_edge &edge : mesh.edges)
@@ -290,22 +322,23 @@ double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2)
     return measure > 0 ? triangle_quality_factor * 0.5 * length(cross(p1 - p0, p2 - p0)) / measure : 0;
 }
 
+double smesh_element_quality(const smesh &mesh, const smesh_element &element)
+{
+    const auto corner = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k % 4]).xyz; };
+    if (element.corner_count == 3)
+        return smesh_triangle_quality(corner(0), corner(1), corner(2));
+    double quality = INFINITY;
+    for (int k = 0; k < 4; k++)
+        quality = std::min(quality, smesh_triangle_quality(corner(k), corner(k + 1), corner(k + 2)));
+    return quadrangle_quality_factor * quality;
+}
+
 double smesh_element_update_quality(smesh &mesh, int i)
 {
     smesh_element &element = mesh.element(i);
-    if (!is_live(element))
-        return element.quality;
-    const auto corner = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k % 4]).xyz; };
-    double quality = element.quality;
-    if (element.corner_count == 3)
-        quality = smesh_triangle_quality(corner(0), corner(1), corner(2));
-    else if (element.corner_count == 4) {
-        quality = INFINITY;
-        for (int k = 0; k < 4; k++)
-            quality = std::min(quality, smesh_triangle_quality(corner(k), corner(k + 1), corner(k + 2)));
-        quality *= quadrangle_quality_factor;
-    }
-    return element.quality = static_cast<float>(quality);
+    if (is_live(element) && (element.corner_count == 3 || element.corner_count == 4))
+        element.quality = static_cast<float>(smesh_element_quality(mesh, element));
+    return element.quality;
 }
 
 void smesh_compute_qualities(smesh &mesh)

@@ -17,10 +17,16 @@
 void smesh_compute_qualities(smesh &mesh);
 void smesh_compute_bbox(smesh &mesh);
 
+// The sides that three live elements or more share.
+[[nodiscard]] int smesh_find_crowded_sides(const smesh &mesh, buffer<int_pair> &sides);
+
 // 1 for an equilateral triangle, 0 for a degenerate one.
 double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2);
 
-// Recomputes and stores the quality of a live element, 1 for an equilateral triangle or a square.
+// 1 for an equilateral triangle or a square.
+double smesh_element_quality(const smesh &mesh, const smesh_element &element);
+
+// Recomputes and stores the quality of a live element.
 double smesh_element_update_quality(smesh &mesh, int element);
 
 // Whether a live edge of at least that kind joins two vertices.
@@ -28,6 +34,9 @@ bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind);
 
 // The live edge on a CAD edge that joins two vertices, 0 when there is none.
 int smesh_find_curve_edge(const smesh &mesh, int a, int b);
+
+// Whether some live element has both vertices among its corners.
+bool smesh_vertices_share_element(const smesh &mesh, int a, int b);
 
 // Gives the current pass stamp to every element around an end of an edge.
 void smesh_stamp_elements_near_edges(smesh &mesh);

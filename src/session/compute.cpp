@@ -178,7 +178,6 @@ static void report_missing_steps(veldra_session &session)
         {"closed_geometry", repair(&kordo_options::closed_geometry), missing},
         {"manifold_geometry", repair(&kordo_options::manifold_geometry), missing},
         {"discard_input_topology", repair(&kordo_options::discard_input_topology), missing},
-        {"process_3d_topology", repair(&kordo_options::process_3d_topology), missing},
         {"process_sliver_patches_recognition", repair(&kordo_options::process_sliver_patches_recognition), missing},
     };
     for (const auto &option : options)
@@ -208,10 +207,7 @@ static int compute(veldra_session &session)
         return status_error;
     reconcile_patches(session);
     report_missing_steps(session);
-    if (o.use_kordo)
-        TRY(veldra_session_run_kordo(&session));
-    if (!session.used.cad)
-        return status_error;
+    TRY(o.use_kordo ? veldra_session_run_kordo(&session) : veldra_session_take_cad(&session));
     reconcile_sizes(o);
     return veldra_session_run(&session);
 }

@@ -1,6 +1,7 @@
 // The result pipeline: a finished run becomes one surface mesh, post-processing improves it, the export writes it into
 // the mesh that the caller is lent, and the session keeps both.
 #include "postprocess/original_geometry.h"
+#include "postprocess/postprocess.h"
 #include "run/periodic_mesh.h"
 #include "run/run.h"
 #include "run/smesh_build.h"
@@ -154,11 +155,18 @@ static int build(veldra_session &session, smesh &mesh)
     return smesh_setup(mesh, session.input_mesh == nullptr);
 }
 
-// Everything that improves the mesh between its assembly and its export has its place here. Answers 0, or 1 when it was
-// done with warnings.
-static int post_process(smesh &mesh)
+// Everything that improves the mesh between its assembly and its export. Answers 0, or 1 when it was done with
+// warnings.
+static int post_process(const veldra_session &session, smesh &mesh)
 {
-    return mpp_map_supports_to_original_geometry(mesh);
+    const auto find_original =
+        session.input_mesh ? mpp_map_supports_to_original_geometry : mpp_project_on_original_geometry;
+    TRY(find_original(mesh));
+    const int status = mpp_run(mesh);
+    if (status != status_ok && status != status_warning)
+        return status;
+    TRY(find_original(mesh)); // what is new since
+    return status;
 }
 
 // For updates: the output vertex of every model point.
@@ -178,34 +186,10 @@ static void write_output(const veldra_session &session, orvel_mesh *out)
         orvel_mesh_write_mesh(out, path.c_str());
 }
 
-// The caller's ids of the curves whose imposed discretisation has a foreign point left.
-static int collect_unrespected(const smesh &mesh, buffer<int> &ids)
-{
-    for (int v = 1; v <= mesh.vertices.count; v++) {
-        if (!is_live(mesh.vertex(v)) || !(mesh.vertex(v).flags & smesh_vertex_ghost))
-            continue;
-        for (const int e : multimap_items(mesh.vertex_edges, v)) {
-            const smesh_edge &edge = mesh.edge(e);
-            if (!is_live(edge) || kind(edge) != smesh_kind_required)
-                continue;
-            for (int k = 0; k < edge.setup_support_count; k++) {
-                const smesh_edge_support &support = mesh.support(edge, k);
-                int32_t count = 0, id = 0;
-                if (support.kind == smesh_edge_on_curve)
-                    (void)orvel_cad_edge_get_original_id_count(support.cad_edge(), &count);
-                for (int i = 1; i <= count; i++)
-                    if (orvel_cad_edge_get_original_id(support.cad_edge(), i, &id) == status_ok && id != 0)
-                        TRY(ids.append(id));
-            }
-        }
-    }
-    return status_ok;
-}
-
 static int report_unrespected(veldra_session &session, const smesh &mesh)
 {
     buffer<int> ids;
-    TRY(collect_unrespected(mesh, ids));
+    TRY(mpp_collect_unrespected_required_edges(mesh, ids));
     for (const int id : ids)
         veldra_session_message(&session, unrespected_discretisation_message, &id, 1, nullptr, 0,
                                "Required discretization cannot be respected on an edge.\n");
@@ -240,7 +224,7 @@ static int generate(veldra_session &session)
     if (!mesh)
         return status_no_memory;
     TRY(build(session, *mesh));
-    const int improved = post_process(*mesh);
+    const int improved = post_process(session, *mesh);
     if (improved != status_ok && improved != status_warning)
         return improved;
     orvel_mesh *out = nullptr;

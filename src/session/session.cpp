@@ -29,6 +29,7 @@ static void drop_built(built_inputs &built)
     for (orvel_sizemap *map : built.maps)
         orvel_sizemap_delete(map);
     orvel_element_generation_map_delete(built.element_generation);
+    orvel_mesh_delete(built.fallback_mesh);
     orvel_dcad_delete(built.dcad);
     orvel_cad_delete(built.cad);
     built = {};

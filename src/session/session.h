@@ -180,6 +180,7 @@ struct built_inputs {
     orvel_dcad *dcad = nullptr;
     orvel_sizemap *maps[sizemap_slot_count] = {};
     orvel_element_generation_map *element_generation = nullptr;
+    orvel_mesh *fallback_mesh = nullptr; // tessellations of faces that the preprocessing gave up
 };
 
 // ---- From the preprocessing ----
@@ -311,6 +312,9 @@ int veldra_message_silent_callback(orvel_message *message, void *user_data);
 
 // Puts the preprocessed CAD, discrete CAD and maps in the place of the caller's.
 [[nodiscard]] int veldra_session_run_kordo(veldra_session *session);
+
+// Takes the caller's as they are, or refuses them when they need the preprocessing.
+[[nodiscard]] int veldra_session_take_cad(veldra_session *session);
 
 // ---- Result (output.cpp) ----
 

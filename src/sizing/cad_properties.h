@@ -5,17 +5,21 @@
 #include "orvel_core.h"
 
 // Properties of an edge.
-constexpr int cad_edge_internal = 0x1;  // inside its face, which it does not bound
-constexpr int cad_edge_required = 0x2;  // so are its mesh edges
-constexpr int cad_edge_preferred = 0x8; // leads the discretisation of its curve
-constexpr int cad_edge_free = 0x20;     // may disappear: neither sizes nor the original geometry hold it
+constexpr int cad_edge_internal = 0x1;     // inside its face, which it does not bound
+constexpr int cad_edge_required = 0x2;     // so are its mesh edges
+constexpr int cad_edge_required_too = 0x4; // the same
+constexpr int cad_edge_preferred = 0x8;    // leads the discretisation of its curve
+constexpr int cad_edge_closed = 0x10;      // its ends are one point
+constexpr int cad_edge_free = 0x20;        // may disappear: neither sizes nor the original geometry hold it
 constexpr int cad_edge_ridge = 0x40;
 
 // Properties of a face.
 constexpr int cad_face_flat = 0x1;        // exempt from part of the intersection repair
+constexpr int cad_face_sliver = 0x2;      // declared by the caller
 constexpr int cad_face_ridge_scope = 0x4; // may have ridges when their scope is restricted
 
-// Properties of an imposed discretisation: its first or last point is not the end of the edge or wire, but inside it.
+// Properties of an imposed discretisation. "Inside": its first or last point is not the end of the edge or wire.
+constexpr int dcad_required = 0x1;
 constexpr int dcad_first_is_inside = 0x2;
 constexpr int dcad_last_is_inside = 0x4;
 
@@ -38,6 +42,16 @@ constexpr int sizemap_boundary_layer = 15;
 constexpr int sizemap_edge_tag = 16;
 constexpr int sizemap_edge_tag_geometric = 17;
 constexpr int sizemap_face_metric = 18;
+
+// What speaks for an edge to lead the discretisation of its curve: above all points that are imposed on it, then the
+// caller's preference.
+[[nodiscard]] inline int cad_edge_claim(orvel_cad_edge *edge, bool imposed, int &claim)
+{
+    int32_t preferred = 0;
+    TRY(orvel_cad_edge_query_property(edge, cad_edge_preferred, &preferred));
+    claim = (imposed ? 2 : 0) + (preferred ? 1 : 0);
+    return status_ok;
+}
 
 // Whether the caller's map gives a face quadrangles only.
 [[nodiscard]] inline int cad_wants_full_quads(orvel_element_generation_map *map, int face_id, bool &wanted)

@@ -151,19 +151,18 @@ int dcm_read_curve_specs(dcm &model)
     for (int curve = 1; curve <= curve_count; curve++) {
         dcm_curve_spec &spec = model.curve_specs[curve - 1];
         read_curve_spec(params, model.curves.keys.key(curve), spec);
-        // An edge whose discretisation is imposed stands for the curve, or one that the CAD prefers, or the last one.
-        dcm_edge *last = nullptr, *preferred = nullptr;
+        // The edge with the best claim stands for the curve, the last one of equals.
+        int best = 0;
         for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
             dcm_edge &edge = dcm_edge_of(model, use);
-            int32_t property = 0;
-            if (!(edge.flags & dcm_edge_imposed))
-                TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_preferred, &property));
-            if ((edge.flags & dcm_edge_imposed) || property)
-                preferred = &edge;
+            int claim = 0;
+            TRY(cad_edge_claim(edge.cad, edge.flags & dcm_edge_imposed, claim));
+            if (claim >= best) {
+                best = claim;
+                spec.reference = &edge;
+            }
             edge.curve_index = curve - 1;
-            last = &edge;
         }
-        spec.reference = preferred ? preferred : last;
         spec.reference->flags |= dcm_edge_reference;
         dcm_correct_coorientation(model, curve, *spec.reference);
     }

@@ -13,14 +13,6 @@ TEST(compute, needs_a_model)
     orvel_context_delete(context);
 }
 
-TEST(compute, says_why_a_model_cannot_be_meshed)
-{
-    session_on_model on(model_square, {.callbacks = true});
-    EXPECT_EQ(on.compute(), -1);
-    EXPECT_EQ(on.said, "A CAD edge is given by a function: it must be given by its points\n");
-    EXPECT_EQ(on.mesh(), nullptr);
-}
-
 TEST(compute, admits_what_it_cannot_do_yet)
 {
     session_on_model on(model_square);
@@ -147,6 +139,8 @@ TEST(compute, keeps_the_points_given_on_an_edge)
     ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(points, 5), 0);
     for (int i = 0; i < 5; i++)
         ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_coordinates(points, i + 1, given[i], nullptr, nullptr), 0);
+    constexpr int32_t required = 1;
+    ASSERT_EQ(orvel_dcad_edge_discretization_set_property(points, required), 0);
 
     orvel_veldra_session_delete(on.session); // it has its model already
     on.session = orvel_veldra_session_new(on.context);

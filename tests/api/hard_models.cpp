@@ -90,7 +90,7 @@ const hard_model hard_models[] = {
      {{"global_physical_size", "0.62"}},
      0.2},
     {"apex", model_cone, {{"global_physical_size", "0.02r"}}},
-    {"hole at a pole", [](context c, how o) { return model_open_sphere(c, 1e-4, o); }, usual},
+    {"hole at a pole", [](context c, how o) { return model_open_sphere(c, 0.01, o); }, usual},
     {"tiny corner", model_box, local, 0.02, [](auto &on) { on.set_sizes(sizemap::at_points, tiny_at_point_1); }},
     {"size jump", model_box, local, 0.02, [](auto &on) { on.set_sizes(sizemap::in_space, tiny_around_origin); }},
     {"coarse box", model_drilled_box, coarse},

@@ -21,7 +21,7 @@ struct session_on_model {
     orvel_context *context = orvel_context_new();
     cad_model_ptr model;
     orvel_veldra_session *session = nullptr;
-    std::string said; // every message
+    std::string said; // every message but the progress
 
     using maker = cad_model_ptr (*)(orvel_context *, const model_options &);
     explicit session_on_model(maker make, const model_options &options = {}) : model(make(context, options))
@@ -68,9 +68,13 @@ struct session_on_model {
   private:
     static int listen(orvel_message *message, void *data)
     {
+        constexpr int32_t progress = 3009001;
+        int32_t number = 0;
         const char *text = nullptr;
+        orvel_message_get_number(message, &number);
         orvel_message_get_text(message, &text);
-        static_cast<session_on_model *>(data)->said += text;
+        if (number != progress)
+            static_cast<session_on_model *>(data)->said += text;
         return 0;
     }
 };

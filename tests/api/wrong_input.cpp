@@ -109,20 +109,23 @@ int refuse(const double *, double *, void *)
 
 TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
 {
+    const char *const discarded = "The CAD face with id 2 was discarded because of its unrecoverable defintion\n";
+    const char *const not_meshed = "The CAD face with id 2 cannot be meshed";
     const struct {
         const char *name;
         session_on_model::maker make;
+        int status; // 0 when the preprocessing gives the face up
         const char *said;
     } cases[] = {
-        {"open", two_faces<add_open>, "The boundary of the face with Id 2 is not closed\n"},
-        {"crossed", two_faces<add_crossed>, ""},
-        {"lost corner", two_faces<add_lost_corner>, ""},
-        {"point on an edge", two_faces<add_point_on_boundary<53>>, "The point with id 77 lies on the boundary"},
-        {"point at a corner", two_faces<add_point_on_boundary<0>>, "The point with id 77 lies on the boundary"},
-        {"no answer", two_faces<add_plane<answer::none>>, ""},
-        {"some answers", two_faces<add_plane<answer::some>>, ""},
-        {"no numbers", two_faces<add_plane<answer::no_numbers>>, ""},
-        {"some numbers", two_faces<add_plane<answer::some_numbers>>, ""},
+        {"open", two_faces<add_open>, 0, discarded},
+        {"crossed", two_faces<add_crossed>, 1, not_meshed},
+        {"lost corner", two_faces<add_lost_corner>, 0, discarded},
+        {"point on an edge", two_faces<add_point_on_boundary<53>>, 1, "at (5.3, 0, 0) lies on the boundary"},
+        {"point at a corner", two_faces<add_point_on_boundary<0>>, 1, "at (0, 0, 0) lies on the boundary"},
+        {"no answer", two_faces<add_plane<answer::none>>, 1, not_meshed},
+        {"some answers", two_faces<add_plane<answer::some>>, 1, not_meshed},
+        {"no numbers", two_faces<add_plane<answer::no_numbers>>, 1, not_meshed},
+        {"some numbers", two_faces<add_plane<answer::some_numbers>>, 1, not_meshed},
     };
     for (const auto &c : cases)
         for (const char *elements : {"triangle", "full_quad"}) {
@@ -130,9 +133,8 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
             session_on_model on(c.make);
             on.set("element_generation", elements);
             on.set("global_physical_size", "1");
-            EXPECT_EQ(on.compute(), 1);
+            EXPECT_EQ(on.compute(), c.status);
             EXPECT_NE(on.said.find(c.said), std::string::npos) << on.said;
-            EXPECT_NE(on.said.find("The CAD face with id 2 cannot be meshed"), std::string::npos) << on.said;
             std::string faults;
             const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
             EXPECT_EQ(faults, "");

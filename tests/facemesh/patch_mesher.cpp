@@ -57,7 +57,7 @@ TEST(patch_mesher, reads_text_parameters)
         {"optimisation_level", "3", 0, [](auto &m) { return m.optimisation_level; }, 3},
         {"element_generation", "quad_dominant", 0, [](auto &m) { return m.element_generation[0]; }, 'q'},
         {"element_generation", "quads", -1, [](auto &m) { return m.element_generation[0]; }, 'q'},
-        {"colour", "blue", 0, [](auto &m) { return m.flags; }, patch_optimise | patch_resilient},
+        {"colour", "blue", -1, [](auto &m) { return m.flags; }, patch_optimise | patch_resilient},
     };
     patch_run run;
     for (const parameter_case &c : cases) {

@@ -58,6 +58,70 @@ TEST(surface_inverse, points_on_a_torus)
     orvel_context_delete(context);
 }
 
+TEST(surface_inverse, projects_within_limits)
+{
+    // A cylinder of radius 2; its u runs from 0 to a turn, stretched as a plate of a kilometre is.
+    struct cylinder {
+        double stretch;
+        int calls;
+    } data{1, 0};
+    const orvel_cad_surface_fn surface = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *,
+                                            double *, double *, void *user) {
+        auto &c = *static_cast<cylinder *>(user);
+        c.calls++;
+        const double u = c.stretch * uv[0], s = std::sin(u), k = std::cos(u);
+        const vec3 p{2 * k, 2 * s, c.stretch * uv[1]}, p_u = c.stretch * vec3{-2 * s, 2 * k, 0}, p_v{0, 0, c.stretch};
+        for (int i = 0; i < 3; i++) {
+            xyz[i] = p[i];
+            if (du) {
+                du[i] = p_u[i];
+                dv[i] = p_v[i];
+            }
+        }
+        return 0;
+    };
+    orvel_context *context = orvel_context_new();
+    orvel_cad *cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, surface, &data);
+    for (const double stretch : {1.0, 1e4}) {
+        data.stretch = stretch;
+        const double turn = 2 * M_PI / stretch, u[2] = {0, turn}, v[2] = {0, 10 / stretch};
+        orvel_cad_face_set_surface_parametric_range(face, u, v);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        const struct {
+            const char *name;
+            vec3 p;
+            double u; // where it starts, and where it ends up
+            double end, residual;
+        } cases[] = {{"beside the surface", {2.5 * std::cos(1), 2.5 * std::sin(1), 3}, 0.7, 1, 0.25},
+                     {"across the border", {2 * std::cos(0.3), -2 * std::sin(0.3), 3}, 0.2, -0.3, 0},
+                     {"already there", {2, 0, 3}, 0, 0, 0}};
+        for (const auto &c : cases) {
+            vec2 uv{c.u / stretch, 3 / stretch};
+            vec3 xyz;
+            surface_projection how;
+            data.calls = 0;
+            ASSERT_EQ(surface_newton_project(face, c.p, uv, xyz, 1e-20, &how), 0);
+            EXPECT_NEAR(how.residual, c.residual, 1e-9) << c.name;
+            EXPECT_NEAR(uv.x * stretch, c.end, 1e-5) << c.name;
+            if (c.u == c.end) {
+                EXPECT_EQ(data.calls, 1) << c.name;
+            }
+        }
+        vec2 outside{3 * turn, 0};
+        vec3 xyz;
+        surface_projection how;
+        ASSERT_EQ(surface_newton_project(face, {2, 0, 0}, outside, xyz, 1e-20, &how), 0);
+        EXPECT_EQ(how.residual, INFINITY);
+        EXPECT_EQ(outside.x, 3 * turn);
+        how.near[0] = &outside;
+        ASSERT_EQ(surface_newton_project(face, {2, 0, 0}, outside, xyz, 1e-20, &how), 0);
+        EXPECT_NEAR(how.residual, 0, 1e-12);
+    }
+    orvel_cad_delete(cad);
+    orvel_context_delete(context);
+}
+
 TEST(surface_inverse, points_on_the_curves_of_other_faces)
 {
     orvel_context *context = orvel_context_new();

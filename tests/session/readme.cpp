@@ -3,15 +3,14 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
+// The test runs in the project's folder.
 static std::string content(const char *file)
 {
-    const std::filesystem::path folder = std::filesystem::path(__FILE__).parent_path() / "../..";
     std::stringstream text;
-    text << std::ifstream(folder / file).rdbuf();
+    text << std::ifstream(file).rdbuf();
     return text.str();
 }
 

@@ -1,15 +1,10 @@
-// Builds and checks the working meshes of the face mesher.
+// Builds and measures the working meshes of the face mesher.
 #pragma once
 
-#include "facemesh/mesh2d.h"
+#include "facemesh/mesh2d_check.h"
 
 #include <string>
 #include <vector>
-
-// Empty when the mesh is a valid triangulation of its box: neighbours and edge kinds agree on both sides, every
-// triangle turns counter-clockwise, together they have the box's area, vertices know a triangle of theirs, recovered
-// boundary edges are there with their kind, and the halves of quadrangles know each other.
-std::string check_mesh2d(const mesh2d &mesh);
 
 // Area of the triangles inside the domain, in the real plane.
 double domain_area(const mesh2d &mesh);

@@ -7,10 +7,18 @@
 
 static constexpr double pi = 3.141592653589793;
 
-static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
-                    double dvv[3], void *data)
+int evaluate_model_surface(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                           double dvv[3], void *data)
 {
     const model_surface &s = *static_cast<const model_surface *>(data);
+    if (s.is_missing && s.is_missing({uv[0], uv[1]}))
+        return -7;
+    if (s.exchanged) {
+        model_surface straight = s;
+        straight.exchanged = false;
+        const double vu[2] = {uv[1], uv[0]};
+        return evaluate_model_surface(vu, xyz, dv, du, dvv, duv, duu, &straight);
+    }
     const double u = uv[0], v = uv[1], cu = std::cos(u), su = std::sin(u);
     const vec3 out = cu * s.x + su * s.y, along = cu * s.y - su * s.x; // radial and tangential unit directions
     const auto set = [](double *to, const vec3 &value) {
@@ -47,6 +55,16 @@ static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3
         set(duu, -radius * out), set(duv, -s.r * sv * along), set(dvv, -s.r * (cv * out + sv * s.z));
         break;
     }
+    case model_surface::wave: {
+        const double p = u + s.uneven * u * (1 - u), q = v + s.uneven * v * (1 - v);
+        const double pu = 1 + s.uneven * (1 - 2 * u), qv = 1 + s.uneven * (1 - 2 * v), bend = -2 * s.uneven;
+        const vec3 sp = s.x - 2 * pi * s.r * std::sin(2 * pi * p) * s.z, sq = s.y + pi * s.r * std::cos(pi * q) * s.z;
+        const vec3 spp = -4 * pi * pi * s.r * std::cos(2 * pi * p) * s.z, sqq = -pi * pi * s.r * std::sin(pi * q) * s.z;
+        set(xyz, s.o + p * s.x + q * s.y + s.r * (std::cos(2 * pi * p) + std::sin(pi * q)) * s.z);
+        set(du, pu * sp), set(dv, qv * sq);
+        set(duu, pu * pu * spp + bend * sp), set(duv, {}), set(dvv, qv * qv * sqq + bend * sq);
+        break;
+    }
     }
     return 0;
 }
@@ -64,6 +82,10 @@ double model_surface::distance(const vec3 &point) const
     }
     case sphere: return std::abs(length(d) - r);
     case torus: return std::abs(std::hypot(radial - R, h) - r);
+    case wave: {
+        const double p = dot(d, x) / dot(x, x), q = dot(d, y) / dot(y, y);
+        return std::abs(h - r * (std::cos(2 * pi * p) + std::sin(pi * q))); // or less
+    }
     }
     return 0;
 }
@@ -77,6 +99,10 @@ vec3 model_surface::normal(const vec3 &point) const
     case cone: return radial / length(radial) + r / (height * dot(z, z)) * z;
     case sphere: return d;
     case torus: return d - R / length(radial) * radial;
+    case wave: {
+        const double p = dot(d, x) / dot(x, x), q = dot(d, y) / dot(y, y);
+        return cross(x - 2 * pi * r * std::sin(2 * pi * p) * z, y + pi * r * std::cos(pi * q) * z);
+    }
     }
     return {};
 }
@@ -127,14 +153,14 @@ struct maker {
     {
         // Lengths are scaled where the parameters are lengths' own: planes by their axes, the rest by radii and z.
         s.o = place(s.o);
-        if (s.kind == model_surface::plane)
+        if (s.kind == model_surface::plane || s.kind == model_surface::wave)
             s.x *= options.scale, s.y *= options.scale;
         else if (s.kind == model_surface::cylinder || s.kind == model_surface::cone)
             s.z *= options.scale;
         s.r *= options.scale, s.R *= options.scale;
         model->surfaces.push_back(s);
         const int id = static_cast<int>(model->surfaces.size());
-        face = orvel_cad_face_new(model->cad, id, evaluate, &model->surfaces.back());
+        face = orvel_cad_face_new(model->cad, id, evaluate_model_surface, &model->surfaces.back());
         orvel_cad_face_set_uid(face, static_cast<uint32_t>(id));
         orvel_cad_face_set_orientation(face, orientation);
         orvel_cad_face_set_tag(face, id);
@@ -519,6 +545,36 @@ cad_model_ptr model_tiles(orvel_context *context, int n, const model_options &op
     return m.done(n * n, 1, false, {1.0 * n, 1.0 * n, 0});
 }
 
+constexpr double wave_height = 0.1;
+
+static double wave_area()
+{
+    constexpr int n = 1000;
+    double area = 0;
+    for (int i = 0; i < n; i++)
+        for (int j = 0; j < n; j++)
+            area += std::hypot(1, 2 * pi * wave_height * std::sin(2 * pi * (i + 0.5) / n),
+                               pi * wave_height * std::cos(pi * (j + 0.5) / n)) /
+                    (n * n);
+    return area;
+}
+
+cad_model_ptr model_waves(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "waves");
+    for (int i = 0; i < 2; i++) {
+        model_surface sheet{model_surface::wave, {1.0 * i, 0, 0}};
+        sheet.r = wave_height;
+        sheet.uneven = 0.7 * i;
+        m.add_face(sheet);
+        if (i == 0)
+            m.add_rectangle({0, 0}, {1, 1}, {1, 2, 3, 4}, {1, 2, 5, 4}, {1, 1, -1, -1});
+        else
+            m.add_rectangle({0, 0}, {1, 1}, {5, 6, 7, 2}, {2, 3, 6, 5}, {1, 1, -1, -1});
+    }
+    return m.done(2 * wave_area(), 1, false, {2, 1, 3 * wave_height});
+}
+
 cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, const model_options &options)
 {
     maker m(context, options, "divided box");
@@ -629,6 +685,7 @@ cad_model_ptr model_twins(orvel_context *context, model_surface::kind_t kind, co
         {{0, 0}, {2 * pi, 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {false, false, true, false}, pi * std::sqrt(5.0), 1},
         {{0, -pi / 2}, {2 * pi, pi / 2}, {1, 3, 2, 3}, {1, 1, 2, 2}, {true, false, true, false}, 4 * pi, 2},
         {{0, 0}, {2 * pi, 2 * pi}, {1, 2, 1, 2}, {1, 1, 1, 1}, {}, 12 * pi * pi, 0},
+        {{0, 0}, {1, 1}, {1, 2, 3, 4}, {1, 2, 3, 4}, {}, wave_area(), 1},
     };
     const rectangle &r = shapes[kind];
     maker m(context, options, "twins");
@@ -637,6 +694,10 @@ cad_model_ptr model_twins(orvel_context *context, model_surface::kind_t kind, co
                               {twin * twin_distance, 0, 0}};
         surface.R = 3;
         surface.height = 2;
+        if (kind == model_surface::wave) {
+            surface.r = wave_height;
+            surface.uneven = 0.7 * twin;
+        }
         m.add_face(surface);
         const int first = 10 * twin, q = m.last_uv_id + 1;
         m.last_uv_id += 4;
@@ -657,7 +718,8 @@ cad_model_ptr model_twins(orvel_context *context, model_surface::kind_t kind, co
         }
     }
     orvel_cad_add_face_periodicity(m.model->cad, 1, 2);
-    return m.done(2 * r.area, 2 * r.euler, kind >= model_surface::sphere, {twin_distance + 2, 2, 2});
+    return m.done(2 * r.area, 2 * r.euler, kind == model_surface::sphere || kind == model_surface::torus,
+                  {twin_distance + 2, 2, 2});
 }
 
 const std::vector<model_case> &all_models()

@@ -16,14 +16,22 @@ struct model_surface {
         cylinder, // radius r, angle u, height v
         cone,     // radius r at v = 0, apex at v = height
         sphere,   // radius r, longitude u, latitude v
-        torus     // radii R and r, u around z, v around the tube
+        torus,    // radii R and r, u around z, v around the tube
+        wave      // o + p x + q y + r (cos 2 pi p + sin pi q) z, p and q from 0 to 1 like u and v
     } kind = plane;
     vec3 o{0, 0, 0}, x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
     double r = 1, R = 3, height = 1;
+    double uneven = 0;                            // of a wave: how much faster p and q grow at first, less than 1
+    bool exchanged = false;                       // u and v
+    bool (*is_missing)(const vec2 &uv) = nullptr; // where it cannot be evaluated
 
     double distance(const vec3 &point) const; // from the unbounded surface
     vec3 normal(const vec3 &point) const;     // along Su x Sv, of any length
 };
+
+// The surface function of a face whose data is a model_surface.
+int evaluate_model_surface(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                           double dvv[3], void *data);
 
 // A curve in a parameter plane: a segment from a to b, or an arc of `radius` around a from angle b.x to b.y.
 struct model_curve {
@@ -80,6 +88,7 @@ cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {});
 cad_model_ptr model_sector(orvel_context *, const model_options & = {}); // 60 degrees of a cylinder, sides periodic
 cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}); // a plate with round holes
 cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});     // n x n equal faces of 1 x 1
+cad_model_ptr model_waves(orvel_context *, const model_options & = {}); // two faces of one sheet, the second is uneven
 cad_model_ptr model_divided_box(orvel_context *, int nx, int ny, int nz, const model_options & = {}); // in unit squares
 // Five faces and one whose boundary crosses itself.
 cad_model_ptr model_crossed(orvel_context *, const model_options & = {});
@@ -90,8 +99,9 @@ cad_model_ptr model_plane(orvel_context *, const std::vector<model_loop> &, cons
 model_loop polygon(const std::vector<vec2> &corners);
 cad_model_ptr model_open_sphere(orvel_context *, double hole, const model_options & = {}); // less a cap of that angle
 
-// Two equal faces side by side, declared periodic: a whole cylinder, cone, sphere or torus, or a patch for `plane`.
-// Face 2 is face 1 shifted by twin_distance along x; it begins its edges elsewhere.
+// Two equal faces side by side, declared periodic: a whole cylinder, cone, sphere or torus, a wave, or a patch for
+// `plane`. Face 2 is face 1 shifted by twin_distance along x; it begins its edges elsewhere, and a wave is uneven
+// there.
 constexpr double twin_distance = 10;
 cad_model_ptr model_twins(orvel_context *, model_surface::kind_t, const model_options & = {});
 template <model_surface::kind_t kind> cad_model_ptr model_twins(orvel_context *context, const model_options &options)

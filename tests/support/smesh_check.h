@@ -1,13 +1,21 @@
 // Checks a result surface mesh from the inside. Tests call it after every operation on one.
 #pragma once
 
-#include "run/smesh.h"
+#include "run/smesh_check.h"
 
 #include <string>
 
-// Empty when every record refers to live records that exist, supports belong to the records that list them, the built
-// structures agree with the elements and every vertex lies where its supports say, to `tolerance`; else a line a fault.
+// Empty when the mesh is sound, else a line a fault. See smesh_check.
 std::string check_smesh(const smesh &mesh, double tolerance = 1e-6);
+
+// The same with what an operation must not change: make it before, check after each operation.
+struct smesh_watch {
+    const smesh &mesh;
+    smesh_baseline before; // clear its uv_areas where the area may change
+
+    explicit smesh_watch(const smesh &watched);
+    std::string check(double tolerance = 1e-6) const;
+};
 
 // Volume enclosed by the elements by the divergence theorem, positive when their normals point outwards.
 double smesh_volume(const smesh &mesh);

@@ -12,3 +12,13 @@ void fill_grid_dcm(dcm &model, orvel_cad *cad, int n, bool quadrangles = false);
 
 // Assembles and sets up the result mesh of such a model. The options that matter are set before.
 int make_grid_smesh(smesh &mesh, orvel_context *context, orvel_cad *cad, int n, bool quadrangles = false);
+
+// The elements of one face: points of its parameter plane, and the corners of each element among them, from 0.
+struct face_elements {
+    std::vector<vec2> uv;
+    std::vector<std::vector<int>> elements;
+};
+
+// Makes the result mesh of given elements, one entry a face of the model. The edges along the curves of the CAD go
+// through the points that lie on them.
+int make_given_smesh(smesh &mesh, orvel_context *context, orvel_cad *cad, const std::vector<face_elements> &faces);

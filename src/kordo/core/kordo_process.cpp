@@ -1,6 +1,8 @@
 // Life and messages of the preprocessing.
 #include "kordo/core/kordo_process.h"
 
+#include "kordo/core/kordo_model.h"
+
 static void destroy(void *process)
 {
     kordo_process_delete(static_cast<kordo_process *>(process));
@@ -22,13 +24,14 @@ kordo_process *kordo_process_new(orvel_context *context)
 
 void kordo_process_drop_input(kordo_process &process)
 {
+    owned<kordo_model>(std::exchange(process.model, nullptr)).reset();
     if (process.owns_cad) {
         orvel_dcad_delete(process.dcad);
         orvel_cad_delete(process.cad);
     }
     process.cad = nullptr;
     process.dcad = nullptr;
-    process.owns_cad = process.hybrid_cad = 0;
+    process.owns_cad = process.hybrid_cad = process.input_mesh_quadratic = 0;
     process.input_mesh = nullptr;
 }
 

@@ -81,6 +81,13 @@ std::span<const option<kordo_options>> kordo_option_table();
 
 // ---- The process ----
 
+struct kordo_model;
+
+// What the passes are after.
+constexpr int kordo_mode_normal = 0;
+constexpr int kordo_mode_sliver_recognition = 1;
+constexpr int kordo_mode_sliver = 2; // sliver faces are being removed
+
 struct kordo_process {
     orvel_context *context = nullptr;
     orvel_message_fn message = nullptr;
@@ -97,6 +104,12 @@ struct kordo_process {
     orvel_dcad *dcad = nullptr;
     int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
     orvel_mesh *input_mesh = nullptr;
+
+    int input_mesh_quadratic = 0;
+
+    kordo_model *model = nullptr; // of the last run, owned
+    int status = 0;               // of the last run, -1 while it lasts
+    int working_mode = kordo_mode_normal;
 
     int owns_cad = 0; // `cad` and `dcad` were built for the run, from a mesh or a CAD with meshes
 };

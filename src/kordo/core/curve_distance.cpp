@@ -1,0 +1,109 @@
+// How far two curves are apart, and whether they may become one.
+//
+// The samples of one curve are measured against the segments of the other one in step, from end to end: a nearest
+// segment anywhere could be on the wrong side of a narrow loop, and would take time with the square of the samples.
+#include "foundation/geometry.h"
+#include "kordo/core/identities.h"
+
+struct distances {
+    double max2 = 0, sum2 = 0;
+    int count = 0;
+};
+
+static vec3 in_space(const curve_sample &s)
+{
+    return s.xyz;
+}
+
+static vec3 in_parameters(const curve_sample &s)
+{
+    return {s.uv.x, s.uv.y, 0};
+}
+
+// The squared distance of a point from a curve, of which segment `at` and those after it count; `at` moves on to the
+// nearest. A segment farther away than the one before ends the search when the point is near enough already. If not,
+// the curve may turn and come back beside itself, and the search goes on for twice the step from the sample before.
+template <class position>
+static double advance(const kordo_curve &curve, int &at, const vec3 &p, double step2, double near_enough2, position of)
+{
+    const double reach = 2 * std::sqrt(step2);
+    double least = INFINITY, passed = 0;
+    for (int k = at; k < std::max(curve.last_sample, curve.first_sample + 1); k++) {
+        const vec3 a = of(curve.samples[k]), b = of(curve.samples[std::min(k + 1, curve.last_sample)]);
+        double t = 0;
+        const double d2 = point_segment_dist2(p, a, b, t);
+        if (d2 <= least) {
+            least = d2;
+            at = k;
+            passed = 0;
+            continue;
+        }
+        passed += length(b - a);
+        if (least <= near_enough2 || passed > reach)
+            break;
+    }
+    return least;
+}
+
+// Measures the inner samples of a against b.
+template <class position> static void measure(const kordo_curve &a, const kordo_curve &b, int direction,
+                                              double tolerance2, position of, distances &found)
+{
+    const int n = a.last_sample - a.first_sample;
+    const auto sample = [&](int i) { return of(a.samples[direction == 1 ? a.first_sample + i : a.last_sample - i]); };
+    int at = b.first_sample;
+    for (int i = 1; i < n; i++) {
+        const vec3 p = sample(i);
+        const double step2 = length2(p - sample(i - 1));
+        const double d2 = advance(b, at, p, step2, std::min(tolerance2, 0.01 * step2), of);
+        found.max2 = std::max(found.max2, d2);
+        found.sum2 += d2;
+        found.count++;
+    }
+}
+
+template <class position> static bool compare(const kordo_curve &a, const kordo_curve &b, double tolerance2,
+                                              int direction, position of, double &max2, double &mean2)
+{
+    distances found;
+    measure(a, b, direction, tolerance2, of, found);
+    if (found.max2 <= tolerance2)
+        measure(b, a, direction, tolerance2, of, found);
+    max2 = found.max2;
+    mean2 = found.sum2 / std::max(found.count, 1);
+    return max2 <= tolerance2;
+}
+
+bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
+                               double &max2, double &mean2)
+{
+    return compare(a, b, tolerance2, direction, in_space, max2, mean2);
+}
+
+bool kordo_curves_uv_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
+                              double &max2, double &mean2)
+{
+    return compare(a, b, tolerance2, direction, in_parameters, max2, mean2);
+}
+
+bool kordo_curves_can_identify(const kordo_curve &a, const kordo_curve &b)
+{
+    const kordo_model &model = *a.face->model;
+    const kordo_options &options = model.process->options;
+    if (options.respect_required_entities && ((a.flags | b.flags) & kordo_curve_required))
+        return false;
+    if (!(a.flags & b.flags & kordo_curve_required_discretization))
+        return true;
+    int id_a = 0, id_b = 0;
+    int_map_get(model.edge_key_map, a.edge_key, id_a);
+    int_map_get(model.edge_key_map, b.edge_key, id_b);
+    if (!id_a || !id_b || id_a == id_b)
+        return true;
+    kordo_trace(
+        model, 5,
+        options.discard_input_topology
+            ? " Warning : identification of two discretized edges with different original ids between %ld and %ld \n"
+            : " Rejecting identification of two discretized edges with different original ids between %ld and %ld \n",
+        a.face->face_id, b.face->face_id);
+    return options.discard_input_topology;
+}

@@ -1,0 +1,443 @@
+// The preprocessing from end to end: every phase in its order, on the model of the caller's CAD. What a phase does, and
+// whether it has something to do, is its own affair; here stands when it runs, and which failure ends the run.
+#include "kordo/core/driver.h"
+
+#include "kordo/core/curve_sampling.h"
+#include "kordo/core/face_discard.h"
+#include "kordo/core/face_geometry.h"
+#include "kordo/core/model_build.h"
+#include "kordo/core/summary.h"
+#include "kordo/periodicity/periodicity.h"
+#include "kordo/uvtopo/uv_corrections.h"
+#include "kordo/uvtopo/uv_domain.h"
+#include "kordo/xyztopo/collapse.h"
+#include "kordo/xyztopo/input_topology.h"
+#include "kordo/xyztopo/sewing.h"
+#include "kordo/xyztopo/topology_passes.h"
+#include "sizing/process.h"
+
+#include <sys/stat.h>
+
+// ---- What the run tells ----
+
+constexpr int title_level = 20;
+
+static void send_title(const kordo_model &model, const char *text, int level = title_level)
+{
+    if (model.process->options.message_level >= level)
+        kordo_message_emit(model.process, 0, text);
+}
+
+// Progress in parts of `progress_max`, which the preprocessing counts for in a whole run.
+static void send_progress(kordo_process &process, double done)
+{
+    const int whole = process.options.progress_max;
+    if (whole == 0 || process.options.message_level == 0)
+        return;
+    const double value = std::floor(done * whole);
+    const double percentage = done == 1 ? 100 : std::floor(100 / whole * value);
+    char text[513];
+    if (done == 0)
+        format_text(text, "Progress : 0%% (CAD preprocessing progress : 0%%)\n");
+    else
+        format_text(text, "Progress : %.2lf%% (CAD preprocessing progress : %.2lf%%)\n", value, percentage);
+    kordo_message_emit_data(&process, message_progress, nullptr, 0, &value, 1, text);
+}
+
+// Writes the model as meshes, in debug mode. Nothing but these files depends on it.
+static void dump(kordo_model &model, const char *name, const char *title)
+{
+    constexpr int level = 10;
+    const kordo_options &options = model.process->options;
+    if (!options.debug)
+        return;
+    const char *folder = options.debug_path();
+    const bool here = std::strcmp(folder, ".") == 0; // the files are many: they get a folder of their own
+    if (here)
+        mkdir("./t", 0777);
+    text_buffer path, text;
+    if (path.append_format(here ? "%s/t/%s" : "%s/%s", folder, name) != status_ok ||
+        text.append_format(title, path.c_str()) != status_ok)
+        return;
+    send_title(model, text.c_str(), level);
+    (void)kordo_dump_meshes(model, path.c_str());
+}
+
+// ---- How phases run ----
+
+// Some steps leave undone what they cannot do, and the run goes on without it. Exhausted memory ends it all the same.
+static int carry_on(int status)
+{
+    return status == status_no_memory ? status : status_ok;
+}
+
+// A phase of the whole model under its title.
+static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &))
+{
+    send_title(model, title);
+    return phase(model);
+}
+
+static int analyse(kordo_model &model)
+{
+    return run(model, "Analysing topology...\n", kordo_model_analyse_topology);
+}
+
+static int analyse_in_debug(kordo_model &model)
+{
+    return model.process->options.debug ? carry_on(analyse(model)) : status_ok;
+}
+
+// A step on every face that is still there, until one fails.
+template <class function> static int for_every_face(kordo_model &model, const function &step)
+{
+    for (kordo_face *face : model.faces)
+        if (kordo_face_is_present(face))
+            TRY(step(*face));
+    return status_ok;
+}
+
+// ---- Model and tolerances ----
+
+static void drop_model(kordo_process &process)
+{
+    owned<kordo_model>(std::exchange(process.model, nullptr)).reset();
+}
+
+static int build_model(kordo_process &process)
+{
+    drop_model(process);
+    process.model = owned<kordo_model>::make().release();
+    if (!process.model)
+        return status_no_memory;
+    kordo_model &model = *process.model;
+    model.process = &process;
+    model.cad = process.cad;
+    model.dcad = process.dcad;
+    send_progress(process, 0);
+    const int status = kordo_model_build(model);
+    if (status != status_ok)
+        drop_model(process);
+    return status;
+}
+
+// Lengths that were not given follow from the size of the model, and stay for the next run.
+static int resolve_tolerances(kordo_model &model)
+{
+    kordo_options &o = model.process->options;
+    const double size = model.diagonal;
+    if (!(size > 0)) {
+        kordo_message_emit(model.process, status_error, "The model has no extent\n");
+        return status_error;
+    }
+    const auto resolve = [size](length_option &length, double otherwise) {
+        if (length.absolute <= 0)
+            length.absolute = length.relative > 0 ? length.relative * size : otherwise;
+    };
+    resolve(o.eps_nano, 1e-5 * size);
+    resolve(o.sewing_tolerance, 5e-4 * size);
+    resolve(o.sewing_tolerance_discrete, 0.002 * size);
+    resolve(o.periodic_tolerance, 1e-5 * size);
+    resolve(o.periodic_split_tolerance, 10 * o.eps_nano.absolute);
+    resolve(o.sliver_patches_tolerance, 5e-4 * size);
+    return status_ok;
+}
+
+// ---- Periodicity ----
+
+// What the caller declared periodic, when he did.
+static int read_periodicity(kordo_model &model)
+{
+    int32_t faces = 0, edges = 0;
+    TRY(orvel_cad_get_face_multiple_periodicity_count(model.cad, &faces));
+    TRY(orvel_cad_get_edge_multiple_periodicity_count(model.cad, &edges));
+    if (faces == 0 && edges == 0)
+        return status_ok;
+    model.periodicity = owned<kordo_periodicity_state>::make();
+    if (!model.periodicity)
+        return status_no_memory;
+    model.periodicity->face_periodicity_count = faces;
+    model.periodicity->edge_periodicity_count = edges;
+    TRY(run(model, "Getting input periodicity", kordo_read_input_periodicity));
+    return kordo_build_periodicity_classes(model);
+}
+
+// By the id of a periodic edge of the caller's, the edges that it became.
+static int map_periodic_edges(kordo_model &model)
+{
+    kordo_periodicity_state &state = *model.periodicity;
+    const int expected = std::max(state.periodic_edge_ids.count(), 1);
+    TRY(multimap_init(state.edge_replacement_map, expected, expected, 1, 1));
+    return for_every_face(model, [&](const kordo_face &face) {
+        for (const kordo_curve *curve : face.curves) {
+            int32_t id = 0;
+            if (!curve || !curve->edge_key || !curve->cad_edge)
+                continue;
+            TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
+            if (int_set_find(state.periodic_edge_ids, id))
+                TRY(hash_stored(multimap_insert(state.edge_replacement_map, id, curve->xyz_edge_id)));
+        }
+        return status_ok;
+    });
+}
+
+// Cuts and joins edges until periodic faces and edges have the same ones.
+static int enforce_periodicity(kordo_model &model)
+{
+    constexpr int most_reruns = 10;
+    if (!model.periodicity)
+        return status_ok;
+    kordo_periodicity_state &state = *model.periodicity;
+    state.failed_spec_count = state.split_count = state.tolerance_conflict_count = 0;
+    state.rerun_count = 0;
+    state.failed = false;
+    state.recovery_mode = 1;
+    state.rerun_limit = most_reruns;
+    kordo_periodicity_maps_delete(model);
+    TRY(kordo_periodicity_maps_new(model, state.recovery_mode));
+    const bool has_edges = state.edge_specs.count() > 0, has_faces = state.face_specs.count() > 0;
+    if ((has_edges || has_faces) && state.edge_periodicity_count > 0)
+        TRY(map_periodic_edges(model));
+    if (has_edges)
+        TRY(kordo_enforce_edge_periodicities(model));
+    if (has_faces)
+        TRY(kordo_enforce_face_periodicities(model));
+    kordo_periodicity_report(model);
+    return status_ok;
+}
+
+// ---- Phases over the faces ----
+
+static int import_2d_topology(kordo_face &face)
+{
+    const int status = kordo_face_import_2d_topology(face);
+    if (status == status_ok)
+        return status_ok;
+    char text[128];
+    format_text(text, " unable to import 2d topology @%ld\n", face.face_id);
+    kordo_message_emit(face.model->process, -1, text);
+    return carry_on(status);
+}
+
+// Every face gets a boundary that is closed in its parameter plane, or the one that the caller gave.
+static int process_uv_domains(kordo_model &model)
+{
+    const kordo_options &options = model.process->options;
+    if (!options.process_2d_topology)
+        return options.discard_input_2d_topology ? status_ok : for_every_face(model, import_2d_topology);
+    return for_every_face(model, [](kordo_face &face) {
+        const int status = kordo_face_process_uv_domain(face);
+        face.curve_uv_grid.reset();
+        return carry_on(status);
+    });
+}
+
+static int process_geometry(kordo_model &model)
+{
+    return for_every_face(model, [](kordo_face &face) {
+        return face.curves.count() > 0 ? kordo_face_process_geometry(face)
+                                       : kordo_face_discard(face, kordo_discard_optimised);
+    });
+}
+
+static int smooth_supports(kordo_model &model)
+{
+    int first_failure = status_ok;
+    TRY(for_every_face(model, [&](kordo_face &face) {
+        for (kordo_curve *curve : face.curves) {
+            const int status = kordo_curve_is_edge(curve) ? kordo_curve_smooth_support(*curve) : status_ok;
+            if (first_failure == status_ok)
+                first_failure = status;
+        }
+        return status_ok;
+    }));
+    return first_failure;
+}
+
+static int analyse_surfaces(kordo_model &model)
+{
+    return for_every_face(model, kordo_face_analyse_plane);
+}
+
+// ---- Topology in space ----
+
+static int import_topology(kordo_model &model)
+{
+    if (model.process->options.discard_input_topology)
+        return status_ok;
+    TRY(run(model, "Importing input topology...\n", kordo_import_input_topology));
+    dump(model, "c", "Writing post XYZ-topology import CAD to %s\n");
+    TRY(analyse_in_debug(model));
+    TRY(run(model, "Ajusting import topology...\n", kordo_adjust_input_topology));
+    dump(model, "cc", "Writing post XYZ-topology import CAD to %s\n");
+    return analyse_in_debug(model);
+}
+
+static int sew_faces(kordo_model &model)
+{
+    const kordo_options &options = model.process->options;
+    TRY(kordo_sew_xyz_topology(model));
+    TRY(analyse_in_debug(model));
+    dump(model, "d", "Writing post XYZ0-processing CAD to %s\n");
+    if (options.fix_topology) {
+        TRY(carry_on(analyse(model)));
+        send_title(model, "Processing topology...\n");
+        TRY(kordo_process_topology(model, options.manifold_geometry, options.closed_geometry));
+        TRY(analyse_in_debug(model));
+    } else {
+        TRY(run(model, "Processing XYZ topology - step 3...\n", kordo_close_self_periodic_faces));
+    }
+    if (model.wires.count() == 0)
+        return status_ok;
+    TRY(kordo_sew_wires_by_proximity(model));
+    return kordo_sew_wires_by_projection(model);
+}
+
+static int process_3d_topology(kordo_model &model)
+{
+    return model.process->options.process_3d_topology ? sew_faces(model)
+                                                      : for_every_face(model, kordo_face_merge_degenerated_ends);
+}
+
+static bool looks_for_slivers(const kordo_options &options)
+{
+    return !options.discard_input_sliver_patches || options.process_sliver_patches_recognition;
+}
+
+// ---- Cleaning ----
+
+static int collapse_null_curves(kordo_model &model)
+{
+    TRY(for_every_face(model, [](kordo_face &face) {
+        kordo_face_collapse_null_curves(face);
+        return status_ok;
+    }));
+    return carry_on(kordo_remove_null_faces(model));
+}
+
+static int collapse_nano_edges(kordo_model &model)
+{
+    int collapsed = 0;
+    TRY(for_every_face(model, [&](kordo_face &face) {
+        collapsed += kordo_face_collapse_nano_edges(face);
+        return status_ok;
+    }));
+    kordo_trace(model, 20, "  number of nano edges collapsed : %ld\n", collapsed);
+    return status_ok;
+}
+
+static int clean(kordo_model &model)
+{
+    const kordo_options &options = model.process->options;
+    if (options.remove_duplicate_cad_faces)
+        TRY(run(model, "Processing XYZ topology - step 4...\n", kordo_remove_duplicate_faces));
+    TRY(analyse_in_debug(model));
+    TRY(run(model, "Cleaning faces - step 1...\n", collapse_null_curves));
+    TRY(analyse_in_debug(model));
+    dump(model, "e", "Writing post XYZ-processing CAD to %s\n");
+    TRY(run(model, "Cleaning faces - step 2...\n", kordo_report_uv_topology_to_xyz));
+    if (options.process_3d_topology || looks_for_slivers(options))
+        TRY(run(model, "Cleaning faces - step 3...\n", kordo_collapse_false_closed_curves));
+    if (options.debug)
+        TRY(carry_on(run(model, "Verifying topology coherence...\n", kordo_verify_topology_coherence)));
+    if (options.merge_edges) {
+        TRY(run(model, "Optimizing CAD edges...\n", kordo_merge_edge_chains));
+        dump(model, "f", "Writing optimised CAD to %s\n");
+    }
+    TRY(run(model, "Ensuring strong CAD coherency...\n", kordo_merge_degenerated_curves));
+    if (options.remove_tiny_edges) {
+        TRY(run(model, "Optimizing nano CAD edges...\n", collapse_nano_edges));
+        TRY(run(model, "Optimizing nano CAD faces...\n", kordo_collapse_nano_faces));
+        TRY(carry_on(kordo_remove_null_faces(model)));
+        dump(model, "g", "Writing optimised2 CAD to %s\n");
+    }
+    if (options.remove_duplicate_cad_faces)
+        TRY(carry_on(run(model, "Removing duplicate faces...\n", kordo_remove_duplicate_faces)));
+    return carry_on(kordo_remove_null_faces(model));
+}
+
+// What is left where a sliver was taken out is cleaned once more.
+static int clean_without_slivers(kordo_model &model)
+{
+    int slivers = 0;
+    if (looks_for_slivers(model.process->options))
+        TRY(kordo_recognise_sliver_patches(model, slivers));
+    TRY(clean(model));
+    if (slivers == 0)
+        return status_ok;
+    TRY(kordo_remove_sliver_faces(model));
+    return clean(model);
+}
+
+// ---- The run ----
+
+static int repair(kordo_model &model)
+{
+    kordo_process &process = *model.process;
+    if (process.options.debug)
+        (void)kordo_dump_dcad(model);
+    dump(model, "a", "Writing input CAD to %s\n");
+    TRY(run(model, "Initialising...\n", kordo_initialise_topology));
+    TRY(analyse(model));
+    TRY(read_periodicity(model));
+
+    TRY(run(model, "Processing UV domain topology...\n", process_uv_domains));
+    dump(model, "b", "Writing post UV-processing CAD to %s\n");
+    TRY(run(model, "Removing bad internal points...\n", kordo_remove_bad_internal_points));
+    if (!process.input_mesh)
+        TRY(run(model, "Processing UV/XYZ geometry...\n", process_geometry));
+    dump(model, "bb", "Writing post UV-geom processing CAD to %s\n");
+    TRY(run(model, "Reporting UV topology to XYZ...\n", kordo_report_uv_topology_to_xyz));
+    TRY(run(model, "Smoothing cad edge support...\n", smooth_supports));
+    dump(model, "bbb", "Writing post UV-geom processing CAD to %s\n");
+    TRY(run(model, "Analysing surfaces...\n", analyse_surfaces));
+    send_progress(process, 0.8);
+
+    TRY(analyse(model));
+    TRY(import_topology(model));
+    TRY(process_3d_topology(model));
+    TRY(clean_without_slivers(model));
+    send_progress(process, 1);
+    TRY(analyse(model));
+    kordo_print_summary(model);
+
+    TRY(enforce_periodicity(model));
+    dump(model, "per", "Writing post periodicity processing CAD to %s\n");
+    return status_ok;
+}
+
+// The phases scale the tolerances and tell each other how they work; the next run starts as this one did.
+static int repair_and_restore(kordo_model &model)
+{
+    kordo_process &process = *model.process;
+    kordo_options &o = process.options;
+    const double sewing = o.sewing_tolerance.absolute, discrete = o.sewing_tolerance_discrete.absolute;
+    const double slivers = o.sliver_patches_tolerance.absolute;
+    const int status = repair(model);
+    process.working_mode = kordo_mode_normal;
+    o.sewing_tolerance.absolute = sewing;
+    o.sewing_tolerance_discrete.absolute = discrete;
+    o.sliver_patches_tolerance.absolute = slivers;
+    return status;
+}
+
+int kordo_process_cad(kordo_process &process)
+{
+    process.status = status_error;
+    if (!process.cad)
+        return status_error;
+    if (process.options.debug)
+        process.options.verbose_level = process.options.message_level = 100;
+    if (!process.options.process_topology) {
+        process.status = status_ok;
+        return status_ok;
+    }
+    TRY(build_model(process));
+    kordo_model &model = *process.model;
+    send_progress(process, 0.6);
+    TRY(resolve_tolerances(model));
+    TRY(repair_and_restore(model));
+    process.status = status_ok;
+    const bool warnings = model.removed_undefined_count || (model.periodicity && model.periodicity->failed_spec_count);
+    return warnings ? status_warning : status_ok;
+}

@@ -1,0 +1,248 @@
+// Faces that the CAD has twice. Two faces can be the same only when they share nearly all of their edges; then points
+// of one are projected onto the other. What is left of a pair answers for both.
+#include "kordo/core/face_discard.h"
+#include "kordo/core/face_geometry.h"
+
+// ---- Geometry ----
+
+constexpr int grid_steps = 10; // over the parameters of a face; the points on its border are left out
+
+static bool is_flat(const kordo_face &face, double tolerance2)
+{
+    const double deviation = face.surface_analysis.deviation;
+    kordo_trace(*face.model, 100, "face @%ld : distance from a plane %e (%e) : %ld\n", face.face_id, deviation,
+                tolerance2, deviation >= 0 && deviation < tolerance2 ? 1 : 0);
+    return deviation >= 0 && deviation < tolerance2;
+}
+
+static bool are_boxes_equal(const kordo_face &a, const kordo_face &b, double tolerance2)
+{
+    const double high2 = length2(a.xyz_box.high - b.xyz_box.high), low2 = length2(a.xyz_box.low - b.xyz_box.low);
+    if (high2 <= tolerance2 && low2 <= tolerance2)
+        return true;
+    kordo_trace(*a.model, 100, "faces @%ld and @%ld : boxes differ by %e (%e)\n", a.face_id, b.face_id,
+                std::max(high2, low2), tolerance2);
+    return false;
+}
+
+// Finds the point (i, j) of the grid of a face: its place when that lies in the domain of the face.
+static int find_grid_point(const kordo_face &face, int i, int j, curve_sample &point, bool &inside)
+{
+    const vec2 extent = face.uv_box.extents();
+    point.uv = face.uv_box.low + vec2{i * extent.x / grid_steps, j * extent.y / grid_steps};
+    TRY(tri_locate(*face.surface_analysis.triangulation, point.uv, inside));
+    if (!inside)
+        return status_ok;
+    return orvel_cad_face_surface(face.cad_face, point.uv.data(), point.xyz.data(), nullptr, nullptr, nullptr, nullptr,
+                                  nullptr);
+}
+
+struct face_points {
+    curve_sample points[(grid_steps - 2) * (grid_steps - 2)];
+    int_pair places[(grid_steps - 2) * (grid_steps - 2)]; // in the grid
+    int count = 0;
+};
+
+static int find_grid_points(const kordo_face &face, face_points &found)
+{
+    for (int i = 1; i < grid_steps - 1; i++)
+        for (int j = 1; j < grid_steps - 1; j++) {
+            bool inside = false;
+            TRY(find_grid_point(face, i, j, found.points[found.count], inside));
+            found.places[found.count] = {i, j};
+            found.count += inside;
+        }
+    return status_ok;
+}
+
+static const curve_sample &nearest(const face_points &among, const vec3 &p)
+{
+    const curve_sample *found = &among.points[0];
+    for (int k = 1; k < among.count; k++)
+        if (length2(among.points[k].xyz - p) < length2(found->xyz - p))
+            found = &among.points[k];
+    return *found;
+}
+
+// Whether the points of a lie on the surface of b. A point whose projection fails tells nothing; without any that does,
+// the faces are not the same.
+static bool lies_on(const face_points &of_a, const face_points &of_b, const kordo_face &b, double tolerance2)
+{
+    constexpr int most_steps = 111;
+    const vec2 window[2] = {b.uv_box.low, b.uv_box.high};
+    int compared = 0;
+    for (int k = 0; k < of_a.count && of_b.count > 0; k++) {
+        const vec3 &p = of_a.points[k].xyz;
+        vec2 uv = nearest(of_b, p).uv;
+        vec3 xyz;
+        surface_projection how;
+        how.window = window;
+        how.max_steps = most_steps;
+        if (surface_newton_project(b.cad_face, p, uv, xyz, tolerance2, &how) != status_ok) {
+            kordo_trace(*b.model, 20, " Broyden failed\n");
+            continue;
+        }
+        if (!(how.residual < tolerance2)) {
+            kordo_trace(*b.model, 20, " No equality for point %ld - %ld | %e (%e)\n", of_a.places[k].a,
+                        of_a.places[k].b, how.residual, tolerance2);
+            return false;
+        }
+        compared++;
+    }
+    return compared > 0;
+}
+
+static int compare_in_space(kordo_face &a, kordo_face &b, double tolerance2, bool &equal)
+{
+    for (kordo_face *face : {&a, &b}) {
+        owned<d2d> &triangulation = face->surface_analysis.triangulation;
+        if (triangulation)
+            continue;
+        if (const int status = kordo_face_triangulate_uv(*face); status != status_ok) {
+            triangulation.reset();
+            return status;
+        }
+    }
+    face_points of_a, of_b;
+    TRY(find_grid_points(a, of_a));
+    TRY(find_grid_points(b, of_b));
+    equal = lies_on(of_a, of_b, b, tolerance2);
+    return status_ok;
+}
+
+// Faces that can't be compared are different; only exhausted memory is an error.
+static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
+{
+    const double sewing = a.model->process->options.sewing_tolerance.absolute;
+    const double nearby = 0.001 * a.size, tolerance2 = std::min(nearby * nearby, sewing);
+    const bool flat_a = is_flat(a, sewing * sewing), flat_b = is_flat(b, sewing * sewing);
+    equal = flat_a && flat_b;
+    if (equal || !are_boxes_equal(a, b, tolerance2))
+        return status_ok;
+    return compare_in_space(a, b, tolerance2, equal) == status_no_memory ? status_no_memory : status_ok;
+}
+
+// ---- Search ----
+
+// The curves of a face by what another face has to do with them.
+struct shared_curves {
+    int all = 0, shared = 0, degenerated = 0, small = 0;
+
+    bool nearly_all() const { return small <= all / 4; }
+};
+
+// False when a curve of some length is not shared.
+static bool count_shared(const kordo_face &face, const kordo_face &other, shared_curves &found)
+{
+    const double sewing = face.model->process->options.sewing_tolerance.absolute;
+    for (const kordo_curve *curve : face.curves) {
+        if (curve->flags & (kordo_curve_removed | kordo_curve_seam))
+            continue;
+        found.all++;
+        if (int_set_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))
+            found.shared++;
+        else if (curve->flags & kordo_curve_degenerated)
+            found.degenerated++;
+        else if (curve->xyz_length < sewing)
+            found.small++;
+        else
+            return false;
+    }
+    return true;
+}
+
+static void trace_shared(const kordo_face &a, const kordo_face &b, int verbosity, const char *format,
+                         const shared_curves &of_a, const shared_curves &of_b)
+{
+    kordo_trace(*a.model, verbosity, format, a.face_id, b.face_id, of_a.shared, of_a.small, of_a.degenerated, of_a.all,
+                of_b.shared, of_b.small, of_b.degenerated, of_b.all);
+}
+
+static bool has_imposed_curve(const kordo_face &face)
+{
+    return std::any_of(face.curves.begin(), face.curves.end(), [](const kordo_curve *curve) {
+        return kordo_curve_is_edge(curve) && (curve->flags & kordo_curve_required_discretization);
+    });
+}
+
+// Which of two equal faces goes: the one that fewer declarations of the caller hold on to; null when both are held.
+static kordo_face *choose_superfluous(kordo_face &a, kordo_face &b)
+{
+    const bool periodic_a = kordo_face_in_periodicity(a), periodic_b = kordo_face_in_periodicity(b);
+    if (periodic_a || periodic_b)
+        return periodic_a && periodic_b ? nullptr : periodic_a ? &b : &a;
+    if (!has_imposed_curve(a))
+        return &a;
+    return has_imposed_curve(b) ? nullptr : &b;
+}
+
+// The kept face stands for the other one from now on.
+static int hand_over_ids(const kordo_face &from, kordo_face &to)
+{
+    TRY(to.original_ids.reserve(to.original_ids.count + from.original_ids.count + 1));
+    TRY(to.original_ids.append(from.face_id));
+    for (const int id : from.original_ids)
+        TRY(to.original_ids.append(id));
+    return status_ok;
+}
+
+static int remove_one(kordo_face &a, kordo_face &b, int &removed)
+{
+    kordo_face *superfluous = choose_superfluous(a, b);
+    if (!superfluous)
+        return status_ok;
+    kordo_face &kept = superfluous == &a ? b : a;
+    kordo_trace(*a.model, 20, superfluous == &a ? " removing double face %ld \n" : " removing double face bis %ld \n",
+                superfluous->face_id);
+    TRY(hand_over_ids(*superfluous, kept));
+    TRY(kordo_face_discard(*superfluous, kordo_discard_optimised));
+    removed++;
+    return status_ok;
+}
+
+static int compare_faces(kordo_face &a, kordo_face &b, int &removed)
+{
+    shared_curves of_a, of_b;
+    if (!count_shared(a, b, of_a) || !count_shared(b, a, of_b))
+        return status_ok;
+    if (!of_a.nearly_all() || !of_b.nearly_all()) {
+        trace_shared(a, b, 100, " face %ld-%ld not duplicate : (%ld %ld %ld %ld|| %ld %ld %ld %ld) \n", of_a, of_b);
+        return status_ok;
+    }
+    trace_shared(a, b, 20, " face %ld-%ld may be duplicate (%ld %ld %ld %ld|| %ld %ld %ld %ld) \n", of_a, of_b);
+    bool equal = false;
+    TRY(compare_geometry(a, b, equal));
+    if (equal)
+        return remove_one(a, b, removed);
+    return hash_stored(pair_hash_insert_unordered(a.model->duplicate_face_pairs, {a.face_id, b.face_id}));
+}
+
+int kordo_remove_duplicate_faces(kordo_model &model)
+{
+    // A pair is met at every edge that it shares, and nothing changes its curves meanwhile: once is enough.
+    pair_hash seen;
+    TRY(pair_hash_resize(seen, std::max(11, model.xyz_edges.count()), model.xyz_edges.count()));
+    int removed = 0;
+    for (int id = 1; id <= model.xyz_edges.count(); id++) {
+        const kordo_xyz_edge &edge = *model.xyz_edges[id];
+        for (int i = 1; edge.id == id && i < edge.face_ids.count(); i++)
+            for (int j = i + 1; j <= edge.face_ids.count(); j++) {
+                kordo_face &a = *model.faces[edge.face_ids.key(i) - 1], &b = *model.faces[edge.face_ids.key(j) - 1];
+                if ((a.flags | b.flags) & kordo_face_removed)
+                    continue;
+                const int_pair pair{a.face_id, b.face_id};
+                if (hash_find<same_members>(model.duplicate_face_pairs, pair)) {
+                    kordo_trace(model, 100, " face %ld-%ld not duplicate (seen)\n", a.face_id, b.face_id);
+                    continue;
+                }
+                const int known = seen.count();
+                TRY(hash_stored(pair_hash_insert_unordered(seen, pair)));
+                if (seen.count() > known)
+                    TRY(compare_faces(a, b, removed));
+            }
+    }
+    model.removed_duplicate_count += removed;
+    if (removed > 0)
+        kordo_trace(model, 20, "Removed %ld duplicate faces \n", removed);
+    return status_ok;
+}

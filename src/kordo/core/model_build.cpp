@@ -1,0 +1,270 @@
+// The build reads every face twice: a few points of each edge first, since how finely curves are sampled depends on the
+// size of face and model, then the samples themselves, from which the exact sizes come.
+#include "kordo/core/model_build.h"
+
+#include "kordo/core/face_discard.h"
+#include "kordo/core/identities.h"
+
+// ---- Build ----
+
+// Sets the diagonal of the model, on which the sizes of faces without a box depend.
+static void size_model(kordo_model &model)
+{
+    model.diagonal = length(model.box.extents());
+    for (kordo_face *face : model.faces)
+        kordo_face_update_extents(*face);
+}
+
+template <class point> static void add_box(kordo_box<point> &box, const kordo_box<point> &part)
+{
+    if (!part.empty()) {
+        box.add(part.low);
+        box.add(part.high);
+    }
+}
+
+// Grows the boxes of a face by a few points of its edges.
+static int scan_edges(kordo_face &face)
+{
+    constexpr int points = 5; // of an edge
+    int32_t edges = 0;
+    int found = 0, failed = 0;
+    TRY(orvel_cad_face_get_edge_count(face.cad_face, &edges));
+    for (int32_t i = 1; i <= edges; i++) {
+        orvel_cad_edge *edge = nullptr;
+        double tmin = 0, tmax = 0;
+        TRY(orvel_cad_face_get_edge(face.cad_face, i, &edge));
+        TRY(orvel_cad_edge_get_range(edge, &tmin, &tmax));
+        for (int k = 0; k < points; k++) {
+            vec2 uv;
+            vec3 xyz;
+            const double t = tmin + (tmax - tmin) * k / (points - 1);
+            if (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) != status_ok ||
+                orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
+                                       nullptr) != status_ok ||
+                !std::isfinite(length2(uv)) || !std::isfinite(length2(xyz))) {
+                failed++;
+                continue;
+            }
+            face.uv_box.add(uv);
+            face.xyz_box.add(xyz);
+            found++;
+        }
+    }
+    if (failed > 0)
+        kordo_trace(*face.model, 100, "face @%ld : %ld points of its edges can't be evaluated, %ld can\n", face.face_id,
+                    failed, found);
+    return status_ok;
+}
+
+static int add_face(kordo_model &model, orvel_cad_face *cad_face)
+{
+    auto made = owned<kordo_face>::make();
+    if (!made)
+        return status_no_memory;
+    kordo_face &face = *made;
+    face.model = &model;
+    face.face_id = model.faces.count() + 1;
+    face.cad_face = orvel_cad_face_clone(cad_face);
+    if (!face.cad_face)
+        return status_no_memory;
+    TRY(scan_edges(face));
+    add_box(model.box, face.xyz_box);
+    return model.faces.append(std::move(made));
+}
+
+static int add_faces(kordo_model &model)
+{
+    int32_t count = 0;
+    TRY(orvel_cad_get_face_count(model.cad, &count));
+    TRY(model.faces.reserve(count));
+    for (int32_t i = 1; i <= count; i++) {
+        orvel_cad_face *cad_face = nullptr;
+        TRY(orvel_cad_get_face(model.cad, i, &cad_face));
+        TRY(add_face(model, cad_face));
+    }
+    return status_ok;
+}
+
+// Replaces the boxes of a face by those of its samples, whose number is added to `count`.
+static void measure_face(kordo_face &face, int64_t &count)
+{
+    face.uv_box.clear();
+    face.xyz_box.clear();
+    for (const kordo_curve *curve : face.curves) {
+        if (curve->flags & kordo_curve_not_discretized)
+            continue;
+        for (int k = curve->first_sample; k <= curve->last_sample; k++, count++) {
+            face.uv_box.add(curve->samples[k].uv);
+            face.xyz_box.add(curve->samples[k].xyz);
+        }
+    }
+}
+
+static int sample_faces(kordo_model &model, int64_t &count)
+{
+    for (kordo_face *face : model.faces)
+        TRY(kordo_face_discretize_edges(*face));
+    model.box.clear();
+    for (kordo_face *face : model.faces) {
+        measure_face(*face, count);
+        add_box(model.box, face->xyz_box);
+    }
+    size_model(model);
+    return status_ok;
+}
+
+// A single stray point of an edge makes the first sizes, and with them all samples, far too coarse. Its curve is found
+// out while it is sampled, so the sizes that follow are sound.
+static int sample_faces_again(kordo_model &model, int64_t &count)
+{
+    for (kordo_face *face : model.faces)
+        face->curves = {};
+    model.input_required_point_count = 0;
+    count = 0;
+    return sample_faces(model, count);
+}
+
+static owned<kordo_wire> make_wire(kordo_model &model, orvel_cad_wire *cad_wire)
+{
+    constexpr int cell_buckets = 11;
+    auto wire = owned<kordo_wire>::make();
+    if (!wire || int_set_resize(wire->cells, cell_buckets, cell_buckets) != status_ok ||
+        wire->sources.resize(1) != status_ok)
+        return nullptr;
+    wire->model = &model;
+    wire->cad_wire = orvel_cad_wire_clone(cad_wire);
+    wire->sources[0].cad_wire = orvel_cad_wire_clone(cad_wire);
+    return wire->cad_wire && wire->sources[0].cad_wire ? std::move(wire) : nullptr;
+}
+
+static int add_wires(kordo_model &model, int64_t &count)
+{
+    int32_t wires = 0;
+    TRY(orvel_cad_get_wire_count(model.cad, &wires));
+    TRY(model.wires.reserve(wires));
+    for (int32_t i = 1; i <= wires; i++) {
+        orvel_cad_wire *cad_wire = nullptr;
+        TRY(orvel_cad_get_wire(model.cad, i, &cad_wire));
+        auto wire = make_wire(model, cad_wire);
+        if (!wire)
+            return status_no_memory;
+        TRY(kordo_wire_discretize(*wire));
+        for (int k = wire->first_sample; k <= wire->last_sample; k++, count++)
+            model.box.add(wire->samples[k].xyz);
+        TRY(model.wires.append(std::move(wire)));
+    }
+    return status_ok;
+}
+
+int kordo_model_build(kordo_model &model)
+{
+    if (!model.cad)
+        return status_error;
+    TRY(add_faces(model));
+    size_model(model);
+    int64_t samples = 0;
+    const double first_diagonal = model.diagonal;
+    TRY(sample_faces(model, samples));
+    if (samples > 1 && model.diagonal < 0.1 * first_diagonal)
+        TRY(sample_faces_again(model, samples));
+    TRY(add_wires(model, samples));
+    size_model(model);
+    if (samples <= 1)
+        TRY(kordo_model_box_from_surfaces(model));
+    const int buckets = std::max(11, model.faces.count() / 100);
+    return pair_hash_resize(model.duplicate_face_pairs, buckets, buckets);
+}
+
+// ---- Initial topology ----
+
+int kordo_initialise_topology(kordo_model &model)
+{
+    for (int f = 0; f < model.faces.count(); f++)
+        model.faces[f]->face_id = f + 1;
+    TRY(kordo_model_number_xyz_edges(model));
+    TRY(kordo_model_number_xyz_vertices(model));
+    for (kordo_face *face : model.faces)
+        TRY(kordo_face_build_uv_points(*face));
+    model.initial_xyz_edge_count = model.xyz_edges.count();
+    for (kordo_face *face : model.faces) {
+        if ((face->flags & (kordo_face_to_discard | kordo_face_removed)) != kordo_face_to_discard)
+            continue;
+        TRY(kordo_face_discard(*face, kordo_discard_undefined_curves));
+        model.removed_face_collapsed_count++;
+    }
+    return status_ok;
+}
+
+// ---- Analysis ----
+
+static void count_kinds(const kordo_curve &curve, kordo_topology_counts &counts)
+{
+    const bool degenerated = curve.flags & kordo_curve_degenerated;
+    counts.micro_curves += (curve.flags & kordo_curve_tiny_uv) != 0;
+    if (!(curve.flags & kordo_curve_boundary)) {
+        counts.internal_curves++;
+        return;
+    }
+    counts.degenerated_curves += degenerated;
+    counts.small_curves += (curve.flags & kordo_curve_small) != 0;
+    const int start = kordo_curve_vertex(curve, kordo_first_end).id;
+    if (!degenerated && start == kordo_curve_vertex(curve, kordo_last_end).id) {
+        kordo_trace(*curve.face->model, 100, "closed curve of face @%ld at vertex %ld\n", curve.face->face_id, start);
+        counts.closed_curves++;
+    }
+}
+
+static void count_uses(const kordo_curve &curve, kordo_topology_counts &counts)
+{
+    if (curve.flags & kordo_curve_degenerated)
+        return;
+    const int uses = kordo_curve_xyz_edge(curve).use_count;
+    if (uses == 1 && (curve.flags & kordo_curve_boundary))
+        counts.free_curves++;
+    if (uses >= 3) {
+        counts.high_order_curves++;
+        counts.high_order_edges += 1.0 / uses;
+    }
+}
+
+static void count_face(const kordo_face &face, kordo_topology_counts &counts)
+{
+    counts.uv_wrong_faces += !(face.flags & kordo_face_uv_ok);
+    counts.tight_faces += (face.flags & kordo_face_rescaled) != 0;
+    counts.removed_faces += (face.flags & kordo_face_removed) != 0;
+    for (const kordo_curve *curve : face.curves) {
+        if (curve->flags & kordo_curve_point_curve)
+            counts.internal_points++;
+        else if (curve->flags & kordo_curve_removed)
+            counts.collapsed_curves++;
+        else
+            count_kinds(*curve, counts);
+        if (kordo_curve_is_present(curve))
+            count_uses(*curve, counts);
+    }
+}
+
+int kordo_model_analyse_topology(kordo_model &model)
+{
+    model.counts = {};
+    for (const kordo_face *face : model.faces)
+        count_face(*face, model.counts);
+
+    const kordo_topology_counts &c = model.counts;
+    constexpr int reports = 20;
+    kordo_trace(model, reports, "degen : %ld\n", c.degenerated_curves);
+    kordo_trace(model, reports, "internal : %ld\n", c.internal_curves);
+    kordo_trace(model, reports, "uv wrong : %ld\n", c.uv_wrong_faces);
+    kordo_trace(model, reports, "collapsed curves : %ld\n", c.collapsed_curves);
+    kordo_trace(model, reports, "free curves : %ld\n", c.free_curves);
+    kordo_trace(model, reports, "high order (>2) curves : %ld (%ld edges)\n", c.high_order_curves,
+                c.whole_high_order_edges());
+    kordo_trace(model, reports, "closed curves : %ld\n", c.closed_curves);
+    kordo_trace(model, reports, "micro curves : %ld\n", c.micro_curves);
+    kordo_trace(model, reports, "small curves : %ld\n", c.small_curves);
+    kordo_trace(model, reports, "micro faces : %ld\n", 0);
+    kordo_trace(model, reports, "uv tight faces : %ld\n", c.tight_faces);
+    kordo_trace(model, reports, "REMOVED faces : %ld\n", c.removed_faces);
+    return status_ok;
+}

@@ -1,0 +1,390 @@
+// The caller's size and element-generation maps, made to speak of the output CAD. The map on the output has the type of
+// the caller's; its function finds out which of the caller's entities lie at the place asked about, asks the caller's
+// own function for each, and makes one answer of theirs. Those that want nothing never replace a wish.
+#include "kordo/core/size_transfer.h"
+
+#include "kordo/core/size_mapping.h"
+#include "sizing/cad_properties.h"
+
+static const kordo_sizemap_mapping &mapping_of(const void *data)
+{
+    return *static_cast<const kordo_sizemap_mapping *>(data);
+}
+
+// Calls `ask` with the caller's function and every id behind an output id.
+template <class caller_function, class function> static void ask_all(const void *data, int output_id, function &&ask)
+{
+    const kordo_sizemap_mapping &mapping = mapping_of(data);
+    for (const int id : multimap_items(mapping.ids, output_id))
+        ask(reinterpret_cast<caller_function>(mapping.function), id, mapping.data);
+}
+
+static void take_smallest(double answer, double &size)
+{
+    if (answer > 0)
+        size = size > 0 ? std::min(size, answer) : answer;
+}
+
+// ---- Faces ----
+
+// Calls `ask` for every face behind one of the output, with the place in its own parameters.
+template <class function> static void ask_at_place(const void *data, int face, const double *uv, function &&ask)
+{
+    const kordo_sizemap_mapping &mapping = mapping_of(data);
+    const auto call = reinterpret_cast<orvel_size_face_fn>(mapping.function);
+    for (const int place : multimap_items(mapping.images_of, face)) {
+        const face_image &image = mapping.images[place];
+        const vec2 at = face_image_uv(image, {uv[0], uv[1]});
+        ask([&](double *answer) { return call(image.id, at.data(), answer, mapping.data); });
+    }
+}
+
+static int kordo_sizemap_iso_face_cb(int32_t face, const double *uv, double *size, void *data)
+{
+    if (!uv || !size || !data)
+        return status_error;
+    *size = 0;
+    ask_at_place(data, face, uv, [&](auto &&call) {
+        double answer = 0;
+        if (call(&answer) == 0)
+            take_smallest(answer, *size);
+    });
+    return status_ok;
+}
+
+// A metric on a face.
+static int kordo_sizemap_type18_cb(int32_t face, const double *uv, double *metric, void *data)
+{
+    constexpr int values = 6;
+    if (!uv || !metric || !data)
+        return status_error;
+    int status = status_ok;
+    std::fill_n(metric, values, 0.0);
+    ask_at_place(data, face, uv, [&](auto &&call) {
+        double answer[values] = {0};
+        if (status == status_ok)
+            status = call(answer);
+        if (status == status_ok && std::any_of(answer, answer + values, [](double value) { return value != 0; }))
+            std::copy_n(answer, values, metric);
+    });
+    return status;
+}
+
+static int kordo_element_generation_map_cb(int32_t face, int32_t *elements, void *data)
+{
+    if (!elements || !data)
+        return status_error;
+    int status = status_ok;
+    *elements = 0;
+    ask_all<orvel_element_generation_fn>(data, face, [&](orvel_element_generation_fn call, int id, void *user) {
+        int32_t answer = 0;
+        status = call(id, &answer, user);
+        if (status == status_ok)
+            *elements = answer;
+    });
+    return status;
+}
+
+// ---- Faces and edges as a whole ----
+
+// Geometric sizes: of two wishes the stricter one.
+static int kordo_sizemap_type5_6_cb(int32_t id, double *angle, double *chordal_error, double *min_size,
+                                    double *max_size, void *data)
+{
+    if (!angle || !chordal_error || !min_size || !max_size || !data)
+        return status_error;
+    double *const values[] = {angle, chordal_error, min_size, max_size};
+    for (double *value : values)
+        *value = 0;
+    ask_all<orvel_size_geometric_fn>(data, id, [&](orvel_size_geometric_fn call, int from, void *user) {
+        double answer[4] = {0};
+        if (call(from, &answer[0], &answer[1], &answer[2], &answer[3], user) != 0)
+            return;
+        for (int i = 0; i < 4; i++)
+            *values[i] =
+                *values[i] > 0 && answer[i] > 0 ? std::min(*values[i], answer[i]) : std::max(*values[i], answer[i]);
+    });
+    return status_ok;
+}
+
+// Sizes along and across an edge.
+static int kordo_sizemap_type11_cb(int32_t edge, double *along, double *across, void *data)
+{
+    if (!along || !across || !data)
+        return status_error;
+    *along = *across = 0;
+    ask_all<orvel_size_pair_fn>(data, edge, [&](orvel_size_pair_fn call, int id, void *user) {
+        double answer[2] = {0, 0};
+        if (call(id, &answer[0], &answer[1], user) == 0 && (answer[0] > 0 || answer[1] > 0)) {
+            *along = answer[0];
+            *across = answer[1];
+        }
+    });
+    return status_ok;
+}
+
+// Boundary layers along an edge.
+static int kordo_sizemap_type15_cb(int32_t edge, int32_t *layer_count, double *tangential_size, double *first_height,
+                                   double *growth_ratio, void *data)
+{
+    if (!layer_count || !tangential_size || !first_height || !growth_ratio || !data)
+        return status_error;
+    *layer_count = 0;
+    *tangential_size = *first_height = *growth_ratio = 0;
+    ask_all<orvel_size_layer_fn>(data, edge, [&](orvel_size_layer_fn call, int id, void *user) {
+        int32_t count = 0;
+        double answer[3] = {0, 0, 0};
+        if (id == 0 || call(id, &count, &answer[0], &answer[1], &answer[2], user) != 0 || count == 0)
+            return;
+        *layer_count = count;
+        *tangential_size = answer[0];
+        *first_height = answer[1];
+        *growth_ratio = answer[2];
+    });
+    return status_ok;
+}
+
+// ---- Places on edges ----
+
+static bool has_edge(const kordo_sizemap_mapping &mapping, const size_track &track, int edge_id)
+{
+    for (int i = track.first_stretch; i <= track.last_stretch; i++)
+        if (mapping.stretches[i].edge_id == edge_id)
+            return true;
+    return false;
+}
+
+namespace
+{
+
+struct track_place {
+    const size_stretch *stretch = nullptr; // null: no edge of the caller's lies there
+    double t = 0;                          // on the caller's edge
+    double fraction = 0;                   // of the length in space
+};
+
+} // namespace
+
+// The place at which a length, in uv or in space, is reached.
+static track_place find_place(const kordo_sizemap_mapping &mapping, const size_track &track,
+                              double size_track_point::*length, double at)
+{
+    const size_track_point *first = mapping.points.data + track.first_point;
+    const size_track_point *last = mapping.points.data + track.last_point;
+    const size_track_point *b = std::lower_bound(
+        first + 1, last, at, [length](const size_track_point &point, double value) { return point.*length < value; });
+    const size_track_point *a = b - 1;
+    const double step = b->*length - a->*length;
+    const double part = step > 0 ? std::clamp((at - a->*length) / step, 0.0, 1.0) : 0;
+    const double along = a->along + part * (b->along - a->along);
+    track_place place;
+    place.stretch = a->stretch == no_stretch ? nullptr : &mapping.stretches[a->stretch];
+    // Where the caller's edge changes, the point is there twice.
+    place.t = a->stretch == b->stretch ? a->t + part * (b->t - a->t) : a->t;
+    place.fraction = last->along > 0 ? along / last->along : 0;
+    return place;
+}
+
+// The caller's edge under the leading curve answers; those of other curves that it doesn't follow are asked at the same
+// fraction of their length.
+static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void *data)
+{
+    if (!size || !data)
+        return status_error;
+    const kordo_sizemap_mapping &mapping = mapping_of(data);
+    const auto call = reinterpret_cast<orvel_size_edge_fn>(mapping.function);
+    const auto ask = [&](int id, double at) {
+        double answer = 0;
+        if (call(id, at, &answer, mapping.data) == 0)
+            take_smallest(answer, *size);
+    };
+    *size = 0;
+    const size_track *leader = nullptr;
+    double fraction = 0;
+    for (const int_pair &use : multimap_items(mapping.tracks_of, edge)) {
+        const size_track &track = mapping.tracks[use.a];
+        track_place place;
+        if (!leader) {
+            place = find_place(mapping, track, &size_track_point::uv_along, t);
+            fraction = place.fraction;
+        } else {
+            const double whole = mapping.points[track.last_point].along;
+            place = find_place(mapping, track, &size_track_point::along, (use.b < 0 ? 1 - fraction : fraction) * whole);
+        }
+        if (place.stretch && !(leader && has_edge(mapping, *leader, place.stretch->edge_id)))
+            ask(place.stretch->edge_id, place.t);
+        if (!leader)
+            leader = &track;
+    }
+    if (!leader) // a wire, which is measured as the caller's
+        for (const int id : multimap_items(mapping.ids, edge))
+            ask(id, t);
+    return status_ok;
+}
+
+// Number of points: the caller's edges in a row have their segments one after the other. Edges for which nothing is
+// wanted take the density of the others.
+static int count_points(const kordo_sizemap_mapping &mapping, const size_track &track)
+{
+    const auto call = reinterpret_cast<orvel_size_count_fn>(mapping.function);
+    double segments = 0, known = 0, whole = 0;
+    for (int i = track.first_stretch; i <= track.last_stretch; i++) {
+        const size_stretch &stretch = mapping.stretches[i];
+        int32_t count = 0;
+        whole += stretch.length;
+        if (call(stretch.edge_id, &count, mapping.data) != 0 || count < 1)
+            continue;
+        segments += stretch.part * (stretch.closed ? count : count - 1);
+        known += stretch.length;
+    }
+    if (!(known > 0))
+        return 0;
+    const int wanted = std::max(1, static_cast<int>(std::lround(segments * whole / known)));
+    return track.closed ? wanted : wanted + 1;
+}
+
+static int kordo_sizemap_type10_cb(int32_t edge, int32_t *count, void *data)
+{
+    if (!count || !data)
+        return status_error;
+    const kordo_sizemap_mapping &mapping = mapping_of(data);
+    *count = 0;
+    bool is_wire = true;
+    for (const int_pair &use : multimap_items(mapping.tracks_of, edge)) {
+        is_wire = false;
+        if (*count == 0)
+            *count = count_points(mapping, mapping.tracks[use.a]);
+    }
+    if (is_wire)
+        ask_all<orvel_size_count_fn>(data, edge, [&](orvel_size_count_fn call, int id, void *user) {
+            int32_t answer = 0;
+            if (call(id, &answer, user) == 0 && answer > 0)
+                *count = answer;
+        });
+    return status_ok;
+}
+
+// ---- Points ----
+
+static int kordo_sizemap_iso_point_cb(int32_t point, double *size, void *data)
+{
+    if (!size || !data)
+        return status_error;
+    *size = 0;
+    ask_all<orvel_size_point_fn>(data, point, [&](orvel_size_point_fn call, int id, void *user) {
+        double answer = 0;
+        if (call(id, &answer, user) == 0)
+            take_smallest(answer, *size);
+    });
+    return status_ok;
+}
+
+static int kordo_sizemap_type12_cb(int32_t point, double *first, double *second, void *data)
+{
+    if (!first || !second || !data)
+        return status_error;
+    *first = *second = 0;
+    ask_all<orvel_size_pair_fn>(data, point, [&](orvel_size_pair_fn call, int id, void *user) {
+        double answer[2] = {0, 0};
+        if (call(id, &answer[0], &answer[1], user) == 0) {
+            take_smallest(answer[0], *first);
+            take_smallest(answer[1], *second);
+        }
+    });
+    return status_ok;
+}
+
+// ---- Transfer ----
+
+namespace
+{
+
+using make_mapping = owned<kordo_sizemap_mapping>(const kordo_model &, orvel_any_fn, void *);
+
+struct transferred_type {
+    int type;
+    make_mapping *make;
+    orvel_any_fn function;
+};
+
+} // namespace
+
+template <class function> static orvel_any_fn any(function *call)
+{
+    return reinterpret_cast<orvel_any_fn>(call);
+}
+
+static const transferred_type *find_type(int type)
+{
+    static const transferred_type types[] = {
+        {sizemap_face, kordo_sizemap_face_map_new2, any(kordo_sizemap_iso_face_cb)},
+        {sizemap_face_metric, kordo_sizemap_face_map_new2, any(kordo_sizemap_type18_cb)},
+        {sizemap_face_geometric, kordo_sizemap_face_map_new, any(kordo_sizemap_type5_6_cb)},
+        {sizemap_edge, kordo_sizemap_edge_map_new, any(kordo_sizemap_iso_edge_cb)},
+        {sizemap_edge_geometric, kordo_sizemap_edge_map_new, any(kordo_sizemap_type5_6_cb)},
+        {sizemap_edge_aniso, kordo_sizemap_edge_map_new, any(kordo_sizemap_type11_cb)},
+        {sizemap_boundary_layer, kordo_sizemap_edge_map_new, any(kordo_sizemap_type15_cb)},
+        {sizemap_edge_count, kordo_sizemap_edge_map_new, any(kordo_sizemap_type10_cb)},
+        {sizemap_point, kordo_sizemap_point_map_new, any(kordo_sizemap_iso_point_cb)},
+        {sizemap_point_geometric, kordo_sizemap_point_map_new, any(kordo_sizemap_type12_cb)},
+    };
+    for (const transferred_type &known : types)
+        if (known.type == type)
+            return &known;
+    return nullptr;
+}
+
+int kordo_sizemap_transfer(const kordo_model &model, orvel_sizemap *map, orvel_cad *new_cad, orvel_sizemap *&new_map)
+{
+    int32_t type = 0;
+    orvel_any_fn function = nullptr;
+    void *data = nullptr;
+    new_map = nullptr;
+    TRY(orvel_sizemap_get_type(map, &type));
+    TRY(orvel_sizemap_get_function(map, &function));
+    TRY(orvel_sizemap_get_user_data(map, &data));
+    const transferred_type *known = find_type(type);
+    if (!known)
+        return status_error;
+    auto mapping = known->make(model, function, data);
+    orvel_sizemap *made = mapping ? orvel_sizemap_new(new_cad, type, known->function, mapping.get()) : nullptr;
+    if (!made)
+        return status_no_memory;
+    const int status = orvel_sizemap_set_delete_function(made, kordo_sizemap_mapping_free);
+    if (status != status_ok) {
+        orvel_sizemap_delete(made);
+        return status;
+    }
+    (void)mapping.release(); // the map's from now on
+    new_map = made;
+    return status_ok;
+}
+
+int kordo_element_generation_map_transfer(const kordo_model &model, orvel_element_generation_map *map,
+                                          orvel_cad *new_cad, orvel_element_generation_map *&new_map)
+{
+    constexpr int by_face = 2;
+    int32_t type = 0;
+    orvel_element_generation_fn function = nullptr;
+    void *data = nullptr;
+    new_map = nullptr;
+    TRY(orvel_element_generation_map_get_type(map, &type));
+    TRY(orvel_element_generation_map_get_function(map, &function));
+    TRY(orvel_element_generation_map_get_user_data(map, &data));
+    if (type != by_face)
+        return status_error;
+    auto mapping = kordo_sizemap_face_map_new(model, any(function), data);
+    orvel_element_generation_map *made =
+        mapping ? orvel_element_generation_map_new(new_cad, type, kordo_element_generation_map_cb, mapping.get())
+                : nullptr;
+    if (!made)
+        return status_no_memory;
+    const int status = orvel_element_generation_map_set_delete_function(made, kordo_sizemap_mapping_free);
+    if (status != status_ok) {
+        orvel_element_generation_map_delete(made);
+        return status;
+    }
+    (void)mapping.release();
+    new_map = made;
+    return status_ok;
+}

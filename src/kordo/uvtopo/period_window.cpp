@@ -1,0 +1,404 @@
+// The curves of a periodic face may lie in any copy of the parameter plane. They are gathered in one window, which
+// begins where it cuts them least: a histogram over the period tells how much of the curves runs through each part.
+#include "kordo/uvtopo/period_window.h"
+
+#include "kordo/core/identities.h"
+#include "kordo/periodicity/classes.h"
+#include "kordo/periodicity/periodicity.h"
+#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/uv_range.h"
+#include "kordo/xyztopo/curve_edits.h"
+
+#include <algorithm>
+
+// ---- Jumps ----
+
+// 1 or -1 when a period more or less brings b nearer to a, else 0.
+static int jump_sign(double a, double b, double period)
+{
+    if (period == 0)
+        return 0;
+    const double step = std::abs(b - a);
+    return std::abs(b + period - a) < step ? 1 : std::abs(b - period - a) < step ? -1 : 0;
+}
+
+bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_sign, int &v_sign)
+{
+    sample = u_sign = v_sign = 0;
+    const vec2 period = kordo_face_periods(*curve.face);
+    for (int i = curve.first_sample; i < curve.last_sample; i++) {
+        const vec2 &a = curve.samples[i].uv, &b = curve.samples[i + 1].uv;
+        u_sign = jump_sign(a.x, b.x, period.x);
+        v_sign = jump_sign(a.y, b.y, period.y);
+        if (u_sign || v_sign) {
+            sample = i;
+            return true;
+        }
+    }
+    return false;
+}
+
+// ---- Coverage of the period ----
+
+constexpr int bin_count = 500;
+constexpr int smoothing_reach = 99;
+constexpr double smoothing_slope = 70.0 / bin_count;
+constexpr double weight_beyond_gap = 1e-6;
+
+constexpr double flat_extent = 0.05; // of the face, below which a curve runs across the period
+constexpr double flat_weight = 1000;
+constexpr double end_weight = 1000;
+constexpr double seam_weight = 2000; // where a neighbour has its seam, and
+constexpr double near_seam_weight = 660;
+constexpr int near_seam = 164; // bins on either side
+
+constexpr int fewest_free = 10;         // bins that count as a free part of the period
+constexpr double equal_coverage = 1e-9; // relative; rounding must not choose between places that are as good
+
+struct coverage {
+    double weight[bin_count] = {};
+    double start = 0;
+    double width = 0; // of a bin
+
+    double position(double x) const { return std::floor((x - start) / width); }
+    static int bin(double position)
+    {
+        const double turns = std::floor(position / bin_count);
+        return std::clamp(static_cast<int>(position - turns * bin_count), 0, bin_count - 1);
+    }
+    // Between two values less than a period apart, and `margin` bins further.
+    void add(double a, double b, double w, int margin = 0)
+    {
+        const double low = position(std::min(a, b)), high = position(std::max(a, b));
+        if (!std::isfinite(low) || !(high - low < bin_count))
+            return;
+        for (int i = -margin, n = static_cast<int>(high - low) + margin; i <= n; i++)
+            weight[bin(low + i)] += w;
+    }
+    int least_covered() const;
+};
+
+// The start of the longest stretch of the period within a limit. Where curves leave two parts of it free, the face is
+// more likely to fill the shorter one.
+static int start_of_longest(const double *weight, double limit)
+{
+    int best = 0, longest = 0;
+    for (int i = 0; i < bin_count; i++) {
+        if (!(weight[i] <= limit) || (i > 0 && weight[i - 1] <= limit))
+            continue;
+        int length = 1;
+        while (length < bin_count && weight[(i + length) % bin_count] <= limit)
+            length++;
+        if (length > longest) {
+            longest = length;
+            best = i;
+        }
+    }
+    return best;
+}
+
+// Every bin spreads its weight to its neighbours, so that the window begins far from what
+// it could cut; hardly beyond a gap.
+int coverage::least_covered() const
+{
+    double smoothed[bin_count], share[smoothing_reach + 1];
+    std::copy_n(weight, bin_count, smoothed);
+    for (int k = 1; k <= smoothing_reach; k++)
+        share[k] = std::exp(-(smoothing_slope * k) * (smoothing_slope * k));
+    for (int i = 0; i < bin_count; i++) {
+        if (!(weight[i] > 0))
+            continue;
+        for (int way = -1; way <= 1; way += 2) {
+            double left = weight[i];
+            for (int k = 1; k <= smoothing_reach; k++) {
+                const int at = (i + way * k + bin_count) % bin_count;
+                if (!(weight[at] > 0))
+                    left = weight[i] * weight_beyond_gap;
+                smoothed[at] += left * share[k];
+            }
+        }
+    }
+    return start_of_longest(smoothed, *std::min_element(smoothed, smoothed + bin_count) * (1 + equal_coverage));
+}
+
+// Where a neighbour ends its own window, another seam would cut a short piece off the curve between them.
+static void add_seam_points(const kordo_curve &curve, int axis, coverage &period)
+{
+    const kordo_model &model = *curve.face->model;
+    int input_edge = 0;
+    if (model.seam_points.empty() || !int_map_get(model.edge_key_map, curve.edge_key, input_edge) || !input_edge)
+        return;
+    for (const int id : multimap_items(model.seam_point_map, input_edge)) {
+        int nearest = -1;
+        double smallest = INFINITY;
+        for (int i = curve.first_sample; i < curve.last_sample; i++)
+            if (const double d2 = length2(curve.samples[i].xyz - model.seam_points[id - 1]); d2 < smallest) {
+                smallest = d2;
+                nearest = i;
+            }
+        if (nearest < 0)
+            continue;
+        const double a = curve.samples[nearest].uv[axis], b = curve.samples[nearest + 1].uv[axis];
+        period.add(a, b, near_seam_weight, near_seam);
+        period.add(a, b, seam_weight - near_seam_weight);
+    }
+}
+
+static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, coverage &period)
+{
+    double low = INFINITY, high = -INFINITY;
+    for (int i = curve.first_sample; i <= curve.last_sample; i++) {
+        low = std::min(low, curve.samples[i].uv[axis]);
+        high = std::max(high, curve.samples[i].uv[axis]);
+    }
+    const bool flat = high - low < flat_extent * curve.face->uv_box.extents()[axis];
+    for (int i = curve.first_sample; i < curve.last_sample; i++) {
+        const vec2 &a = curve.samples[i].uv, &b = curve.samples[i + 1].uv;
+        if (jump_sign(a.x, b.x, periods.x) || jump_sign(a.y, b.y, periods.y))
+            continue;
+        const bool at_end = i == curve.first_sample || i == curve.last_sample - 1;
+        period.add(a[axis], b[axis], (flat ? flat_weight : 1) * (at_end ? end_weight : 1));
+    }
+}
+
+static int least_covered_origin(const kordo_face &face, const vec2 &periods, vec2 &origin)
+{
+    for (int k = 0; k < 2; k++) {
+        origin[k] = face.uv_box.empty() ? face.working_range.low[k] : face.uv_box.low[k];
+        if (periods[k] == 0)
+            continue;
+        coverage period;
+        period.start = origin[k];
+        period.width = periods[k] / bin_count;
+        for (const kordo_curve *curve : face.curves) {
+            if (!curve)
+                continue;
+            add_seam_points(*curve, k, period);
+            add_curve(*curve, k, periods, period);
+        }
+        origin[k] += period.least_covered() * period.width;
+    }
+    return status_ok;
+}
+
+// ---- Images of other faces ----
+
+// A vertex of a seam, and how much speaks for it.
+struct seam_vertex {
+    int id = 0;
+    int ends = 0;
+    double length = 0; // of the curves that meet there
+};
+
+// Whether a curve end lies on a side of the parameter plane that is one point in space: it has no place along the
+// period.
+static bool is_at_pole(const kordo_curve &curve, int end)
+{
+    for (const kordo_curve *other : kordo_curves_at_point(*curve.face, curve.uv_point_ids[end]))
+        if (kordo_curve_is_edge(other) &&
+            (other->flags & (kordo_curve_degenerated | kordo_curve_degenerated_candidate) ||
+             kordo_curve_is_degenerated(*other)))
+            return true;
+    return false;
+}
+
+// Another curve of the same face that runs along this one.
+static const kordo_curve *twin_in_face(const kordo_curve &curve)
+{
+    const kordo_model &model = *curve.face->model;
+    for (const int id : kordo_curve_xyz_edge(curve).aliases) {
+        const kordo_curve *twin = model.edge_curve_refs[id].curve;
+        if (kordo_curve_is_present(twin) && twin != &curve && twin->face == curve.face)
+            return twin;
+    }
+    return nullptr;
+}
+
+template <class visitor> static void visit_curves_at_vertex(const kordo_model &model, int id, visitor visit)
+{
+    const int_set &edges = model.xyz_vertices[id]->edge_ids;
+    for (int i = 1; i <= edges.count(); i++)
+        if (const kordo_curve *curve = model.edge_curve_refs[edges.key(i)].curve; kordo_curve_has_length(curve))
+            visit(*curve);
+}
+
+// The vertex in which most seam curves of a face end.
+static int find_seam_vertex(const kordo_face &face, vec3 &xyz, bool &found)
+{
+    const kordo_model &model = *face.model;
+    int_map counts;
+    found = false;
+    TRY(int_map_resize(counts, std::max(face.curves.count(), 1), face.curves.count()));
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_edge(curve))
+            continue;
+        const kordo_curve *seam = curve->flags & kordo_curve_seam ? curve : twin_in_face(*curve);
+        for (int end = 0; seam && end < 2; end++)
+            if (!is_at_pole(*seam, end))
+                TRY(hash_stored(int_map_increment(counts, kordo_curve_vertex(*seam, end).id)));
+    }
+    seam_vertex best;
+    for (int i = 1; i <= counts.count(); i++) {
+        seam_vertex vertex{counts.key(i), counts.value(i), 0};
+        visit_curves_at_vertex(model, vertex.id, [&](const kordo_curve &curve) { vertex.length += curve.xyz_length; });
+        if (vertex.ends > best.ends || (vertex.ends == best.ends && vertex.length > best.length))
+            best = vertex;
+    }
+    if (best.id == 0)
+        return status_ok;
+    visit_curves_at_vertex(model, best.id, [&](const kordo_curve &curve) {
+        for (int end = 0; end < 2 && !found; end++)
+            if (kordo_curve_vertex(curve, end).id == best.id) {
+                xyz = kordo_curve_end(curve, end).xyz;
+                found = true;
+            }
+    });
+    return status_ok;
+}
+
+static const curve_sample *samples_of_curve(const void *owner, int i, int &count)
+{
+    const kordo_curve *curve = static_cast<const kordo_face *>(owner)->curves[i];
+    if (!kordo_curve_is_present(curve))
+        return nullptr;
+    count = curve->last_sample - curve->first_sample + 1;
+    return &curve->samples[curve->first_sample];
+}
+
+// Where the seam vertex of an earlier face falls on this one, its image by a declared periodicity.
+static int origin_from_image(const kordo_face &face, vec2 &origin, bool &found)
+{
+    const kordo_model &model = *face.model;
+    const kordo_periodicity_state &periodicity = *model.periodicity;
+    int face_class = 0;
+    found = false;
+    if (!int_map_get(periodicity.face_class_of_face, face.face_id, face_class))
+        return status_ok;
+    double nearest = INFINITY;
+    vec2 best;
+    for (const int member : multimap_items(periodicity.faces_of_class, face_class)) {
+        if (member >= face.face_id || !model.faces[member - 1] || !kordo_face_in_periodicity(*model.faces[member - 1]))
+            continue;
+        vec3 vertex, image;
+        vec2 uv;
+        kordo_point_map map;
+        bool has_seam = false;
+        double distance2 = INFINITY;
+        TRY(find_seam_vertex(*model.faces[member - 1], vertex, has_seam));
+        if (!has_seam || kordo_face_class_map(model, member, face.face_id, map) != status_ok)
+            continue;
+        TRY(kordo_point_map_apply(map, vertex, image));
+        if (face_point_inverse(image, face.cad_face, {&face, face.curves.count(), samples_of_curve}, distance2, uv) ==
+                status_ok &&
+            distance2 < nearest) {
+            nearest = distance2;
+            best = uv;
+        }
+    }
+    const double tolerance = std::min(0.01 * face.size, model.process->options.periodic_tolerance.absolute);
+    found = nearest <= tolerance * tolerance;
+    if (found)
+        origin = best;
+    return status_ok;
+}
+
+int kordo_face_best_period_origin(kordo_face &face, vec2 &origin)
+{
+    if (kordo_face_in_periodicity(face)) {
+        bool found = false;
+        TRY(origin_from_image(face, origin, found));
+        if (found)
+            return status_ok;
+    }
+    const vec2 periods = kordo_face_periods(face);
+    if (periods.x == 0 && periods.y == 0)
+        return status_error;
+    return least_covered_origin(face, periods, origin);
+}
+
+// ---- Gathering ----
+
+// The whole periods that bring a value into [origin, origin + period].
+static double periods_into_window(double x, double origin, double period)
+{
+    double k = x < origin            ? std::ceil((origin - x) / period)
+               : x > origin + period ? std::floor((origin + period - x) / period)
+                                     : 0;
+    if (x + k * period < origin)
+        k++;
+    else if (x + k * period > origin + period)
+        k--;
+    return k;
+}
+
+// A curve end and the periods by which it was moved.
+struct moved_end {
+    int point = 0;
+    double periods[2] = {0, 0};
+};
+
+static void shift_into_window(kordo_curve &curve, int axis, double origin, double period, moved_end ends[2])
+{
+    for (int i = curve.first_sample; i <= curve.last_sample; i++)
+        if (!std::isfinite(curve.samples[i].uv[axis])) {
+            char text[513];
+            format_text(text, " period inconsistency on %c @%ld : %ld %e \n", "uv"[axis], curve.face->face_id, 1,
+                        period);
+            kordo_message_emit(curve.face->model->process, -1, text);
+            return;
+        }
+    for (int i = curve.first_sample; i <= curve.last_sample; i++) {
+        double &x = curve.samples[i].uv[axis];
+        const double k = periods_into_window(x, origin, period);
+        x += k * period;
+        if (i == curve.first_sample)
+            ends[kordo_first_end].periods[axis] = k;
+        if (i == curve.last_sample)
+            ends[kordo_last_end].periods[axis] = k;
+    }
+}
+
+int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin)
+{
+    const vec2 periods = kordo_face_periods(face);
+    const int count = face.curves.count();
+    buffer<moved_end> ends; // of curve i at 2 i and 2 i + 1
+    int_map first_end;      // uv point id -> place of the first end there
+    TRY(ends.resize(2 * count));
+    TRY(int_map_resize(first_end, std::max(count, 2), 2 * count));
+    for (int i = 0; i < count; i++) {
+        kordo_curve *curve = face.curves[i];
+        if (!curve)
+            continue;
+        curve->flags |= kordo_curve_shifted;
+        if (!kordo_curve_is_present(curve))
+            continue;
+        for (int k = 0; k < 2; k++)
+            if (periods[k] > 0) {
+                shift_into_window(*curve, k, origin[k], periods[k], &ends[2 * i]);
+                face.working_range.low[k] = origin[k];
+                face.working_range.high[k] = origin[k] + periods[k];
+            }
+        kordo_curve_update_lengths(*curve);
+        for (int end = 0; end < 2; end++) { // all points are read before one is parted, which changes their ids
+            ends[2 * i + end].point = kordo_curve_uv_point(*curve, end).id;
+            TRY(hash_stored(hash_insert(first_end, ends[2 * i + end].point, 2 * i + end)));
+        }
+    }
+    for (int i = 0; i < ends.count; i++) {
+        const moved_end &end = ends[i];
+        if (end.point == 0)
+            continue;
+        const moved_end &first = ends[*hash_value(first_end, end.point)];
+        if (end.periods[0] == first.periods[0] && end.periods[1] == first.periods[1])
+            continue;
+        kordo_curve &curve = *face.curves[i / 2];
+        const bool stays = kordo_curve_uv_point(curve, i % 2).flags & kordo_uv_point_sticky;
+        kordo_trace(*face.model, 70, stays ? "  dissociation aborted (dspl) @%ld\n" : "  dissociation @%ld\n",
+                    face.face_id);
+        if (!stays)
+            kordo_face_dissociate_uv_point(curve, curve.uv_point_ids[i % 2]);
+    }
+    kordo_face_update_uv_box(face);
+    return status_ok;
+}

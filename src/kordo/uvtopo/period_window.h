@@ -1,0 +1,16 @@
+// The window of one period in which the curves of a periodic face are gathered.
+#pragma once
+
+#include "kordo/core/kordo_model.h"
+
+// Finds the first step between two samples that crosses the period. `sample` starts it; the signs, 0 where there is no
+// jump, tell whether a period more or less brings the next sample back.
+bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_sign, int &v_sign);
+
+// Chooses where the window begins: where an earlier face that this one is an image of has its seam, else where the
+// fewest curves are cut.
+[[nodiscard]] int kordo_face_best_period_origin(kordo_face &face, vec2 &origin);
+
+// Moves all samples into the window and makes it the working range. Curve ends that no longer meet get uv points of
+// their own.
+[[nodiscard]] int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin);

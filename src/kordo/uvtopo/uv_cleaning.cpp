@@ -1,0 +1,277 @@
+// Decides which curve ends of a face are one point of its boundary. No sample moves: joining two ends merges their uv
+// points and, where the ends meet in space too, their vertices. Ends that the caller's own points tell apart stay
+// apart.
+#include "kordo/uvtopo/uv_cleaning.h"
+
+#include "foundation/geometry.h"
+#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/uv_cleaning_ends.h"
+
+#include <limits>
+
+// Distances in parts of the diagonal of the uv box, or of its extents.
+constexpr double reflex_distance = 0.005;
+constexpr double coincident = 1e-8;
+constexpr double almost_coincident = 1e-5;
+constexpr double close_by = 0.01;
+constexpr double no_length = 1e-7;
+
+constexpr int all_levels = 100; // of traces
+
+static constexpr double square(double x)
+{
+    return x * x;
+}
+
+bool kordo_face_boundary_is_closed(const kordo_face &face)
+{
+    bool closed = true, any = false;
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_boundary(curve))
+            continue;
+        any = true;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const int degree = kordo_face_count_oriented_at_point(face, curve->uv_point_ids[end]);
+            if (degree != 2)
+                kordo_trace(*face.model, all_levels, "face @ %ld curve %ld (%ld %ld) : %ld curves at point %ld\n",
+                            face.face_id, curve->xyz_edge_id, curve->uv_point_ids[0], curve->uv_point_ids[1], degree,
+                            curve->uv_point_ids[end]);
+            closed = closed && degree >= 2;
+        }
+    }
+    return any && closed;
+}
+
+int kordo_face_identify_closed_curve_ends(kordo_face &face)
+{
+    for (kordo_curve *curve : face.curves) {
+        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_closed_ends_identified))
+            TRY(join_in_uv({curve, kordo_first_end}, {curve, kordo_last_end}));
+    }
+    return status_ok;
+}
+
+// ---- The caller's points ----
+
+// What the caller's points say about two ends.
+struct input_points {
+    bool compatible; // nothing against one point
+    bool the_same;   // both ends are known, and come from one input point
+};
+
+static input_points compare_input_points(const kordo_model &model, const curve_end &a, const curve_end &b)
+{
+    if (model.process->options.discard_input_topology)
+        return {true, false};
+    int p = 0, q = 0;
+    const bool knows_a = int_map_get(model.vertex_input_point_map, a.vertex().id, p);
+    const bool knows_b = int_map_get(model.vertex_input_point_map, b.vertex().id, q);
+    const bool the_same = knows_a && knows_b && p == q && p != 0;
+    return {the_same || (!knows_a && !knows_b), the_same};
+}
+
+// ---- Ends that are each other's nearest ----
+
+// The end nearest to `from` among the curves found, and its squared distance.
+static curve_end nearest_end(const uv_search &search, const curve_end &from, double &distance2)
+{
+    curve_end nearest;
+    distance2 = std::numeric_limits<double>::infinity();
+    for (kordo_curve *curve : search.found) {
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const curve_end other{curve, end};
+            const double d2 = length2(other.uv() - from.uv());
+            if (other != from && d2 < distance2) {
+                distance2 = d2;
+                nearest = other;
+            }
+        }
+    }
+    return nearest;
+}
+
+// Is the way along a curve much longer than that between its ends? A short edge whose neighbours lie a period away has
+// no nearer end than its own other one, and is no loop.
+static bool is_loop(const kordo_curve &curve, double distance2)
+{
+    return 4 * distance2 < square(curve.uv_length);
+}
+
+// Joins an end to its nearest one, when that has no nearer one itself.
+static int join_to_nearest(uv_search &search, const curve_end &a)
+{
+    kordo_face &face = search.face;
+    TRY(uv_search_around(search, a.uv()));
+    double distance2;
+    const curve_end b = nearest_end(search, a, distance2);
+    if (!b.curve || !(distance2 < square(reflex_distance * face.uv_diagonal)) || b.point().split_mark != 0 ||
+        !within(a.uv() - b.uv(), close_by * face.uv_extents))
+        return status_ok;
+    TRY(uv_search_around(search, b.uv()));
+    double back2;
+    nearest_end(search, b, back2);
+    const char *refusal = back2 < distance2                                     ? "a nearer end"
+                          : b.curve == a.curve && !is_loop(*a.curve, distance2) ? "the ends of an edge"
+                          : search.in_grid() && b.curve == a.curve && !(a.curve->flags & kordo_curve_boundary)
+                              ? "an inner curve"
+                          : !compare_input_points(*face.model, a, b).compatible ? "input points"
+                                                                                : nullptr;
+    if (refusal) {
+        kordo_trace(*face.model, 20, "face @ %ld : curves %ld and %ld stay apart : %s\n", face.face_id,
+                    a.curve->xyz_edge_id, b.curve->xyz_edge_id, refusal);
+        return status_ok;
+    }
+    TRY(join(b, a));
+    a.point().reflex_mark = 1;
+    return status_ok;
+}
+
+int kordo_face_reject_reflex(kordo_face &face)
+{
+    for (kordo_curve *curve : face.curves) {
+        if (curve)
+            kordo_curve_uv_point(*curve, kordo_first_end).reflex_mark =
+                kordo_curve_uv_point(*curve, kordo_last_end).reflex_mark = 0;
+    }
+    uv_search search(face, close_by * vec2{face.uv_diagonal, face.uv_diagonal});
+    TRY(uv_search_start(search));
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_present(curve))
+            continue;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);
+            if (point.split_mark == 0 && point.reflex_mark == 0)
+                TRY(join_to_nearest(search, {curve, end}));
+        }
+    }
+    return status_ok;
+}
+
+// ---- Close ends ----
+
+// A curve as it leaves one of its ends.
+struct departure {
+    const kordo_curve *curve;
+    int first, step; // sample at the end, direction of the walk
+    int last;        // sample at the other end
+
+    const vec2 &uv(int sample) const { return curve->samples[sample].uv; }
+};
+
+// How a curve leaves `from`; false when it ends at `to` or has no segment.
+static bool leaves(const kordo_curve *curve, const kordo_uv_point &from, const kordo_uv_point &to, departure &way)
+{
+    if (!kordo_curve_is_present(curve) || curve->first_sample == curve->last_sample)
+        return false;
+    const bool forwards = kordo_curve_uv_point(*curve, kordo_first_end).id == from.id;
+    way = forwards ? departure{curve, curve->first_sample, 1, curve->last_sample}
+                   : departure{curve, curve->last_sample, -1, curve->first_sample};
+    return kordo_curve_uv_point(*curve, forwards ? kordo_last_end : kordo_first_end).id != to.id;
+}
+
+// Do two curves cross within a distance of the ends at which they start?
+static bool cross_near_start(const departure &a, const departure &b, double tolerance, double distance2)
+{
+    for (int s = a.first; s != a.last && length2(a.uv(s) - a.uv(a.first)) <= distance2; s += a.step) {
+        for (int t = b.first; t != b.last && length2(b.uv(t) - b.uv(b.first)) <= distance2; t += b.step) {
+            if (segments_intersect_2d(a.uv(s), a.uv(s + a.step), b.uv(t), b.uv(t + b.step), tolerance))
+                return true;
+        }
+    }
+    return false;
+}
+
+// Do two curves that leave the points a and b cross near both? Curves that merely meet at a third corner do not count,
+// else the corners of every small notch would become one point.
+static bool kordo_face_close_points_pair_test(const kordo_face &face, const kordo_uv_point &a, const kordo_uv_point &b,
+                                              double tolerance, double distance2)
+{
+    for (const kordo_curve *curve_a : kordo_curves_at_point(face, a.id)) {
+        departure from_a;
+        if (!leaves(curve_a, a, b, from_a))
+            continue;
+        for (const kordo_curve *curve_b : kordo_curves_at_point(face, b.id)) {
+            departure from_b;
+            if (leaves(curve_b, b, a, from_b) && length2(from_a.uv(from_a.last) - from_b.uv(from_b.last)) > distance2 &&
+                cross_near_start(from_a, from_b, tolerance, distance2))
+                return true;
+        }
+    }
+    return false;
+}
+
+// Is no other end nearer in space to a or to b than these are to each other?
+static bool are_neighbours_in_space(const uv_search &search, const curve_end &a, const curve_end &b)
+{
+    const double distance2 = length2(a.xyz() - b.xyz());
+    for (kordo_curve *curve : search.found) {
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const curve_end other{curve, end};
+            if (other != a && other != b &&
+                (length2(other.xyz() - a.xyz()) < distance2 || length2(other.xyz() - b.xyz()) < distance2))
+                return false;
+        }
+    }
+    return true;
+}
+
+// Does the caller's own topology of the parameter plane tell two points apart?
+static bool input_keeps_apart(const uv_search &search, const kordo_uv_point &a, const kordo_uv_point &b)
+{
+    const kordo_options &options = search.face.model->process->options;
+    if (options.discard_input_2d_topology || options.discard_input_topology ||
+        (search.in_grid() && options.remove_tiny_uv_edges))
+        return false;
+    int p = 0, q = 0;
+    int_map_get(search.face.uv_point_id_map, a.id, p);
+    int_map_get(search.face.uv_point_id_map, b.id, q);
+    return p != 0 && q != 0 && p != q;
+}
+
+static bool are_one_point(const uv_search &search, const curve_end &a, const curve_end &b)
+{
+    const kordo_face &face = search.face;
+    const kordo_uv_point &p = a.point(), &q = b.point();
+    const vec2 apart = a.uv() - b.uv();
+    const double distance2 = length2(apart), close2 = square(close_by * face.uv_diagonal);
+    if (!(distance2 < close2))
+        return false;
+    const input_points input = compare_input_points(*face.model, a, b);
+    if (!input.compatible || input_keeps_apart(search, p, q))
+        return false;
+    if (distance2 < square(coincident * face.uv_diagonal))
+        return true;
+    if (distance2 < square(almost_coincident * face.uv_diagonal) && (p.use_count == 1 || q.use_count == 1) &&
+        are_neighbours_in_space(search, a, b))
+        return true;
+    return (input.the_same && within(apart, close_by * face.uv_extents)) ||
+           kordo_face_close_points_pair_test(face, p, q, square(coincident * face.uv_diagonal), close2);
+}
+
+int kordo_face_merge_close_points(kordo_face &face)
+{
+    uv_search search(face, close_by * vec2{face.uv_diagonal, face.uv_diagonal});
+    TRY(uv_search_start(search));
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_present(curve))
+            continue;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const curve_end a{curve, end};
+            TRY(uv_search_around(search, a.uv()));
+            for (kordo_curve *other : search.found) {
+                for (int other_end : {kordo_first_end, kordo_last_end}) {
+                    const curve_end b{other, other_end};
+                    if (a.point().id == b.point().id || !are_one_point(search, a, b))
+                        continue;
+                    kordo_trace(*face.model, 20, "face @ %ld : joining ends of curves %ld and %ld at %e (%ld %ld)\n",
+                                face.face_id, curve->xyz_edge_id, other->xyz_edge_id, length(a.uv() - b.uv()),
+                                a.point().use_count, b.point().use_count);
+                    TRY(join(a, b));
+                    if (curve == other && no_length * face.uv_diagonal > curve->uv_length)
+                        curve->flags |= kordo_curve_tiny_uv;
+                }
+            }
+        }
+    }
+    return status_ok;
+}

@@ -1,0 +1,67 @@
+// Curve ends of a face, what lies near them in its parameter plane, and how two of them become one.
+#pragma once
+
+#include "kordo/core/kordo_model.h"
+
+#include <algorithm>
+
+struct curve_end {
+    kordo_curve *curve = nullptr;
+    int end = 0;
+
+    bool operator==(const curve_end &) const = default;
+    kordo_uv_point &point() const { return kordo_curve_uv_point(*curve, end); }
+    kordo_xyz_vertex &vertex() const { return kordo_curve_vertex(*curve, end); }
+    const vec2 &uv() const { return kordo_curve_end(*curve, end).uv; }
+    const vec3 &xyz() const { return kordo_curve_end(*curve, end).xyz; }
+};
+
+// Make two ends of a face one, in its parameter plane alone or in space as well.
+[[nodiscard]] int join_in_uv(const curve_end &a, const curve_end &b);
+[[nodiscard]] int join(const curve_end &a, const curve_end &b);
+
+// What lies on the surface of a face between two samples, at a fraction of the way in its parameter plane.
+curve_sample sample_between(const kordo_face &face, const curve_sample &a, const curve_sample &b, double t);
+
+// Is a difference below a limit in u and in v?
+inline bool within(const vec2 &difference, const vec2 &limit)
+{
+    return std::fabs(difference.x) < limit.x && std::fabs(difference.y) < limit.y;
+}
+
+// Is a side of the uv box a single point in space?
+inline bool has_degenerate_side(const kordo_face &face)
+{
+    return std::any_of(std::begin(face.box_side), std::end(face.box_side), [](int side) { return side != 0; });
+}
+
+// ---- Searches ----
+
+// Makes the grid of a face's curves as they lie now: their xyz edge ids.
+[[nodiscard]] int kordo_face_build_curve_uv_grid(kordo_face &face);
+
+// A face of fewer curves shows all of them to every search; in others the grid gives those that come within reach.
+constexpr int kordo_few_curves = 10;
+
+struct uv_search {
+    kordo_face &face;
+    vec2 reach;                  // in u and in v
+    buffer<kordo_curve *> found; // by the last query: curves not removed, in the order of the face
+    buffer<int> seen;            // query that met a curve last, by its slot
+    int query = 0;
+
+    uv_search(kordo_face &of, const vec2 &within) : face(of), reach(within) {}
+    uv_search(const uv_search &) = delete;
+    ~uv_search() { face.curve_uv_grid.reset(); }
+
+    bool in_grid() const { return face.curve_uv_grid.get() != nullptr; }
+};
+
+// Takes in the curves as they lie now; call it again after curves have moved.
+[[nodiscard]] int uv_search_start(uv_search &search);
+
+// Takes in a curve that was made since.
+[[nodiscard]] int uv_search_add(uv_search &search, const kordo_curve &curve);
+
+// Fills `found` for a point.
+[[nodiscard]] int uv_search_around(uv_search &search, const vec2 &uv);

@@ -1,0 +1,295 @@
+// The order in which the repairs of one face's parameter plane run, several of them more than once, since each leaves
+// work for the others. A face of a periodic surface is first brought into one window of the period and its curves are
+// cut at the border of the window; its loops are closed along the borders later.
+//
+// Few steps say whether they succeeded: a face is judged by its boundary alone, closed or not.
+#include "kordo/uvtopo/uv_domain.h"
+
+#include "kordo/core/face_discard.h"
+#include "kordo/core/identities.h"
+#include "kordo/core/model_check.h"
+#include "kordo/uvtopo/closure.h"
+#include "kordo/uvtopo/period_window.h"
+#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/uv_cleaning.h"
+#include "kordo/uvtopo/uv_cleaning_ends.h"
+#include "kordo/uvtopo/uv_corrections.h"
+#include "kordo/uvtopo/uv_domain_cuts.h"
+#include "kordo/uvtopo/uv_range.h"
+#include "kordo/xyztopo/curve_edits.h"
+
+#include <algorithm>
+
+constexpr int error_text = -1;                  // code of a message
+constexpr double longer_than_period = 1 + 1e-6; // in periods
+
+// Only exhausted memory ends the work on a face; all else shows in its boundary.
+static int after_step(const kordo_face &face, const char *step, int status)
+{
+    if (status == status_no_memory)
+        return status;
+    kordo_expect_sound(face, step);
+    return status_ok;
+}
+
+#define STEP(call) TRY(after_step(face, #call, call))
+
+static bool is_removed(const kordo_face &face)
+{
+    return face.flags & kordo_face_removed;
+}
+
+static void judge(kordo_face &face)
+{
+    face.flags &= ~kordo_face_uv_ok;
+    if (kordo_face_boundary_is_closed(face))
+        face.flags |= kordo_face_uv_ok;
+}
+
+// ---- What comes before the window ----
+
+static int import_topology(kordo_face &face)
+{
+    const int status = kordo_face_import_2d_topology(face);
+    if (status != status_ok) {
+        char text[513];
+        format_text(text, " unable to import 2d topology@%ld\n", face.face_id);
+        kordo_message_emit(face.model->process, error_text, text);
+    }
+    return status;
+}
+
+// Both ends of a point curve are one point, in uv and in space.
+static int close_point_curves(kordo_face &face)
+{
+    for (kordo_curve *curve : face.curves) {
+        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_point_curve))
+            TRY(join({curve, kordo_first_end}, {curve, kordo_last_end}));
+    }
+    return status_ok;
+}
+
+static int prepare(kordo_face &face)
+{
+    STEP(kordo_face_fit_surface_range(face));
+    STEP(kordo_face_fix_uv_peaks(face));
+    STEP(kordo_face_fix_hidden_periodicity_ends(face));
+    STEP(kordo_face_identify_closed_curve_ends(face));
+    STEP(kordo_face_rescale_parametrization(face));
+    STEP(kordo_face_fix_degenerate_sides(face));
+    kordo_face_set_orientation_flag(face);
+    STEP(kordo_face_classify_sides(face, 0, nullptr, nullptr));
+    STEP(close_point_curves(face));
+    return status_ok;
+}
+
+// ---- The window of a periodic face ----
+
+static bool has_period_jump(const kordo_face &face)
+{
+    return std::any_of(face.curves.begin(), face.curves.end(), [](const kordo_curve *curve) {
+        int sample, u_sign, v_sign;
+        return kordo_curve_is_present(curve) && kordo_curve_find_period_jump(*curve, sample, u_sign, v_sign);
+    });
+}
+
+// Loops in different copies of the period make a box that is longer than it.
+static bool lies_in_one_period(kordo_face &face, const vec2 &period)
+{
+    kordo_face_update_uv_box(face);
+    const vec2 extents = face.uv_box.extents();
+    return (period.x == 0 || extents.x <= longer_than_period * period.x) &&
+           (period.y == 0 || extents.y <= longer_than_period * period.y);
+}
+
+static int report_window(const kordo_face &face, int status, const char *failure, const vec2 &period)
+{
+    if (status == status_ok)
+        return status;
+    char text[513];
+    format_text(text, "%s@%ld : (%ld,%ld) (%e, %e) \n", failure, face.face_id, period.x > 0, period.y > 0, period.x,
+                period.y);
+    kordo_message_emit(face.model->process, error_text, text);
+    return status;
+}
+
+static int choose_window(kordo_face &face)
+{
+    const vec2 period = kordo_face_periods(face);
+    if (period.x == 0 && period.y == 0) {
+        STEP(kordo_face_fix_hidden_periodicity_inside(face));
+        return status_ok;
+    }
+    if (!has_period_jump(face) && lies_in_one_period(face, period)) {
+        STEP(kordo_face_reject_reflex(face));
+        STEP(kordo_face_merge_close_points(face));
+        STEP(kordo_face_process_tiny_uv_edges(face));
+        STEP(kordo_face_remove_redundant_point_curves(face));
+        if (kordo_face_boundary_is_closed(face) || kordo_face_is_open_at_poles_only(face)) {
+            const int to_the_left = kordo_face_orientation(face);
+            if (to_the_left != 0)
+                return to_the_left == status_no_memory ? to_the_left : status_ok;
+        }
+    }
+    vec2 origin;
+    TRY(report_window(face, kordo_face_best_period_origin(face, origin), " unable to find best period origin", period));
+    TRY(report_window(face, kordo_face_dissociate_on_period(face, origin), " unable to adjust face on selected period",
+                      period));
+    return kordo_face_cut_at_window(face);
+}
+
+// ---- What comes after ----
+
+static int clean(kordo_face &face)
+{
+    if (!is_removed(face))
+        STEP(kordo_face_rescale_parametrization(face));
+    STEP(kordo_face_reject_reflex(face));
+    STEP(kordo_face_merge_close_points(face));
+    STEP(kordo_face_remove_redundant_point_curves(face));
+    STEP(kordo_face_process_tiny_uv_edges(face));
+    STEP(kordo_face_build_uv_components(face));
+    if (has_degenerate_side(face))
+        STEP(kordo_face_fill_degenerate_gaps(face));
+    STEP(kordo_face_remove_curve_cycles(face));
+    return status_ok;
+}
+
+// Closes loops that stop at the border of the period or at a degenerate side.
+static int close_along_sides(kordo_face &face)
+{
+    const vec2 period = kordo_face_periods(face);
+    if (period.x == 0 && period.y == 0 && !has_degenerate_side(face))
+        return status_ok;
+    int close_u = 0, close_v = 0;
+    STEP(kordo_face_size_from_surface(face));
+    STEP(kordo_face_classify_sides(face, 0, &close_u, &close_v));
+    if (!close_u && !close_v)
+        return status_ok;
+    STEP(kordo_face_trim_surface_range(face));
+    STEP(kordo_face_classify_sides(face, 1, &close_u, &close_v));
+    STEP(kordo_face_close_uv_domain(face, close_u, close_v));
+    STEP(kordo_face_cleanup_closure(face));
+    STEP(kordo_face_merge_close_points(face));
+    STEP(kordo_face_process_tiny_uv_edges(face));
+    return status_ok;
+}
+
+static int finish_boundary(kordo_face &face)
+{
+    STEP(kordo_face_remove_curve_cycles(face));
+    if (!is_removed(face) && !kordo_face_boundary_is_closed(face))
+        STEP(kordo_face_remove_multiple_curves(face));
+    if (is_removed(face))
+        return status_ok;
+    STEP(kordo_face_merge_close_points(face));
+    STEP(kordo_face_remove_redundant_point_curves(face));
+    judge(face);
+    face.uv_components = {};
+    STEP(kordo_face_fix_uv_uturns(face));
+    return status_ok;
+}
+
+// The last chance of an open face.
+static int attach_or_discard(kordo_face &face)
+{
+    kordo_model &model = *face.model;
+    kordo_trace(model, 20, "last chance corr@%ld\n", face.face_id);
+    kordo_face_set_orientation_flag(face);
+    STEP(kordo_face_identify_uv_topology(face));
+    judge(face);
+    STEP(kordo_face_remove_redundant_point_curves(face));
+    if (face.flags & kordo_face_uv_ok) {
+        model.suspect_face_definition_count++;
+        return status_ok;
+    }
+    if (kordo_face_in_periodicity(face))
+        return status_ok;
+    kordo_trace(model, 10, " removing face %ld \n", face.face_id);
+    model.removed_undefined_count++;
+    return kordo_face_discard(face, kordo_discard_undefined);
+}
+
+// ---- Seam points ----
+
+// Notes where a seam of the face meets other edges: faces processed later prefer to have their seams there too.
+static int kordo_face_build_seam_records(kordo_face &face)
+{
+    kordo_model &model = *face.model;
+    if (model.process->options.discard_input_topology)
+        return status_ok;
+    if (model.seam_point_map.chain_count() == 0) {
+        const int faces = std::max(model.faces.count(), 1);
+        TRY(multimap_init(model.seam_point_map, faces, faces, 2, 2));
+    }
+    for (const kordo_curve *seam : face.curves) {
+        if (!kordo_curve_is_present(seam) || !(seam->flags & kordo_curve_seam))
+            continue;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            for (int edge : kordo_curve_uv_point(*seam, end).edge_ids) {
+                const kordo_curve *curve = model.edge_curve_refs[edge].curve;
+                int input_edge = 0;
+                if (!kordo_curve_is_present(curve) || (curve->flags & kordo_curve_seam) ||
+                    !int_map_get(model.edge_key_map, curve->edge_key, input_edge) || input_edge == 0)
+                    continue;
+                const vec3 &at = kordo_curve_end(*seam, end).xyz;
+                TRY(model.seam_points.append(at));
+                TRY(hash_stored(multimap_insert(model.seam_point_map, input_edge, model.seam_points.count)));
+                kordo_trace(model, 100, "Seam c3d !! : (%lf, %lf, %lf) -> %ld\n", at.x, at.y, at.z, input_edge);
+            }
+        }
+    }
+    return status_ok;
+}
+
+// ---- The whole path ----
+
+int kordo_face_process_uv_domain(kordo_face &face)
+{
+    face.flags &= ~kordo_face_uv_ok;
+    if (!face.model->process->options.discard_input_2d_topology) {
+        TRY(import_topology(face));
+        int32_t from_mesh = 0;
+        if (orvel_cad_face_get_from_tesselation(face.cad_face, &from_mesh) == 0 && from_mesh)
+            return status_ok;
+    }
+    TRY(prepare(face));
+    TRY(choose_window(face));
+    TRY(clean(face));
+    TRY(close_along_sides(face));
+    TRY(finish_boundary(face));
+    if (!(face.flags & (kordo_face_removed | kordo_face_uv_ok)))
+        TRY(attach_or_discard(face));
+    if (!is_removed(face)) {
+        STEP(kordo_face_collapse_null_curves(face));
+        STEP(kordo_face_remove_isolated_degenerated(face));
+    }
+    return kordo_face_build_seam_records(face);
+}
+
+// ---- Inner points ----
+
+int kordo_remove_bad_internal_points(kordo_model &model)
+{
+    for (kordo_face *face : model.faces) {
+        if (!face || is_removed(*face))
+            continue;
+        kordo_box<vec2> box;
+        for (const kordo_curve *curve : face->curves) {
+            if (!kordo_curve_is_edge(curve))
+                continue;
+            for (int i = curve->first_sample; i <= curve->last_sample; i++)
+                box.add(curve->samples[i].uv);
+        }
+        for (kordo_curve *curve : face->curves) {
+            if (!kordo_curve_is_present(curve) || !(curve->flags & kordo_curve_point_curve))
+                continue;
+            const vec2 &uv = kordo_curve_end(*curve, kordo_first_end).uv;
+            if (uv.x >= box.low.x && uv.x <= box.high.x && uv.y >= box.low.y && uv.y <= box.high.y)
+                continue;
+            kordo_trace(model, 100, "removing a bad internal point@%ld\n", face->face_id);
+            kordo_curve_remove(*curve);
+        }
+    }
+    return status_ok;
+}

@@ -1,0 +1,230 @@
+// A curve may collapse when nothing imposed on it is lost and when, in the parameter plane of its face, the curves at
+// its two ends still don't cross once these ends are one point.
+#include "kordo/xyztopo/collapse.h"
+
+#include "foundation/geometry.h"
+#include "kordo/core/identities.h"
+#include "kordo/xyztopo/curve_edits.h"
+
+// ---- Crossings ----
+
+// Does the uv polyline of a curve, without some segments at its ends, meet the segment ab?
+static bool crosses_segment(const kordo_curve &curve, int skip_first, int skip_last, const vec2 &a, const vec2 &b)
+{
+    for (int i = curve.first_sample + skip_first; i < curve.last_sample - skip_last; i++)
+        if (segments_intersect_2d(curve.samples[i].uv, curve.samples[i + 1].uv, a, b, 0))
+            return true;
+    return false;
+}
+
+// Is all of a visible from an end of b, past b itself?
+static bool sees(const kordo_curve &a, const kordo_curve &b, int end)
+{
+    const vec2 &eye = kordo_curve_end(b, end).uv;
+    for (int i = a.first_sample; i <= a.last_sample; i++)
+        if (crosses_segment(b, end == kordo_first_end, end == kordo_last_end, eye, a.samples[i].uv)) {
+            kordo_trace(*a.face->model, 100, "Curve %ld hides curve %ld \n", b.xyz_edge_id, a.xyz_edge_id);
+            return false;
+        }
+    return true;
+}
+
+static int end_on_point(const kordo_curve &curve, const kordo_uv_point &point)
+{
+    return kordo_curve_uv_point(curve, kordo_first_end).id == point.id ? kordo_first_end : kordo_last_end;
+}
+
+// ---- Feasibility ----
+
+// Do two curves, one at each of the points, stay apart when the points become one?
+static bool stay_apart(const kordo_curve &c0, const kordo_uv_point &p0, const kordo_curve &c1, const kordo_uv_point &p1)
+{
+    if (&c0 == &c1) // it becomes a loop, which must not fold over itself
+        return !crosses_segment(c0, 1, 1, kordo_curve_end(c0, kordo_first_end).uv,
+                                kordo_curve_end(c0, kordo_last_end).uv);
+    return sees(c1, c0, end_on_point(c0, p0)) && sees(c0, c1, end_on_point(c1, p1));
+}
+
+static bool neighbours_stay_apart(const kordo_curve &curve)
+{
+    const buffer<kordo_edge_curve_ref> &refs = curve.face->model->edge_curve_refs;
+    const kordo_uv_point &p0 = kordo_curve_uv_point(curve, kordo_first_end);
+    const kordo_uv_point &p1 = kordo_curve_uv_point(curve, kordo_last_end);
+    if (p0.id == p1.id)
+        return true;
+    const auto is_neighbour = [&curve](const kordo_curve *c) { return kordo_curve_is_present(c) && c != &curve; };
+    for (int e0 : p0.edge_ids) {
+        if (!is_neighbour(refs[e0].curve))
+            continue;
+        for (int e1 : p1.edge_ids)
+            if (is_neighbour(refs[e1].curve) && !stay_apart(*refs[e0].curve, p0, *refs[e1].curve, p1))
+                return false;
+    }
+    return true;
+}
+
+bool kordo_curve_can_collapse(const kordo_curve &curve, bool uv_check)
+{
+    const kordo_face &face = *curve.face;
+    kordo_model &model = *face.model;
+    if (curve.flags & kordo_curve_required_discretization) {
+        kordo_trace(model, 5, "Warning : Not collapsing a curve because of its required discretization @%ld (tc)\n",
+                    face.face_id);
+        model.required_discretization_conflicts++;
+        return false;
+    }
+    const uint32_t kept = model.process->options.respect_required_entities ? kordo_curve_required : 0;
+    if (curve.flags & (kordo_curve_point_curve | kept)) {
+        kordo_trace(model, 5, "Warning : Not collapsing a curve because of its required status @%ld (tc)\n",
+                    face.face_id);
+        return false;
+    }
+    return !uv_check || neighbours_stay_apart(curve);
+}
+
+// ---- Whole edges ----
+
+template <class visitor> static void visit_curves_of_edge(const kordo_curve &curve, visitor visit)
+{
+    const kordo_model &model = *curve.face->model;
+    for (int id : kordo_curve_xyz_edge(curve).aliases)
+        if (kordo_curve_is_present(model.edge_curve_refs[id].curve))
+            visit(*model.edge_curve_refs[id].curve);
+}
+
+// Collapses all curves of the edge of a curve and makes its ends one vertex, when every one of them allows it.
+static bool try_collapse_edge(const kordo_curve &curve)
+{
+    bool allowed = true;
+    visit_curves_of_edge(curve, [&](const kordo_curve &c) { allowed = allowed && kordo_curve_can_collapse(c, true); });
+    if (!allowed) {
+        kordo_trace(*curve.face->model, 100, "Not collapsing edge %ld \n", curve.xyz_edge_id);
+        return false;
+    }
+    visit_curves_of_edge(curve, [](kordo_curve &c) { kordo_curve_collapse(c); });
+    kordo_model_merge_xyz_vertices(*curve.face->model, curve.xyz_vertex_ids[0], curve.xyz_vertex_ids[1]);
+    return true;
+}
+
+static bool is_closed(const kordo_curve &curve)
+{
+    return kordo_curve_vertex(curve, kordo_first_end).id == kordo_curve_vertex(curve, kordo_last_end).id;
+}
+
+static bool is_false_closed(const kordo_curve &curve)
+{
+    constexpr double bend2 = 2; // squared length over squared chord: less than a half circle
+    const vec3 chord = kordo_curve_end(curve, kordo_last_end).xyz - kordo_curve_end(curve, kordo_first_end).xyz;
+    return is_closed(curve) && curve.xyz_length * curve.xyz_length <= bend2 * length2(chord);
+}
+
+int kordo_collapse_false_closed_curves(kordo_model &model)
+{
+    int count = 0;
+    for (kordo_face *face : model.faces) {
+        if (!face || (face->flags & kordo_face_removed) ||
+            !(model.process->options.process_3d_topology || (face->flags & kordo_face_sliver)))
+            continue;
+        for (kordo_curve *curve : face->curves) {
+            if (!kordo_curve_has_length(curve) || (curve->flags & kordo_curve_point_curve) || !is_false_closed(*curve))
+                continue;
+            kordo_trace(model, 20, "False closed curve %ld @%ld \n", curve->xyz_edge_id, face->face_id);
+            count += try_collapse_edge(*curve);
+        }
+    }
+    if (count > 0)
+        kordo_trace(model, 20, "Filtered %ld csc \n", count);
+    return status_ok;
+}
+
+int kordo_face_collapse_nano_edges(kordo_face &face)
+{
+    const kordo_model &model = *face.model;
+    int count = 0;
+    if (std::isinf(model.diagonal))
+        return count;
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_has_length(curve) || (curve->flags & kordo_curve_point_curve) ||
+            curve->xyz_length > model.process->options.eps_nano.absolute)
+            continue;
+        kordo_trace(model, 70, "Nano edge %ld @%ld : %e \n", curve->xyz_edge_id, face.face_id, curve->xyz_length);
+        count += try_collapse_edge(*curve);
+    }
+    return count;
+}
+
+// ---- Degenerated ends ----
+
+// Does the caller's CAD have two different points at the ends of a curve?
+static bool has_two_input_points(const kordo_curve &curve)
+{
+    const int_map &points = curve.face->model->vertex_input_point_map;
+    int first = 0, last = 0;
+    int_map_get(points, kordo_curve_vertex(curve, kordo_first_end).id, first);
+    int_map_get(points, kordo_curve_vertex(curve, kordo_last_end).id, last);
+    return first != 0 && last != 0 && first != last;
+}
+
+bool kordo_curve_is_point_in_space(const kordo_curve &curve)
+{
+    return (curve.flags & kordo_curve_degenerated_candidate) ||
+           (kordo_curve_xyz_edge(curve).use_count == 1 && kordo_curve_is_degenerated(curve));
+}
+
+int kordo_face_merge_degenerated_ends(kordo_face &face)
+{
+    kordo_model &model = *face.model;
+    if (face.flags & kordo_face_removed)
+        return status_ok;
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_has_length(curve) || !kordo_curve_is_point_in_space(*curve))
+            continue;
+        if (!is_closed(*curve)) {
+            if (!model.process->options.discard_input_topology && has_two_input_points(*curve))
+                continue;
+            kordo_model_merge_xyz_vertices(model, curve->xyz_vertex_ids[0], curve->xyz_vertex_ids[1]);
+        }
+        curve->flags |= kordo_curve_degenerated;
+        kordo_trace(model, 20, "Degenerated curve %ld @%ld \n", curve->xyz_edge_id, face.face_id);
+    }
+    return status_ok;
+}
+
+// ---- Nano faces ----
+
+// The live curves of a face when there are two of them.
+static bool find_two_curves(const kordo_face &face, kordo_curve *(&pair)[2])
+{
+    int count = 0;
+    for (kordo_curve *curve : face.curves)
+        if (kordo_curve_has_length(curve) && count++ < 2)
+            pair[count - 1] = curve;
+    return count == 2;
+}
+
+static bool lie_on_each_other(const kordo_curve &a, const kordo_curve &b, double tolerance)
+{
+    double largest = 0, mean = 0;
+    return kordo_curves_xyz_distance(a, b, tolerance * tolerance, kordo_curve_compare_orientation(a, b), largest, mean);
+}
+
+int kordo_collapse_nano_faces(kordo_model &model)
+{
+    int count = 0;
+    for (kordo_face *face : model.faces) {
+        kordo_curve *pair[2];
+        if (!face || (face->flags & kordo_face_removed) || !find_two_curves(*face, pair) ||
+            kordo_curve_xyz_edge(*pair[0]).id == kordo_curve_xyz_edge(*pair[1]).id ||
+            !lie_on_each_other(*pair[0], *pair[1], model.process->options.eps_nano.absolute) ||
+            !kordo_curves_can_identify(*pair[0], *pair[1]))
+            continue;
+        kordo_model_merge_xyz_edges(model, pair[0]->xyz_edge_id, pair[1]->xyz_edge_id);
+        for (kordo_curve *curve : face->curves)
+            if (kordo_curve_is_present(curve))
+                kordo_curve_remove(*curve);
+        count++;
+    }
+    kordo_trace(model, 20, "  number of nano faces collapsed : %ld\n", count);
+    model.removed_face_collapsed_count += count;
+    return status_ok;
+}

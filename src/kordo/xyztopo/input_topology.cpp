@@ -1,0 +1,499 @@
+// The topology that the caller gave: edges of faces with one id are one edge, ends with one point id are one vertex. The
+// repairs in the parameter planes have cut curves that the neighbours know whole; here every cut is made on all uses of
+// an edge, and then the uses that join the same vertices become one edge of the model.
+#include "kordo/xyztopo/input_topology.h"
+
+#include "foundation/geometry.h"
+#include "foundation/heap_sort.h"
+#include "foundation/multimap.h"
+#include "kordo/core/identities.h"
+#include "kordo/xyztopo/collapse.h"
+#include "kordo/xyztopo/curve_edits.h"
+
+// ---- The curves of every input edge ----
+
+// A use of an input edge is known by its key, which the pieces of its curve share.
+struct input_edges {
+    multimap curves; // input edge -> xyz edge ids of its curves
+};
+
+static int input_edge_of(const kordo_model &model, const kordo_curve &curve)
+{
+    int edge = 0;
+    if (curve.edge_key)
+        int_map_get(model.edge_key_map, curve.edge_key, edge);
+    return edge;
+}
+
+static int collect_input_edges(const kordo_model &model, input_edges &input)
+{
+    constexpr int chains = 2;
+    const int expected = std::max(model.initial_xyz_edge_count, 11);
+    TRY(multimap_init(input.curves, expected / 3 + 1, expected, chains, 2));
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face))
+            continue;
+        for (const kordo_curve *curve : face->curves) {
+            const int edge = kordo_curve_is_present(curve) ? input_edge_of(model, *curve) : 0;
+            if (edge)
+                TRY(hash_stored(multimap_insert(input.curves, edge, curve->xyz_edge_id)));
+        }
+    }
+    return status_ok;
+}
+
+// Calls `visit` with every curve of an input edge that is still there, until it answers another status than 0.
+template <class function> static int visit_curves(const kordo_model &model, const input_edges &input, int edge,
+                                                  const function &visit)
+{
+    for (const int id : multimap_items(input.curves, edge)) {
+        kordo_curve *curve = model.edge_curve_refs[id].curve;
+        if (kordo_curve_is_present(curve))
+            TRY(visit(*curve));
+    }
+    return status_ok;
+}
+
+static bool ends_at(const kordo_curve &curve, int vertex)
+{
+    return kordo_curve_vertex(curve, 0).id == vertex || kordo_curve_vertex(curve, 1).id == vertex;
+}
+
+// ---- Points ----
+
+// Ends with one point id become one vertex, wherever they lie.
+static int identify_points(kordo_model &model)
+{
+    int_map vertex_of_point;
+    TRY(int_map_resize(vertex_of_point, model.xyz_vertices.count() + 1, model.xyz_vertices.count()));
+    for (int v = 1; v <= model.xyz_vertices.count(); v++) {
+        int point = 0, known = 0;
+        if (!int_map_get(model.vertex_input_point_map, v, point) || !point)
+            continue;
+        if (!int_map_get(vertex_of_point, point, known)) {
+            TRY(hash_stored(int_map_set(vertex_of_point, point, v)));
+            continue;
+        }
+        const int a = model.xyz_vertices[v]->id, b = model.xyz_vertices[known]->id;
+        if (a == b)
+            continue;
+        kordo_trace(model, 70, "Identifying points %ld(%ld) and %ld(%ld) oid %ld to conform to original topology \n", v, a,
+                    known, b, point);
+        kordo_model_merge_xyz_vertices(model, v, known);
+    }
+    return status_ok;
+}
+
+// The caller's id of the point at an end, or 0.
+static int input_point_of(const kordo_model &model, const kordo_curve &curve, int end)
+{
+    int point = 0;
+    int_map_get(model.vertex_input_point_map, kordo_curve_vertex(curve, end).id, point);
+    return point;
+}
+
+struct input_end {
+    const kordo_curve *curve;
+    int end;
+    double weight; // its x
+};
+
+// Whether two ends of one input edge are one point: they lie together, and the caller did not tell them apart. Ends of
+// a short curve must lie closer, lest it vanish.
+static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b)
+{
+    constexpr double share = 0.3;
+    const double shorter = std::min(a.curve->xyz_length, b.curve->xyz_length);
+    const double reach = std::min(model.process->options.sewing_tolerance.absolute, share * shorter);
+    if (length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) > reach * reach)
+        return false;
+    const int point_a = input_point_of(model, *a.curve, a.end), point_b = input_point_of(model, *b.curve, b.end);
+    return !point_a || !point_b || point_a == point_b;
+}
+
+// The ends of the uses of an input edge that lie together become one vertex: ids of edges are enough to connect faces.
+static int identify_close_ends(kordo_model &model, const input_edges &input)
+{
+    buffer<input_end> ends;
+    const double reach = model.process->options.sewing_tolerance.absolute;
+    const auto add_ends = [&](const kordo_curve &curve) {
+        TRY(ends.append({&curve, kordo_first_end, kordo_curve_end(curve, kordo_first_end).xyz.x}));
+        return ends.append({&curve, kordo_last_end, kordo_curve_end(curve, kordo_last_end).xyz.x});
+    };
+    for (int key = 1; key <= input.curves.keys.count(); key++) {
+        ends.clear();
+        TRY(visit_curves(model, input, input.curves.keys.key(key), add_ends));
+        heap_sort_by_weight(ends.count, ends.data);
+        for (int i = 0; i < ends.count; i++)
+            for (int j = i + 1; j < ends.count && ends[j].weight - ends[i].weight <= reach; j++)
+                if (is_one_point(model, ends[i], ends[j]))
+                    kordo_model_merge_xyz_vertices(model, ends[i].curve->xyz_vertex_ids[ends[i].end],
+                                                   ends[j].curve->xyz_vertex_ids[ends[j].end]);
+    }
+    return status_ok;
+}
+
+// ---- Cuts on all uses ----
+
+struct curve_place {
+    kordo_curve *curve = nullptr;
+    int sample = 0; // first of the segment
+    double t = 0;
+    double distance2 = INFINITY;
+};
+
+// Moves `place` to the nearest point of a curve when that is nearer.
+static void find_nearer(kordo_curve &curve, const vec3 &p, curve_place &place)
+{
+    if (curve.first_sample == curve.last_sample) {
+        const double d = length2(p - curve.samples[curve.first_sample].xyz);
+        if (d < place.distance2)
+            place = {&curve, curve.first_sample, 0, d};
+    }
+    for (int i = curve.first_sample; i < curve.last_sample; i++) {
+        double t = 0;
+        const double d = point_segment_dist2(p, curve.samples[i].xyz, curve.samples[i + 1].xyz, t);
+        if (d < place.distance2)
+            place = {&curve, i, t, d};
+    }
+}
+
+// Makes a vertex at a place of a curve: the end there, or a cut. A curve that lies elsewhere is left alone.
+static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const curve_place &place,
+                       bool created)
+{
+    constexpr double at_an_end = 1e-7; // of the face
+    constexpr double close = 0.1;      // of the length of the curve
+    kordo_curve &curve = *place.curve;
+    const double end_reach = at_an_end * curve.face->uv_diagonal;
+    const int first = curve.first_sample, last = curve.last_sample;
+    int end = -1;
+    if (first == last || kordo_curve_uv_polyline_length(curve, first, 0, place.sample, place.t) < end_reach)
+        end = kordo_first_end;
+    else if (kordo_curve_uv_polyline_length(curve, place.sample, place.t, last - 1, 1) < end_reach)
+        end = kordo_last_end;
+
+    double reach = model.process->options.sewing_tolerance.absolute;
+    if (end < 0 && created)
+        reach = std::max(reach, close * curve.xyz_length);
+    if (place.distance2 > reach * reach)
+        return status_ok;
+    if (end >= 0) {
+        kordo_model_merge_xyz_vertices(model, vertex, curve.xyz_vertex_ids[end]);
+        return status_ok;
+    }
+    if (kordo_curve_xyz_edge(curve).aliases.count != 1)
+        return status_error; // the other curves of the edge would stay whole
+    kordo_trace(model, 20, "  cutting curve %ld at vertex %ld, %e away\n", curve.xyz_edge_id, vertex,
+                std::sqrt(place.distance2));
+    kordo_curve *piece = nullptr;
+    TRY(kordo_curve_split(curve, place.sample, vertex, place.t, false, false, piece));
+    if (!piece) {
+        kordo_trace(model, 5, "Can't split curve %ld for input topology recovering\n", curve.xyz_edge_id);
+        return status_error;
+    }
+    return hash_stored(multimap_insert(input.curves, edge, piece->xyz_edge_id));
+}
+
+// The nearest place of every use of an edge that has no end at the vertex yet.
+struct other_use {
+    int key = 0;
+    bool has_vertex = false;
+    curve_place place;
+};
+
+static int make_on_other_uses(kordo_model &model, input_edges &input, const kordo_curve &cut, int end, bool created,
+                              buffer<other_use> &uses)
+{
+    const int edge = input_edge_of(model, cut), vertex = kordo_curve_vertex(cut, end).id;
+    const vec3 p = kordo_curve_end(cut, end).xyz;
+    const auto look_at = [&](kordo_curve &curve) {
+        if (curve.edge_key == cut.edge_key)
+            return status_ok;
+        int i = 0;
+        while (i < uses.count && uses[i].key != curve.edge_key)
+            i++;
+        if (i == uses.count)
+            TRY(uses.append({curve.edge_key, false, {}}));
+        uses[i].has_vertex |= ends_at(curve, vertex);
+        if (!uses[i].has_vertex)
+            find_nearer(curve, p, uses[i].place);
+        return status_ok;
+    };
+    uses.clear();
+    TRY(visit_curves(model, input, edge, look_at));
+    for (const other_use &use : uses)
+        if (!use.has_vertex)
+            TRY(make_vertex(model, input, edge, vertex, use.place, created));
+    return status_ok;
+}
+
+// The ends that the other uses may lack: those made by the preprocessing (a cut, or the place where a closed curve
+// begins), and those that the caller gave no point id.
+static int project_created_points(kordo_model &model, input_edges &input)
+{
+    buffer<other_use> uses;
+    const int edges = model.xyz_edges.count(); // the cuts made here are on all uses already
+    for (int id = 1; id <= edges; id++) {
+        const kordo_curve *curve = model.edge_curve_refs[id].curve;
+        if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !input_edge_of(model, *curve))
+            continue;
+        for (const int end : {kordo_first_end, kordo_last_end}) {
+            const bool created = curve->xyz_vertex_ids[end] > model.initial_xyz_vertex_count;
+            if (created || !input_point_of(model, *curve, end))
+                TRY(make_on_other_uses(model, input, *curve, end, created, uses));
+        }
+    }
+    return status_ok;
+}
+
+// ---- Uses into edges ----
+
+// How far two curves between the same vertices lie apart, on the average; infinite when one lies elsewhere.
+static double mean_distance(const kordo_curve &a, const kordo_curve &b)
+{
+    double largest = 0, mean = 0;
+    kordo_curves_xyz_distance(a, b, INFINITY, kordo_curve_compare_orientation(a, b), largest, mean);
+    return mean;
+}
+
+static bool joins_same_vertices(const kordo_curve &a, const kordo_curve &b)
+{
+    const int a0 = kordo_curve_vertex(a, 0).id, a1 = kordo_curve_vertex(a, 1).id;
+    const int b0 = kordo_curve_vertex(b, 0).id, b1 = kordo_curve_vertex(b, 1).id;
+    return (a0 == b0 && a1 == b1) || (a0 == b1 && a1 == b0);
+}
+
+struct partner {
+    int key = 0;
+    kordo_curve *curve = nullptr;
+    double distance2 = INFINITY; // mean
+};
+
+// In every other use of the edge the nearest curve between the same vertices. `taken` tells of curves to pass over.
+template <class function> static int find_partners(const kordo_model &model, const input_edges &input, int edge,
+                                                   const kordo_curve &curve, const function &taken,
+                                                   buffer<partner> &partners)
+{
+    partners.clear();
+    return visit_curves(model, input, edge, [&](kordo_curve &other) {
+        if (other.edge_key == curve.edge_key || taken(other) || !joins_same_vertices(curve, other))
+            return status_ok;
+        const double distance2 = mean_distance(curve, other);
+        for (partner &p : partners)
+            if (p.key == other.edge_key) {
+                if (distance2 < p.distance2)
+                    p = {p.key, &other, distance2};
+                return status_ok;
+            }
+        return partners.append({other.edge_key, &other, distance2});
+    });
+}
+
+// Two tiny pieces of one edge may have got their vertices the wrong way round; they then shrink to a point.
+static int collapse_twisted(kordo_model &model, kordo_curve &piece, const kordo_curve &other)
+{
+    const vec3 p = kordo_curve_end(piece, 0).xyz, q = kordo_curve_end(piece, 1).xyz;
+    const vec3 r = kordo_curve_end(other, 0).xyz, s = kordo_curve_end(other, 1).xyz;
+    const double same = length2(r - p) + length2(s - q), crossed = length2(r - q) + length2(s - p);
+    const bool runs_along = kordo_curve_vertex(piece, 0).id == kordo_curve_vertex(other, 0).id;
+    if ((runs_along ? same <= crossed : crossed <= same) || !kordo_curve_can_collapse(piece, false))
+        return status_ok;
+    kordo_model_merge_xyz_vertices(model, piece.xyz_vertex_ids[0], piece.xyz_vertex_ids[1]);
+    kordo_curve_collapse(piece);
+    return status_ok;
+}
+
+struct short_piece {
+    kordo_curve *curve;
+    double weight; // its length
+};
+
+static int collapse_short_pieces(kordo_model &model, const input_edges &input)
+{
+    constexpr double short_part = 1e-5; // of the face
+    buffer<short_piece> pieces;
+    buffer<partner> partners;
+    const auto none = [](const kordo_curve &) { return false; };
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face))
+            continue;
+        for (kordo_curve *curve : face->curves)
+            if (kordo_curve_is_present(curve) && curve->flags & kordo_curve_split_piece && input_edge_of(model, *curve) &&
+                curve->xyz_length <= short_part * face->size)
+                TRY(pieces.append({curve, curve->xyz_length}));
+    }
+    heap_sort_by_weight(pieces.count, pieces.data);
+    for (const short_piece &piece : pieces) {
+        TRY(find_partners(model, input, input_edge_of(model, *piece.curve), *piece.curve, none, partners));
+        for (const partner &p : partners)
+            if (kordo_curve_is_present(piece.curve) && kordo_curve_is_present(p.curve))
+                TRY(collapse_twisted(model, *piece.curve, *p.curve));
+    }
+    return status_ok;
+}
+
+// The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
+// too, but lies elsewhere.
+static int identify_edges(kordo_model &model, const input_edges &input)
+{
+    constexpr double close = 0.1; // of the length of the curve
+    buffer<char> taken;
+    buffer<partner> partners;
+    TRY(taken.resize(model.xyz_edges.count() + 1));
+    const auto is_taken = [&](const kordo_curve &curve) { return taken[curve.xyz_edge_id] != 0; };
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face))
+            continue;
+        for (kordo_curve *curve : face->curves) {
+            const int edge = kordo_curve_is_present(curve) ? input_edge_of(model, *curve) : 0;
+            if (!edge || is_taken(*curve))
+                continue;
+            taken[curve->xyz_edge_id] = 1;
+            TRY(find_partners(model, input, edge, *curve, is_taken, partners));
+            const double reach = close * curve->xyz_length;
+            for (const partner &p : partners) {
+                if (p.distance2 > reach * reach)
+                    continue;
+                taken[p.curve->xyz_edge_id] = 1;
+                const int a = kordo_curve_xyz_edge(*curve).id, b = kordo_curve_xyz_edge(*p.curve).id;
+                if (a == b)
+                    continue;
+                kordo_trace(model, 40, "Identifying edges %ld(%ld/%ld) and %ld(%ld/%ld) to conform original topology (%e) \n",
+                            curve->xyz_edge_id, a, face->face_id, p.curve->xyz_edge_id, b, p.curve->face->face_id,
+                            p.distance2);
+                kordo_model_merge_xyz_edges(model, curve->xyz_edge_id, p.curve->xyz_edge_id);
+            }
+        }
+    }
+    return status_ok;
+}
+
+int kordo_import_input_topology(kordo_model &model)
+{
+    input_edges input;
+    model.imported_xyz_vertex_count = model.xyz_vertices.count();
+    TRY(collect_input_edges(model, input));
+    TRY(identify_points(model));
+    TRY(identify_close_ends(model, input));
+    TRY(project_created_points(model, input));
+    TRY(collapse_short_pieces(model, input));
+    return identify_edges(model, input);
+}
+
+// ---- What the import must not leave behind ----
+
+// How the faces of the caller's CAD use an edge.
+struct input_use {
+    int count = 0; // by faces that are still there
+    int_pair ends; // of the first use
+    bool incoherent = false;
+    bool lacks_ends = false;
+};
+using input_use_map = hash_table<int, input_use>;
+
+static int count_uses_in_face(orvel_cad_face *face, input_use_map &uses)
+{
+    int32_t edges = 0;
+    TRY(orvel_cad_face_get_edge_count(face, &edges));
+    for (int32_t i = 1; i <= edges; i++) {
+        orvel_cad_edge *edge = nullptr;
+        int32_t id = 0, sid = 0, first = 0, last = 0;
+        TRY(orvel_cad_face_get_edge(face, i, &edge));
+        TRY(orvel_cad_edge_get_id(edge, &id));
+        TRY(orvel_cad_edge_get_sid(edge, &sid));
+        TRY(orvel_cad_edge_get_extremities(edge, &first, &last));
+        if (id == 0)
+            continue;
+        const int_pair ends{std::min(first, last), std::max(first, last)};
+        const int entry = hash_insert(uses, sid ? sid : id, {0, ends});
+        TRY(hash_stored(entry));
+        input_use &use = uses.value(entry);
+        use.count++;
+        use.incoherent |= use.ends != ends;
+        use.lacks_ends |= first == 0 || last == 0;
+    }
+    return status_ok;
+}
+
+static int count_uses(const kordo_model &model, input_use_map &uses)
+{
+    int32_t faces = 0;
+    TRY(hash_resize(uses, std::max(2 * model.xyz_edges.count(), 4), model.xyz_edges.count()));
+    TRY(orvel_cad_get_face_count(model.cad, &faces));
+    for (int32_t i = 1; i <= faces; i++) {
+        orvel_cad_face *face = nullptr;
+        TRY(orvel_cad_get_face(model.cad, i, &face));
+        if (i <= model.faces.count() && kordo_face_is_present(model.faces[i - 1]))
+            TRY(count_uses_in_face(face, uses));
+    }
+    return status_ok;
+}
+
+// The curves of an edge that vanished in one face are collapsed in the others, as far as they are short.
+static void collapse_with_neighbours(kordo_model &model, const kordo_xyz_edge &edge, const input_use_map &uses)
+{
+    int input = 0, count = 0;
+    for (const int alias : edge.aliases) {
+        const kordo_curve *curve = model.edge_curve_refs[alias].curve;
+        if (!kordo_curve_is_present(curve))
+            continue;
+        if (curve->flags & (kordo_curve_seam | kordo_curve_point_curve))
+            return;
+        if (!input)
+            input = input_edge_of(model, *curve);
+        count += curve->multiplicity;
+    }
+    const input_use *use = hash_value(uses, input);
+    if (!use || count == 0 || count >= use->count)
+        return;
+    if (use->incoherent || use->lacks_ends) {
+        kordo_trace(model, 20, use->incoherent ? "Warning : suspect class of topology : incoherent data\n"
+                                               : "Warning : suspect class of topology : topology is missing\n");
+        return;
+    }
+    bool told = false;
+    for (const int alias : edge.aliases) {
+        kordo_curve *curve = model.edge_curve_refs[alias].curve;
+        if (!kordo_curve_is_present(curve) ||
+            curve->xyz_length >= model.process->options.sewing_tolerance.absolute ||
+            !kordo_curve_can_collapse(*curve, false))
+            continue;
+        if (!told)
+            kordo_trace(model, 5,
+                        "Warning : an edge from imported topology (%ld) has been collapsed : collapsing its associated "
+                        "ones\n",
+                        input);
+        told = true;
+        kordo_curve_collapse(*curve);
+    }
+}
+
+// A short curve that the cuts of the import alone have closed.
+static bool is_closed_by_import(const kordo_model &model, const kordo_curve &curve)
+{
+    return curve.xyz_vertex_ids[0] > model.imported_xyz_vertex_count &&
+           curve.xyz_vertex_ids[1] > model.imported_xyz_vertex_count &&
+           kordo_curve_vertex(curve, 0).id == kordo_curve_vertex(curve, 1).id &&
+           curve.xyz_length < model.process->options.sewing_tolerance.absolute;
+}
+
+int kordo_adjust_input_topology(kordo_model &model)
+{
+    input_use_map uses;
+    TRY(count_uses(model, uses));
+    for (int id = 1; id <= model.xyz_edges.count(); id++)
+        if (model.xyz_edges[id] && model.xyz_edges[id]->id == id)
+            collapse_with_neighbours(model, *model.xyz_edges[id], uses);
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face))
+            continue;
+        for (kordo_curve *curve : face->curves)
+            if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_point_curve) &&
+                is_closed_by_import(model, *curve)) {
+                kordo_trace(model, 5, "Warning : collapsing a small artificially created edge during topology import\n");
+                kordo_curve_collapse(*curve);
+            }
+    }
+    return status_ok;
+}

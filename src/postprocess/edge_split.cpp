@@ -1,0 +1,293 @@
+// A side and its elements, its shell, are cut together. The new vertex is made first: whether it may stay shows in the
+// parameter plane, where no triangle may turn over or lose its area.
+
+#include "postprocess/edge_split.h"
+
+#include "foundation/geometry.h"
+#include "postprocess/cuts.h"
+#include "postprocess/intersection.h"
+#include "postprocess/placement.h"
+#include "run/smesh_setup.h"
+
+namespace
+{
+
+// A vertex with its support on the face of an element.
+struct corner {
+    int vertex = 0;
+    int support = smesh_no_support;
+};
+
+struct side_split {
+    smesh &mesh;
+    const smesh_split_options &options;
+    corner a, b;    // on the face of the first element
+    int curve = 0;  // the mesh edge that is cut as well, 0 is none
+    int vertex = 0; // the new one
+    buffer<smesh_element_cut> cuts{};
+};
+
+} // namespace
+
+static bool lie_on_one_face(const smesh &mesh, const int *supports, int count)
+{
+    return std::all_of(supports, supports + count, [&](int support) {
+        return support != smesh_no_support && mesh.vertex_supports[support].kind == smesh_support_face &&
+               mesh.vertex_supports[support].object == mesh.vertex_supports[supports[0]].object;
+    });
+}
+
+// ---- The new vertex ----
+
+int smesh_edge_new_point(smesh &mesh, int a, int b, const int supports[2], const smesh_split_options &options,
+                         bool along_surface, bool &placed)
+{
+    placed = false;
+    const smesh_ratio ratio{options.ratio, options.ratio_tolerance};
+    const int curve = options.face_only ? 0 : smesh_find_curve_edge(mesh, a, b);
+    if (curve)
+        TRY(smesh_place_on_edge_curve(mesh, curve, a, b, ratio, placed));
+    else if (!lie_on_one_face(mesh, supports, 2))
+        return status_ok;
+    else if (!along_surface)
+        TRY(smesh_place_on_face(mesh, supports, ratio, placed));
+    else if (mesh.option_flags & smesh_option_new_quadratic_nodes)
+        TRY(smesh_face_split_point_new(mesh, supports, ratio, placed));
+    else
+        TRY(smesh_face_split_point(mesh, supports, ratio, placed));
+    if (placed)
+        smesh_set_size_between(mesh, mesh.vertices.count, a, b);
+    return status_ok;
+}
+
+int smesh_copy_vertex(smesh &mesh, int from, int to)
+{
+    TRY(smesh_list_copy(mesh, mesh.vertex(to).supports, mesh.vertex(from).supports));
+    mesh.vertex(to).xyz = mesh.vertex(from).xyz;
+    for (int k = 0; k < mesh.vertex(to).supports.count; k++)
+        mesh.support(mesh.vertex(to), k).vertex = to;
+    return status_ok;
+}
+
+// ---- The elements of the side ----
+
+static const vec2 &uv_of(const smesh &mesh, const corner &c)
+{
+    return mesh.vertex_supports[c.support].uv;
+}
+
+// The support of the new vertex for an element; smesh_no_support when it has none on the element's face. On a seam it
+// has two there: the one beside the side counts.
+static int support_beside(const side_split &s, const smesh_element &element, const corner &a, const corner &b)
+{
+    const smesh &mesh = s.mesh;
+    const int *supports = mesh.entries(mesh.vertex(s.vertex).supports);
+    if (!s.curve)
+        return supports[0];
+    const smesh_face_info *face = mesh.support(element, 0).face;
+    int best = smesh_no_support;
+    double least = INFINITY;
+    for (int k = 0; face && k < mesh.vertex(s.vertex).supports.count; k++) {
+        const int known[3] = {supports[k], a.support, b.support};
+        if (mesh.vertex_supports[known[0]].object != face->cad)
+            continue;
+        const double off = lie_on_one_face(mesh, known, 3)
+                               ? std::abs(orient2d(uv_of(mesh, a), uv_of(mesh, b), mesh.vertex_supports[known[0]].uv))
+                               : 0;
+        if (off < least) {
+            least = off;
+            best = known[0];
+        }
+    }
+    return best;
+}
+
+static smesh_part make_part(const corner &p, const corner &q, const corner &r)
+{
+    return {{p.vertex, q.vertex, r.vertex}, {p.support, q.support, r.support}};
+}
+
+// Cuts an element from the corner `i`, which is a, to the corner `j`, which is b; the part at a keeps its place. False
+// when that cannot be done.
+static bool make_cut(const side_split &s, int number, int i, int j, smesh_element_cut &cut)
+{
+    const smesh_element &element = s.mesh.element(number);
+    const int n = element.corner_count;
+    const bool forwards = element.next(i) == j;
+    if (element.periodic_id || !(forwards || element.next(j) == i))
+        return false;
+    corner corners[4]; // from the first end of the side in the element's sense
+    for (int k = 0, at = forwards ? i : j; k < n; k++, at = element.next(at))
+        corners[k] = {element.corners[at], smesh_corner_support(s.mesh, element, at)};
+    const corner w{s.vertex, support_beside(s, element, corners[0], corners[1])};
+    cut.element = number;
+    cut.part_count = n - 1;
+    cut.parts[0] = make_part(corners[0], w, corners[n - 1]);
+    cut.parts[1] = make_part(w, corners[1], corners[2]);
+    if (n == 4)
+        cut.parts[2] = make_part(corners[2], corners[3], w);
+    if (!forwards)
+        std::swap(cut.parts[0], cut.parts[1]);
+    return w.support != smesh_no_support;
+}
+
+// Collects the elements that have both ends, with so many of the vertex supports that the first element names.
+static int add_elements(side_split &s, int shared_supports, bool &possible)
+{
+    const smesh &mesh = s.mesh;
+    for (const int i : multimap_items(mesh.vertex_elements, s.a.vertex)) {
+        const smesh_element &element = mesh.element(i);
+        const int at_a = corner_of(element, s.a.vertex), at_b = corner_of(element, s.b.vertex);
+        if (!is_live(element) || at_a < 0 || at_b < 0)
+            continue;
+        const int shared = (smesh_corner_support(mesh, element, at_a) == s.a.support) +
+                           (smesh_corner_support(mesh, element, at_b) == s.b.support);
+        if (!s.curve && shared != shared_supports)
+            continue;
+        TRY(s.cuts.append({}));
+        possible = possible && make_cut(s, i, at_a, at_b, s.cuts.back());
+    }
+    return status_ok;
+}
+
+// On a curve all elements belong to the side. Elsewhere they have it in one place of the parameter plane: others
+// between the same vertices go round a thin tube, or lie on another face. Only at a pole each element has a place of
+// its own.
+static int collect_shell(side_split &s, bool &possible)
+{
+    possible = true;
+    TRY(add_elements(s, 2, possible));
+    if (s.cuts.count < 2 && !smesh_find_curve_edge(s.mesh, s.a.vertex, s.b.vertex))
+        TRY(add_elements(s, 1, possible));
+    return status_ok;
+}
+
+// ---- What forbids it ----
+
+static double uv_area(const smesh &mesh, const int *supports)
+{
+    const auto uv = [&](int k) -> const vec2 & { return mesh.vertex_supports[supports[k]].uv; };
+    return triangle_signed_area_2d(uv(0), uv(1), uv(2));
+}
+
+// The area of an element in the parameter plane, and its longest side there.
+static double measure(const smesh &mesh, const smesh_element &element, double &longest)
+{
+    double area = 0;
+    vec2 uv[4];
+    for (int k = 0; k < element.corner_count; k++)
+        uv[k] = mesh.vertex_supports[smesh_corner_support(mesh, element, k)].uv;
+    longest = 0;
+    for (int k = 0; k < element.corner_count; k++) {
+        longest = std::max(longest, length(uv[element.next(k)] - uv[k]));
+        area += k > 1 ? triangle_signed_area_2d(uv[0], uv[k - 1], uv[k]) : 0;
+    }
+    return area;
+}
+
+static vec3 normal_of(const smesh &mesh, const int *corners)
+{
+    vec3 normal;
+    triangle_unit_normal(mesh.vertex(corners[0]).xyz, mesh.vertex(corners[1]).xyz, mesh.vertex(corners[2]).xyz, normal);
+    return normal;
+}
+
+// Whether no part of an element turns over or loses its area in the parameter plane. An element that was merged with
+// others may have no such plane: there the normals tell.
+static bool keeps_sense(const smesh &mesh, const smesh_element_cut &cut, bool &flips)
+{
+    const smesh_element &element = mesh.element(cut.element);
+    bool is_plane = true;
+    for (int k = 0; k < cut.part_count; k++)
+        is_plane = is_plane && lie_on_one_face(mesh, cut.parts[k].supports, 3);
+    double longest = 0;
+    const double area = is_plane ? measure(mesh, element, longest) : 0;
+    const double least = is_plane ? mesh.support(element, 0).face->uv_tolerance * longest : 0;
+    for (int k = 0; k < cut.part_count; k++) {
+        const smesh_part &part = cut.parts[k];
+        const double sense = is_plane ? uv_area(mesh, part.supports) * area
+                                      : dot(normal_of(mesh, element.corners), normal_of(mesh, part.corners));
+        if (sense == 0 || std::abs(sense) < least * std::abs(area))
+            return false;
+        flips = sense < 0;
+        if (flips)
+            return false;
+    }
+    return true;
+}
+
+// Whether the parts of a triangle cross anything but the triangles of the side.
+static bool smesh_split_would_intersect(const side_split &s, const smesh_element_cut &cut)
+{
+    const auto is_old = [&](int item) { return item == s.cuts[0].element || item == s.cuts[1].element; };
+    return std::any_of(cut.parts, cut.parts + cut.part_count, [&](const smesh_part &part) {
+        const int *v = part.corners;
+        const smesh_element &element = s.mesh.element(cut.element);
+        return smesh_trial_intersects(s.mesh, smesh_trial_triangle(s.mesh, element, v[0], v[1], v[2]), is_old);
+    });
+}
+
+// ---- The split ----
+
+static bool is_held(const smesh_edge &edge)
+{
+    return edge.periodic_id || kind(edge) == smesh_kind_imposed_count || kind(edge) == smesh_kind_required;
+}
+
+static int cut_shell(side_split &s, bool &split, int &flipped)
+{
+    bool possible = true;
+    TRY(collect_shell(s, possible));
+    if (s.cuts.empty() || !possible)
+        return status_ok;
+    const bool looks_around = s.options.check_intersections && s.mesh.element_grid && s.cuts.count == 2;
+    for (const smesh_element_cut &cut : s.cuts) {
+        bool flips = false;
+        if (!keeps_sense(s.mesh, cut, flips) || (looks_around && smesh_split_would_intersect(s, cut))) {
+            flipped = flips ? cut.element : 0;
+            return status_ok;
+        }
+    }
+    return smesh_cut(s.mesh, s.vertex, s.curve, s.cuts.data, s.cuts.count, split);
+}
+
+int smesh_split_edge(smesh &mesh, int element, int a, int b, const smesh_split_options &options, bool &split,
+                     int &flipped)
+{
+    split = false;
+    flipped = 0;
+    const smesh_element &first = mesh.element(element);
+    const int at_a = corner_of(first, a), at_b = corner_of(first, b);
+    if (!is_live(first) || first.periodic_id || first.supports.count == 0 || !mesh.support(first, 0).face)
+        return status_ok;
+    if (at_a < 0 || at_b < 0)
+        return options.face_only ? status_error : status_ok;
+    side_split s{
+        mesh, options, {a, smesh_corner_support(mesh, first, at_a)}, {b, smesh_corner_support(mesh, first, at_b)}};
+    s.curve = options.face_only ? 0 : smesh_find_curve_edge(mesh, a, b);
+    if (s.curve && is_held(mesh.edge(s.curve)))
+        return status_ok;
+    const int supports[2] = {s.a.support, s.b.support};
+    bool placed = false;
+    TRY(smesh_edge_new_point(mesh, a, b, supports, options, false, placed));
+    if (!placed)
+        return status_ok;
+    s.vertex = mesh.vertices.count;
+    const int status = cut_shell(s, split, flipped);
+    if (!split)
+        smesh_withdraw_vertex(mesh);
+    return status;
+}
+
+int smesh_protect_split(smesh &mesh, int vertex, std::initializer_list<int> ends)
+{
+    const int buckets = mesh.edges.count + 11; // such splits stand beside the curves
+    if (mesh.protected_vertices.heads.empty())
+        TRY(int_set_resize(mesh.protected_vertices, buckets, 0));
+    if (mesh.protected_edges.heads.empty())
+        TRY(pair_hash_resize(mesh.protected_edges, buckets, 0));
+    TRY(hash_stored(int_set_insert(mesh.protected_vertices, vertex)));
+    for (const int end : ends)
+        TRY(hash_stored(pair_hash_insert_unordered(mesh.protected_edges, {vertex, end})));
+    return status_ok;
+}

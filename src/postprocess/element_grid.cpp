@@ -1,0 +1,407 @@
+// The element grid is a uniform bucket grid. Beside it stands the box of every triangle in units of its cells: most
+// candidates fall out there, without a look at the mesh. Of the cells that two boxes share, a walk reports an item in
+// the lowest one alone, so that each comes once without any mark.
+
+#include "postprocess/element_grid.h"
+
+#include "foundation/geometry.h"
+#include "postprocess/jacobian.h"
+
+constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
+constexpr double box_tolerance = 1e-10; // of the diagonal of the mesh: boxes so near may touch
+constexpr int least_cells = 11;
+constexpr int cells_of_solid = 3; // an element, unless the mesh lies in a plane
+constexpr double retry_factor = 0.1;
+
+// ---- Boxes ----
+
+static void widen(vec3 &min, vec3 &max, const vec3 &point)
+{
+    for (int axis = 0; axis < 3; axis++) {
+        min[axis] = std::min(min[axis], point[axis]);
+        max[axis] = std::max(max[axis], point[axis]);
+    }
+}
+
+void smesh_element_bbox(const smesh &mesh, const smesh_element &element, vec3 &min, vec3 &max)
+{
+    min = max = mesh.vertex(element.corners[0]).xyz;
+    for (int k = 1; k < element.corner_count; k++)
+        widen(min, max, mesh.vertex(element.corners[k]).xyz);
+}
+
+void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 &max)
+{
+    min = max = mesh.vertex(edge.vertices[0]).xyz;
+    widen(min, max, mesh.vertex(edge.vertices[1]).xyz);
+}
+
+static smesh_grid_box in_cells(const smesh_grid &grid, const vec3 &min, const vec3 &max, double tolerance)
+{
+    smesh_grid_box box;
+    for (int axis = 0; axis < 3; axis++) {
+        const double low = (min[axis] - tolerance - grid.cells->origin[axis]) * grid.scale[axis];
+        const double high = (max[axis] + tolerance - grid.cells->origin[axis]) * grid.scale[axis];
+        box.min[axis] = static_cast<float>(low - box_margin * (std::abs(low) + 1));
+        box.max[axis] = static_cast<float>(high + box_margin * (std::abs(high) + 1));
+    }
+    return box;
+}
+
+static smesh_grid_box element_box(const smesh &mesh, const smesh_element &element)
+{
+    vec3 min, max;
+    smesh_element_bbox(mesh, element, min, max);
+    return in_cells(*mesh.element_grid, min, max, 0);
+}
+
+static smesh_grid_box edge_box(const smesh &mesh, const smesh_edge &edge)
+{
+    vec3 min, max;
+    smesh_edge_bbox(mesh, edge, min, max);
+    return in_cells(*mesh.element_grid, min, max, 0);
+}
+
+static bool touch(const smesh_grid_box &a, const smesh_grid_box &b)
+{
+    return a.min[0] <= b.max[0] && b.min[0] <= a.max[0] && a.min[1] <= b.max[1] && b.min[1] <= a.max[1] &&
+           a.min[2] <= b.max[2] && b.min[2] <= a.max[2];
+}
+
+// The index of the cell that holds a coordinate; what lies outside counts for the border cells.
+static int cell_index(const grid3d &cells, int axis, float x)
+{
+    return !(x > 0) ? 0 : x < static_cast<float>(cells.cells[axis]) ? static_cast<int>(x) : cells.cells[axis] - 1;
+}
+
+// ---- Registration ----
+
+static bool is_registered(const grid3d &cells, int cell, int item)
+{
+    for (int entry = cells.heads[cell]; entry; entry = cells.next_in_cell(cell, entry))
+        if (cells.item(entry) == item)
+            return true;
+    return false;
+}
+
+struct cell_range {
+    int first[3], last[3];
+
+    cell_range(const grid3d &cells, const smesh_grid_box &box)
+    {
+        for (int axis = 0; axis < 3; axis++) {
+            first[axis] = cell_index(cells, axis, box.min[axis]);
+            last[axis] = cell_index(cells, axis, box.max[axis]);
+        }
+    }
+    int64_t count() const
+    {
+        return static_cast<int64_t>(last[0] - first[0] + 1) * (last[1] - first[1] + 1) * (last[2] - first[2] + 1);
+    }
+};
+
+// Registers an item in all cells of a box, where it may have been before unless it `is_new`.
+static int insert(grid3d &cells, const smesh_grid_box &box, int item, bool is_new)
+{
+    const cell_range range(cells, box);
+    int at[3];
+    for (at[0] = range.first[0]; at[0] <= range.last[0]; at[0]++)
+        for (at[1] = range.first[1]; at[1] <= range.last[1]; at[1]++)
+            for (at[2] = range.first[2]; at[2] <= range.last[2]; at[2]++) {
+                const int cell = cells.cell_number(at);
+                if (is_new || !is_registered(cells, cell, item))
+                    TRY(grid3d_insert_cell(cells, cell, item));
+            }
+    return status_ok;
+}
+
+static bool is_free_wire_edge(const smesh &mesh, const smesh_edge &edge)
+{
+    return is_live(edge) && edge.supports.count == 1 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
+}
+
+int smesh_grid_insert_triangles(smesh &mesh)
+{
+    smesh_grid &grid = *mesh.element_grid;
+    const auto is_triangle = [&](int i) { return is_live(mesh.element(i)) && mesh.element(i).corner_count == 3; };
+    TRY(grid.boxes.reserve_exact(mesh.elements.count + 1));
+    TRY(grid.boxes.resize(mesh.elements.count + 1));
+    int64_t registrations = 1;
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_triangle(i)) {
+            grid.boxes[i] = element_box(mesh, mesh.element(i));
+            registrations += cell_range(*grid.cells, grid.boxes[i]).count();
+        }
+    if (registrations > INT32_MAX)
+        return status_no_memory;
+    TRY(grid.cells->entries.reserve(static_cast<int>(registrations)));
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_triangle(i))
+            TRY(insert(*grid.cells, grid.boxes[i], i, true));
+    for (int i = 1; i <= mesh.edges.count; i++)
+        if (is_free_wire_edge(mesh, mesh.edge(i)))
+            TRY(insert(*grid.cells, edge_box(mesh, mesh.edge(i)), -i, true));
+    grid.filled = grid.cells->entries.count;
+    return status_ok;
+}
+
+// ---- Making a grid ----
+
+// An axis along which the cells have no extent is measured like the longest one.
+static vec3 cells_a_unit(const vec3 &cell_size)
+{
+    const double longest = std::max({cell_size.x, cell_size.y, cell_size.z});
+    vec3 scale;
+    for (int axis = 0; axis < 3; axis++) {
+        const double size = cell_size[axis] > 0 ? cell_size[axis] : longest;
+        scale[axis] = size > 0 ? 1 / size : 1;
+    }
+    return scale;
+}
+
+static owned<grid3d> make_cells(const smesh &mesh)
+{
+    const vec3 &extent = mesh.extent;
+    const bool flat = !(std::min({extent.x, extent.y, extent.z}) > box_tolerance * mesh.diagonal);
+    const int64_t wanted = static_cast<int64_t>(mesh.elements.count) * (flat ? 1 : cells_of_solid);
+    const int count = static_cast<int>(std::clamp<int64_t>(wanted, least_cells, INT32_MAX / 2));
+    owned<grid3d> cells = grid3d_new(mesh.min, mesh.max, count, 0);
+    if (!cells)
+        cells = grid3d_new(mesh.min, mesh.max, std::max(static_cast<int>(retry_factor * count), least_cells), 0);
+    return cells;
+}
+
+int smesh_make_element_grid(smesh &mesh)
+{
+    if (mesh.element_grid)
+        return status_ok;
+    mesh.element_grid = owned<smesh_grid>::make();
+    if (!mesh.element_grid)
+        return status_no_memory;
+    mesh.element_grid->cells = make_cells(mesh);
+    if (mesh.element_grid->cells)
+        mesh.element_grid->scale = cells_a_unit(mesh.element_grid->cells->cell_size);
+    if (!mesh.element_grid->cells || smesh_grid_insert_triangles(mesh) != status_ok) {
+        mesh.element_grid.reset();
+        return status_no_memory;
+    }
+    smesh_update_triangle_normals(mesh);
+    return status_ok;
+}
+
+int smesh_refill_element_grid(smesh &mesh)
+{
+    grid3d &cells = *mesh.element_grid->cells;
+    if (cells.entries.count <= 2 * static_cast<int64_t>(mesh.element_grid->filled))
+        return status_ok;
+    cells.heads.fill(0);
+    cells.entries.count = 1; // which stands for none
+    return smesh_grid_insert_triangles(mesh);
+}
+
+int smesh_make_grid_when_wanted(smesh &mesh)
+{
+    constexpr unsigned wanted = smesh_option_correct_intersections | smesh_option_tiny_edge_avoid_intersections;
+    if ((mesh.option_flags & wanted) != wanted || mesh.state_flags & smesh_state_quadrangles || mesh.elements.empty())
+        return status_ok;
+    return smesh_make_element_grid(mesh);
+}
+
+// ---- Walks ----
+
+smesh_grid_walk::smesh_grid_walk(const smesh &mesh, const vec3 &min, const vec3 &max, int after)
+    : mesh_(mesh), box_(in_cells(*mesh.element_grid, min, max, box_tolerance * mesh.diagonal)), after_(after)
+{
+    const grid3d &cells = *mesh.element_grid->cells;
+    for (int axis = 0; axis < 3; axis++) {
+        first_[axis] = cell_[axis] = cell_index(cells, axis, box_.min[axis]);
+        last_[axis] = cell_index(cells, axis, box_.max[axis]);
+    }
+    entry_ = cells.heads[cells.cell_number(cell_)];
+}
+
+// Moves on to the next cell of the box, the last axis first; false at the end.
+bool smesh_grid_walk::next_cell()
+{
+    const grid3d &cells = *mesh_.element_grid->cells;
+    for (int axis = 3; axis-- > 0;) {
+        if (cell_[axis] < last_[axis]) {
+            cell_[axis]++;
+            entry_ = cells.heads[cells.cell_number(cell_)];
+            return true;
+        }
+        cell_[axis] = first_[axis];
+    }
+    return false;
+}
+
+// Whether a box touches that of the walk, and the current cell is the lowest one that both have.
+bool smesh_grid_walk::is_here(const smesh_grid_box &box) const
+{
+    if (!touch(box, box_))
+        return false;
+    const grid3d &cells = *mesh_.element_grid->cells;
+    for (int axis = 0; axis < 3; axis++)
+        if (cell_[axis] != std::max(first_[axis], cell_index(cells, axis, box.min[axis])))
+            return false;
+    return true;
+}
+
+bool smesh_grid_walk::next()
+{
+    const smesh_grid &grid = *mesh_.element_grid;
+    do {
+        while (entry_) {
+            const auto entry = grid.cells->entries[entry_];
+            entry_ = entry.next;
+            item = entry.item;
+            if (item > 0) {
+                if (item > after_ && is_here(grid.boxes[item]) && is_live(mesh_.element(item)))
+                    return true;
+            } else if (is_live(mesh_.edge(-item)) && is_here(edge_box(mesh_, mesh_.edge(-item))))
+                return true;
+        }
+    } while (next_cell());
+    item = 0;
+    return false;
+}
+
+// ---- Upkeep ----
+
+static void update_normal(const smesh &mesh, smesh_element &element)
+{
+    const bool valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
+                                             mesh.vertex(element.corners[2]).xyz, element.normal);
+    element.flags = valid ? element.flags | smesh_element_normal_valid : element.flags & ~smesh_element_normal_valid;
+}
+
+void smesh_triangle_update_normal(smesh &mesh, int element)
+{
+    update_normal(mesh, mesh.element(element));
+}
+
+void smesh_update_triangle_normals(smesh &mesh)
+{
+    for (smesh_element &element : mesh.elements)
+        if (is_live(element) && element.corner_count == 3)
+            update_normal(mesh, element);
+}
+
+// The box of an element in the parameter plane of its face.
+static void uv_bbox(const smesh &mesh, const smesh_element_support &support, vec2 &min, vec2 &max)
+{
+    min = max = mesh.vertex_supports[support.corners[0]].uv;
+    for (int k = 1; k < 3; k++) {
+        const vec2 &uv = mesh.vertex_supports[support.corners[k]].uv;
+        min = {std::min(min.x, uv.x), std::min(min.y, uv.y)};
+        max = {std::max(max.x, uv.x), std::max(max.y, uv.y)};
+    }
+}
+
+static int register_on_face(const smesh &mesh, const smesh_element_support &support, int element)
+{
+    vec2 min, max;
+    uv_bbox(mesh, support, min, max);
+    return grid2d_insert_box(*support.face->grid, min, max, element);
+}
+
+int smesh_grid_update_element(smesh &mesh, int i)
+{
+    smesh_element &element = mesh.element(i);
+    element.flags |= smesh_element_touched;
+    update_normal(mesh, element);
+    if (mesh.element_grid && element.corner_count == 3) {
+        smesh_grid &grid = *mesh.element_grid;
+        if (i >= grid.boxes.count)
+            TRY(grid.boxes.resize(i + 1));
+        grid.boxes[i] = element_box(mesh, element);
+        TRY(insert(*grid.cells, grid.boxes[i], i, false));
+    }
+    const smesh_element_support &support = mesh.support(element, 0);
+    return support.face && support.face->grid ? register_on_face(mesh, support, i) : status_ok;
+}
+
+int smesh_grid_update_edge(smesh &mesh, int i)
+{
+    const smesh_edge &edge = mesh.edge(i);
+    if (!mesh.element_grid || !is_free_wire_edge(mesh, edge))
+        return status_ok;
+    return insert(*mesh.element_grid->cells, edge_box(mesh, edge), -i, false);
+}
+
+int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark)
+{
+    for (const int i : multimap_items(mesh.vertex_elements, vertex)) {
+        const smesh_element &element = mesh.element(i);
+        if (!is_live(element) || kind(element) == smesh_kind_boundary_layer || kind(element) == smesh_kind_required)
+            continue;
+        TRY(smesh_grid_update_element(mesh, i));
+        if (mark)
+            mesh.element(i).flags |= smesh_element_marked;
+    }
+    for (const int i : multimap_items(mesh.vertex_edges, vertex))
+        TRY(smesh_grid_update_edge(mesh, i));
+    return status_ok;
+}
+
+double smesh_vertex_ball_min_quality(const smesh &mesh, int vertex)
+{
+    double quality = 1;
+    for (const int i : multimap_items(mesh.vertex_elements, vertex))
+        if (is_live(mesh.element(i)))
+            quality = std::min<double>(quality, mesh.element(i).quality);
+    return quality;
+}
+
+int smesh_edge_midpoint_deviation(const smesh &mesh, const smesh_vertex_support &a, const smesh_vertex_support &b,
+                                  double &distance2)
+{
+    distance2 = 0;
+    const vec2 uv = 0.5 * (a.uv + b.uv);
+    vec3 point;
+    TRY(orvel_cad_face_surface(a.face(), uv.data(), point.data(), nullptr, nullptr, nullptr, nullptr, nullptr));
+    distance2 = length2(point - 0.5 * (mesh.vertex(a.vertex).xyz + mesh.vertex(b.vertex).xyz));
+    return status_ok;
+}
+
+// ---- On a face ----
+
+int smesh_face_grid_insert_elements(smesh &mesh, smesh_face_info &face)
+{
+    for (int i = 1; i <= mesh.elements.count; i++) {
+        const smesh_element &element = mesh.element(i);
+        if (!is_live(element) || element.supports.count == 0)
+            continue;
+        const smesh_element_support &support = mesh.support(element, 0);
+        if (support.kind != smesh_element_on_nothing && support.face == &face)
+            TRY(register_on_face(mesh, support, i));
+    }
+    return status_ok;
+}
+
+bool smesh_element_contains_uv(const smesh &mesh, const vec2 &uv, int element)
+{
+    const smesh_element_support &support = mesh.support(mesh.element(element), 0);
+    vec2 min, max;
+    uv_bbox(mesh, support, min, max);
+    if (uv.x < min.x || uv.x > max.x || uv.y < min.y || uv.y > max.y)
+        return false;
+    double areas[3];
+    for (int k = 0; k < 3; k++)
+        areas[k] = orient2d(uv, mesh.vertex_supports[support.corners[k]].uv,
+                            mesh.vertex_supports[support.corners[(k + 1) % 3]].uv);
+    return (areas[0] >= 0 && areas[1] >= 0 && areas[2] >= 0) || (areas[0] <= 0 && areas[1] <= 0 && areas[2] <= 0);
+}
+
+int smesh_face_grid_locate(const smesh &mesh, const smesh_face_info &face, const vec2 &uv)
+{
+    const grid2d &grid = *face.grid;
+    const int at[2] = {grid.index(0, uv.x), grid.index(1, uv.y)};
+    const int cell = grid.cell_number(at);
+    for (int entry = grid.next_in_cell(cell, 0); entry; entry = grid.next_in_cell(cell, entry)) {
+        const int element = grid.item(entry);
+        if (is_live(mesh.element(element)) && smesh_element_contains_uv(mesh, uv, element))
+            return element;
+    }
+    return 0;
+}

@@ -1,0 +1,81 @@
+// Finds the triangles and wire edges of a result mesh near a box, and the element of a face at a uv.
+//
+// The grid in space exists while some pass needs it. An operator calls smesh_grid_update_element for every element that
+// it changed, grid or not, and smesh_grid_update_edge for every wire edge: normals and grids are then always up to
+// date.
+#pragma once
+
+#include "run/smesh.h"
+
+// ---- In space ----
+
+// Makes the element grid with everything in it, and all triangle normals; does nothing when there is one.
+[[nodiscard]] int smesh_make_element_grid(smesh &mesh);
+
+// Fills the grid anew when it has gathered as many old registrations as it has valid ones. Not during a walk.
+[[nodiscard]] int smesh_refill_element_grid(smesh &mesh);
+
+// The same for passes whose options ask for it: meshes without quadrangles that shall not intersect themselves.
+[[nodiscard]] int smesh_make_grid_when_wanted(smesh &mesh);
+
+// Registers all live triangles and wire edges in an empty grid.
+[[nodiscard]] int smesh_grid_insert_triangles(smesh &mesh);
+
+// A walk over the live triangles and wire edges whose boxes touch a box, each once: an element whose own box is asked
+// for comes too. Use it as
+//     smesh_grid_walk walk(mesh, min, max);
+//     while (walk.next()) ... walk.item ...
+// Mesh and grid may change on the way; then an item that moved may come again or not at all.
+struct smesh_grid_walk {
+    int item = 0; // number of an element, or minus that of a wire edge
+
+    // Passes over elements with a number up to `after`.
+    smesh_grid_walk(const smesh &mesh, const vec3 &min, const vec3 &max, int after = 0);
+    bool next();
+
+  private:
+    bool next_cell();
+    bool is_here(const smesh_grid_box &box) const;
+
+    const smesh &mesh_;
+    smesh_grid_box box_;
+    int first_[3], last_[3], cell_[3]; // indices of cells
+    int entry_;                        // the next one of the current cell
+    int after_;
+};
+
+void smesh_element_bbox(const smesh &mesh, const smesh_element &element, vec3 &min, vec3 &max);
+void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 &max);
+
+// ---- Upkeep ----
+
+// Refresh the cached normal of one element, of all triangles.
+void smesh_triangle_update_normal(smesh &mesh, int element);
+void smesh_update_triangle_normals(smesh &mesh);
+
+// After an element changed: its normal and its place in the grids that exist, in space and of its face.
+[[nodiscard]] int smesh_grid_update_element(smesh &mesh, int element);
+
+// After a wire edge changed: its place in the grid, when there is one. Other edges have none.
+[[nodiscard]] int smesh_grid_update_edge(smesh &mesh, int edge);
+
+// After a vertex moved: the elements and wire edges around it. `mark` gives the elements smesh_element_marked.
+[[nodiscard]] int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark);
+
+// The smallest quality of the live elements around a vertex, 1 when there is none.
+double smesh_vertex_ball_min_quality(const smesh &mesh, int vertex);
+
+// Squared distance from the middle of two vertices to the face at the middle of their uv.
+[[nodiscard]] int smesh_edge_midpoint_deviation(const smesh &mesh, const smesh_vertex_support &a,
+                                                const smesh_vertex_support &b, double &distance2);
+
+// ---- On a face ----
+
+// Registers the elements of a face in its uv grid, which the caller has made.
+[[nodiscard]] int smesh_face_grid_insert_elements(smesh &mesh, smesh_face_info &face);
+
+// Whether uv lies in the uv triangle of an element's first support, its border included.
+bool smesh_element_contains_uv(const smesh &mesh, const vec2 &uv, int element);
+
+// The element of a face with a uv grid that contains uv, 0 when there is none.
+int smesh_face_grid_locate(const smesh &mesh, const smesh_face_info &face, const vec2 &uv);

@@ -1,0 +1,38 @@
+// Normals of elements, and whether second-order elements are valid: their map from the straight element must not fold.
+#pragma once
+
+#include "run/smesh.h"
+
+// The unit normal of a triangle by triangle_unit_normal; false when it has no area.
+bool smesh_triangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal);
+
+// The mean unit normal of a quadrangle; false, and nothing written, when its corners are too far from one plane.
+bool smesh_quadrangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, const vec3 &d, vec3 &normal);
+
+// The points of a second-order element, to be tried with one of them elsewhere. Node j is on the side from corner j to
+// the next one; a quadrangle's centre is node 4.
+struct smesh_element_points {
+    vec3 corners[4];
+    vec3 nodes[5];
+    int corner_count = 3;
+};
+smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element);
+
+// What the jacobian of a second-order element shows.
+struct smesh_jacobian {
+    bool valid = true;
+    int worst_corner = -1;         // of an invalid element, from 0; -1 when its straight triangle has no area
+    double worst_value = INFINITY; // the volume that this corner spans; -INFINITY for a triangle without area
+    double ratio = 0;              // largest coefficient over the smallest, 0 when invalid
+};
+smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 corners[3], const vec3 nodes[3]);
+smesh_jacobian smesh_quadratic_quadrangle_check(const smesh &mesh, const vec3 corners[4], const vec3 nodes[5]);
+smesh_jacobian smesh_jacobian_of(const smesh &mesh, const smesh_element_points &points);
+
+// Whether an element folds; `found`, when wanted, tells where.
+bool smesh_element_jacobian_invalid(const smesh &mesh, int element, smesh_jacobian *found = nullptr);
+
+// Whether the jacobian of a quadratic tetrahedron stays above a threshold everywhere. Its points: the four corners,
+// then the nodes of the edges 01, 12, 02, 03, 13 and 23. `absolute` says not to scale it by the lengths of the
+// derivatives.
+bool smesh_quadratic_jacobian(const vec3 points[10], bool absolute, double threshold, double &ratio);

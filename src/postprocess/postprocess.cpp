@@ -1,0 +1,258 @@
+// The passes in their order: first what is wrong with the topology, then shape within the faces, elements that cross
+// each other, what options demand of sizes, second-order nodes, unwanted vertices, shape across the faces, and at last
+// what is still wrong with the nodes.
+
+#include "postprocess/postprocess.h"
+
+#include "postprocess/element_grid.h"
+#include "postprocess/jacobian.h"
+#include "postprocess/passes.h"
+#include "run/smesh_setup.h"
+
+constexpr int no_memory_message = 3000;
+constexpr int most_ghost_rounds = 7;
+constexpr int first_relaxed_round = 4;
+constexpr double border_length_tolerance = 0.05;
+constexpr double border_straightness = 0.6;
+
+static bool has(const smesh &mesh, unsigned option)
+{
+    return (mesh.option_flags & option) != 0;
+}
+
+// ---- Steps ----
+
+static void reset_findings(smesh &mesh)
+{
+    mesh.intersecting_elements.clear();
+    mesh.intersecting_edges.clear();
+    mesh.pass_stamp = 1;
+    for (smesh_element &element : mesh.elements)
+        element.pass_stamp = 1;
+    for (smesh_edge &edge : mesh.edges)
+        edge.pass_stamp = 1;
+}
+
+static int optimise(smesh &mesh, bool across_faces)
+{
+    if (has(mesh, smesh_option_anisotropic) || mesh.optimisation_level < 1)
+        return status_ok;
+    TRY(mpp_swap_pass(mesh, across_faces));
+    TRY(mpp_collapse_bad_elements(mesh, across_faces));
+    return mpp_swap_pass(mesh, across_faces);
+}
+
+// Within the faces nothing can cross that did not before: no element grid is needed yet.
+static int optimise_faces(smesh &mesh)
+{
+    const unsigned correct_intersections = mesh.option_flags & smesh_option_correct_intersections;
+    mesh.option_flags &= ~smesh_option_correct_intersections;
+    const int status = optimise(mesh, false);
+    mesh.option_flags |= correct_intersections;
+    return status;
+}
+
+static int prevent_intersections(smesh &mesh, bool &out_of_memory)
+{
+    if (!has(mesh, smesh_option_correct_intersections) || mesh.state_flags & smesh_state_quadrangles ||
+        mesh.elements.empty())
+        return status_ok;
+    TRY(smesh_make_element_grid(mesh));
+    const int status = mpp_correct_intersections(mesh);
+    out_of_memory = status == status_no_memory;
+    if (out_of_memory)
+        smesh_message(mesh, no_memory_message, {},
+                      "Not enough memory for intersection prevention algorithm. Abort the process.\n");
+    else
+        TRY(status);
+    mesh.option_flags |= smesh_option_intersections_done;
+    return status_ok;
+}
+
+static int refine(smesh &mesh)
+{
+    if (mesh.forced_chordal_error != 0)
+        TRY(mpp_refine_chordal_error(mesh));
+    if (mesh.forced_max_size != 0)
+        TRY(mpp_split_long_edges(mesh));
+    if (!has(mesh, smesh_option_split_overconstrained_edges))
+        return status_ok;
+    TRY(mpp_split_overconstrained_edges(mesh));
+    return has(mesh, smesh_option_split_overconstrained_elements) ? mpp_split_overconstrained_elements(mesh)
+                                                                  : status_ok;
+}
+
+static int split_folded_quadrangles(smesh &mesh)
+{
+    if (!has(mesh, smesh_option_rectify_split_quadrangle))
+        return status_ok;
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_live(mesh.element(i)) && mesh.element(i).corner_count == 4)
+            TRY(mpp_split_quadratic_quadrangle(mesh, i));
+    return status_ok;
+}
+
+static int create_nodes(smesh &mesh)
+{
+    if (mesh.element_order != 2)
+        return status_ok;
+    TRY(mpp_quadratic_create_nodes(mesh));
+    if (mesh.vertex_images.keys.count() > 0) {
+        TRY(mpp_quadratic_number_periodic_nodes(mesh));
+        TRY(mpp_quadratic_place_periodic_nodes(mesh));
+    }
+    if (!has(mesh, smesh_option_rectify_jacobian))
+        return status_ok;
+    TRY(split_folded_quadrangles(mesh)); // the correction helps triangles only
+    return mpp_correct_folding(mesh);
+}
+
+static int remove_ghosts(smesh &mesh)
+{
+    for (int round = 1, left = 1; left > 0 && round <= most_ghost_rounds; round++) {
+        left = 0;
+        for (int v = 1; v <= mesh.vertices.count; v++) {
+            if (!is_live(mesh.vertex(v)) || !(mesh.vertex(v).flags & smesh_vertex_ghost))
+                continue;
+            bool removed = false;
+            TRY(mpp_remove_ghost_vertex(mesh, v, round >= first_relaxed_round, removed));
+            left += !removed;
+        }
+    }
+    return status_ok;
+}
+
+static int remove_tiny_edges(smesh &mesh)
+{
+    int left = 0;
+    TRY(mpp_remove_tiny_edges(mesh, true, left));
+    return left > 0 ? mpp_remove_tiny_edges(mesh, false, left) : status_ok;
+}
+
+// What is left to patches that are glued later.
+static int clean_up(smesh &mesh)
+{
+    const bool glued_later = has(mesh, smesh_option_patch_independent);
+    if (!glued_later) {
+        TRY(remove_ghosts(mesh));
+        TRY(remove_tiny_edges(mesh));
+    }
+    smesh_stamp_elements_near_edges(mesh);
+    if (glued_later)
+        return status_ok;
+    if (has(mesh, smesh_option_optimisation))
+        TRY(optimise(mesh, true));
+    return remove_tiny_edges(mesh);
+}
+
+static int rectify(smesh &mesh)
+{
+    if (mesh.element_order != 2 || !has(mesh, smesh_option_rectify_jacobian))
+        return status_ok;
+    TRY(split_folded_quadrangles(mesh));
+    return has(mesh, smesh_option_rectify_respect_geometry) ? status_ok : mpp_rectify_jacobians(mesh);
+}
+
+static int finish_nodes(smesh &mesh)
+{
+    if (mesh.element_order != 2)
+        return status_ok;
+    mesh.invalid_jacobians.clear();
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_live(mesh.element(i)) && mesh.element(i).flags & smesh_element_second_order &&
+            smesh_element_jacobian_invalid(mesh, i))
+            TRY(mesh.invalid_jacobians.append(i));
+    if (!mesh.invalid_jacobians.empty())
+        mesh.state_flags |= smesh_state_invalid_jacobians;
+    return mpp_quadratic_build_node_map(mesh);
+}
+
+static void forget_deleted(smesh &mesh)
+{
+    buffer<int> &elements = mesh.intersecting_elements, &edges = mesh.intersecting_edges;
+    elements.count = static_cast<int>(
+        std::remove_if(elements.begin(), elements.end(), [&](int i) { return !is_live(mesh.element(i)); }) -
+        elements.begin());
+    edges.count = static_cast<int>(
+        std::remove_if(edges.begin(), edges.end(), [&](int i) { return !is_live(mesh.edge(i)); }) - edges.begin());
+}
+
+static int regularise_borders(smesh &mesh)
+{
+    if (!(mesh.state_flags & smesh_state_regularise_boundary))
+        return status_ok;
+    TRY(mpp_regularise_boundary_edges(mesh, border_length_tolerance, border_straightness));
+    return mpp_swap_pass(mesh, false);
+}
+
+static void report_counters(const smesh &mesh)
+{
+    smesh_report_counter(mesh, "operation.edge_swaped.count", mesh.swapped_edges);
+    smesh_report_counter(mesh, "operation.edge_collapsed.count", mesh.collapsed_edges);
+    smesh_report_counter(mesh, "operation.ghost_removed.count", mesh.removed_ghosts);
+    smesh_report_counter(mesh, "operation.vertices_inserted", mesh.inserted_vertices);
+    smesh_report_counter(mesh, "corrections.folding.count", mesh.corrected_foldings);
+    smesh_report_counter(mesh, "corrections.pinch.count", mesh.corrected_pinches);
+    smesh_report_counter(mesh, "operation.quadratic.quadrangle.split.count", mesh.split_quadrangles);
+}
+
+// ---- The run ----
+
+static int run_passes(smesh &mesh, bool &out_of_memory)
+{
+    smesh_update_triangle_normals(mesh);
+    if (mesh.pinched_edges > 0)
+        TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
+                                                                 : mpp_correct_pinches(mesh));
+    reset_findings(mesh);
+    TRY(optimise_faces(mesh));
+    TRY(mpp_split_duplicate_elements(mesh));
+    TRY(prevent_intersections(mesh, out_of_memory));
+    TRY(refine(mesh));
+    TRY(create_nodes(mesh));
+    TRY(clean_up(mesh));
+    mesh.element_grid.reset();
+    TRY(rectify(mesh));
+    forget_deleted(mesh);
+    TRY(finish_nodes(mesh));
+    TRY(regularise_borders(mesh));
+    report_counters(mesh);
+    return status_ok;
+}
+
+int mpp_run(smesh &mesh)
+{
+    bool out_of_memory = false;
+    const int status = run_passes(mesh, out_of_memory);
+    mesh.element_grid.reset();
+    if (status != status_ok) // a caller's function may answer 1 for its failure, which is no warning of ours
+        return status == status_warning ? status_error : status;
+    return out_of_memory || mesh.state_flags & (smesh_state_invalid_jacobians | smesh_state_rectified) ? status_warning
+                                                                                                       : status_ok;
+}
+
+// ---- Imposed discretisations ----
+
+static int collect_original_ids(const smesh &mesh, const smesh_edge &edge, buffer<int> &ids)
+{
+    for (int k = 0; k < edge.setup_support_count; k++) {
+        const smesh_edge_support &support = mesh.support(edge, k);
+        int32_t count = 0, id = 0;
+        if (support.kind == smesh_edge_on_curve)
+            (void)orvel_cad_edge_get_original_id_count(support.cad_edge(), &count);
+        for (int i = 1; i <= count; i++)
+            if (orvel_cad_edge_get_original_id(support.cad_edge(), i, &id) == status_ok && id != 0)
+                TRY(ids.append(id));
+    }
+    return status_ok;
+}
+
+int mpp_collect_unrespected_required_edges(const smesh &mesh, buffer<int> &ids)
+{
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (is_live(mesh.vertex(v)) && mesh.vertex(v).flags & smesh_vertex_ghost)
+            for (const int e : multimap_items(mesh.vertex_edges, v))
+                if (is_live(mesh.edge(e)) && kind(mesh.edge(e)) == smesh_kind_required)
+                    TRY(collect_original_ids(mesh, mesh.edge(e), ids));
+    return status_ok;
+}

@@ -1,0 +1,94 @@
+// Splits triangles that lie too far from the CAD, and sides that are too long. A pass goes once over the elements that
+// were there when it began; the next one sees to what the splits left.
+
+#include "postprocess/edge_split.h"
+#include "postprocess/passes.h"
+#include "postprocess/surface_deviation.h"
+
+constexpr int most_chordal_passes = 2;
+constexpr int most_length_passes = 5;
+constexpr smesh_split_options in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
+
+static double side_length2(const smesh &mesh, const smesh_element &element, int side)
+{
+    return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
+}
+
+static int split_side(smesh &mesh, int element, int side, bool &any_split)
+{
+    const smesh_element &e = mesh.element(element);
+    bool split = false;
+    int flipped = 0;
+    TRY(smesh_split_edge(mesh, element, e.corners[side], e.corners[e.next(side)], in_the_middle, split, flipped));
+    any_split |= split;
+    return status_ok;
+}
+
+// ---- Distance from the CAD ----
+
+// The squared distance from the middle of a triangle to its face; 0 when it cannot be told.
+static double deviation2(const smesh &mesh, const smesh_element &element)
+{
+    const smesh_element_support &support = mesh.support(element, 0);
+    vec2 uv[3];
+    vec3 middle;
+    smesh_surface_point nearest;
+    for (int k = 0; k < 3; k++) {
+        if (!support.face || mesh.vertex_supports[support.corners[k]].object != support.face->cad)
+            return 0;
+        uv[k] = mesh.vertex_supports[support.corners[k]].uv;
+        nearest.uv += uv[k] / 3;
+        middle += mesh.vertex(element.corners[k]).xyz / 3;
+    }
+    const double allowed2 = mesh.forced_chordal_error * mesh.forced_chordal_error;
+    const int status = smesh_surface_deviation(support.face->cad, uv, middle, allowed2, nearest);
+    return status == status_ok ? nearest.distance2 : 0;
+}
+
+int mpp_refine_chordal_error(smesh &mesh)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    const double allowed2 = mesh.forced_chordal_error * mesh.forced_chordal_error;
+    buffer<char> is_fine; // element i at i
+    bool any_split = true;
+    for (int pass = 1; pass <= most_chordal_passes && any_split; pass++) {
+        any_split = false;
+        const int count = mesh.elements.count;
+        TRY(is_fine.resize(count + 1));
+        for (int i = 1; i <= count; i++) {
+            const smesh_element &element = mesh.element(i);
+            if (is_fine[i] || !is_live(element) || element.corner_count != 3)
+                continue;
+            is_fine[i] = deviation2(mesh, element) <= allowed2;
+            if (is_fine[i])
+                continue;
+            int longest = 0;
+            for (int side = 1; side < 3; side++)
+                if (side_length2(mesh, element, side) > side_length2(mesh, element, longest))
+                    longest = side;
+            TRY(split_side(mesh, i, longest, any_split));
+        }
+    }
+    return status_ok;
+}
+
+// ---- Length ----
+
+int mpp_split_long_edges(smesh &mesh)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    bool any_split = true;
+    for (int pass = 1; pass <= most_length_passes && any_split; pass++) {
+        any_split = false;
+        for (int i = 1, count = mesh.elements.count; i <= count; i++)
+            for (int side = 0; side < 3; side++) {
+                const smesh_element &element = mesh.element(i);
+                if (is_live(element) && element.corner_count == 3 &&
+                    side_length2(mesh, element, side) > mesh.forced_max_size2)
+                    TRY(split_side(mesh, i, side, any_split));
+            }
+    }
+    return status_ok;
+}

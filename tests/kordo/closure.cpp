@@ -1,0 +1,154 @@
+// Surfaces of revolution whose boundary has gaps along the sides of the parameter plane, or nothing but gaps. However
+// the CAD describes them, closing them gives the same domain and the same edges in space.
+#include "kordo/uvtopo/closure.h"
+
+#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/uv_cleaning.h"
+#include "kordo/uvtopo/uv_range.h"
+#include "support/kordo_models.h"
+
+#include <algorithm>
+#include <numeric>
+
+constexpr double turn = 2 * M_PI;
+
+// Ways to describe one face.
+struct description {
+    bool oriented, exchanged, reversed;
+    double moved; // by so much along its period
+};
+
+static std::vector<description> all_descriptions()
+{
+    std::vector<description> all;
+    for (int i = 0; i < 16; i++)
+        all.push_back({i % 2 == 0, i / 2 % 2 == 1, i / 4 % 2 == 1, i / 8 * 3 * turn});
+    return all;
+}
+
+static kordo_face &add_face(kordo_fixture &fixture, model_surface surface, std::vector<kordo_polyline> curves,
+                            const description &d)
+{
+    surface.exchanged = d.exchanged;
+    for (kordo_polyline &curve : curves) {
+        for (vec2 &uv : curve) {
+            uv.x += d.moved;
+            if (d.exchanged)
+                std::swap(uv.x, uv.y);
+        }
+        if (d.reversed != d.exchanged)
+            std::reverse(curve.begin(), curve.end());
+    }
+    kordo_face &face = *add_kordo_face(fixture, surface, curves);
+    for (const kordo_curve *curve : face.curves)
+        orvel_cad_edge_set_orientation(curve->cad_edge, !d.oriented ? 0 : d.reversed ? -1 : 1);
+    if (curves.empty())
+        face.size = fixture.model.diagonal = 1;
+    number_kordo_model(fixture);
+    return face;
+}
+
+static int close_face(kordo_face &face)
+{
+    int close_u = 0, close_v = 0;
+    TRY(kordo_face_merge_close_points(face));
+    TRY(kordo_face_fit_surface_range(face));
+    TRY(kordo_face_fix_degenerate_sides(face));
+    kordo_face_set_orientation_flag(face);
+    TRY(kordo_face_size_from_surface(face));
+    TRY(kordo_face_classify_sides(face, 0, &close_u, &close_v));
+    TRY(kordo_face_trim_surface_range(face));
+    TRY(kordo_face_classify_sides(face, 1, &close_u, &close_v));
+    TRY(kordo_face_close_uv_domain(face, close_u, close_v));
+    return kordo_face_cleanup_closure(face);
+}
+
+// Vertices - edges + 1 of a face in space: ends are one vertex when they are one point of the parameter plane or one
+// vertex of the model, or when a curve without length joins them.
+static int euler(const kordo_face &face)
+{
+    const int points = face.uv_points.count() + 1;
+    std::vector<int> parent(points + face.model->xyz_vertices.count() + 1), vertices, edges;
+    std::iota(parent.begin(), parent.end(), 0);
+    const auto root = [&](int i) {
+        while (parent[i] != i)
+            i = parent[i];
+        return i;
+    };
+    for (const kordo_curve *curve : face.curves)
+        for (int end = 0; end < 2 && kordo_curve_is_boundary(curve); end++) {
+            const int point = root(kordo_curve_uv_point(*curve, end).id);
+            parent[point] = root(points + kordo_curve_vertex(*curve, end).id);
+            if (curve->xyz_length < 1e-9)
+                parent[root(kordo_curve_uv_point(*curve, 0).id)] = root(kordo_curve_uv_point(*curve, 1).id);
+        }
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_boundary(curve))
+            continue;
+        vertices.push_back(root(kordo_curve_uv_point(*curve, 0).id));
+        vertices.push_back(root(kordo_curve_uv_point(*curve, 1).id));
+        if (curve->xyz_length >= 1e-9)
+            edges.push_back(kordo_curve_xyz_edge(*curve).id);
+    }
+    const auto count = [](std::vector<int> &ids) {
+        std::sort(ids.begin(), ids.end());
+        return static_cast<int>(std::unique(ids.begin(), ids.end()) - ids.begin());
+    };
+    return count(vertices) - count(edges) + 1;
+}
+
+static bool is_closed(const kordo_face &face)
+{
+    return std::all_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        return !kordo_curve_is_boundary(curve) ||
+               (kordo_face_count_oriented_at_point(face, curve->uv_point_ids[0]) == 2 &&
+                kordo_face_count_oriented_at_point(face, curve->uv_point_ids[1]) == 2);
+    });
+}
+
+static const std::vector<kordo_polyline> circles = {kordo_segment({0, 0}, {turn, 0}, 40),
+                                                    kordo_segment({turn, 2}, {0, 2}, 40)};
+
+TEST(closure, does_not_depend_on_the_description)
+{
+    const struct {
+        const char *what;
+        model_surface surface;
+        std::vector<kordo_polyline> curves;
+        int live_curves;
+        double area;
+        int euler;
+    } cases[] = {
+        {"cylinder between two circles", {.kind = model_surface::cylinder}, circles, 4, 2 * turn, 0},
+        {"cone over its circle", {.kind = model_surface::cone, .height = 2}, {circles[0]}, 4, 2 * turn, 1},
+        {"sphere", {.kind = model_surface::sphere}, {}, 4, turn * M_PI, 2},
+        {"torus", {.kind = model_surface::torus}, {}, 4, turn * turn, 0},
+        {"slice of a sphere",
+         {.kind = model_surface::sphere},
+         {kordo_segment({1, M_PI / 2}, {1, -M_PI / 2}, 20), kordo_segment({1.5, -M_PI / 2}, {1.5, M_PI / 2}, 20)},
+         4,
+         M_PI / 2,
+         1},
+        {"eighth of a sphere",
+         {.kind = model_surface::sphere},
+         {kordo_segment({1, 0}, {2, 0}, 20), kordo_segment({2, 0}, {2, M_PI / 2}, 20),
+          kordo_segment({1, M_PI / 2}, {1, 0}, 20)},
+         4,
+         M_PI / 2,
+         1},
+    };
+    for (const auto &c : cases)
+        for (const description &d : all_descriptions()) {
+            SCOPED_TRACE(testing::Message()
+                         << c.what << (d.oriented ? ", oriented" : "") << (d.exchanged ? ", exchanged" : "")
+                         << (d.reversed ? ", reversed" : "") << (d.moved > 0 ? ", moved" : ""));
+            kordo_fixture fixture;
+            kordo_face &face = add_face(fixture, c.surface, c.curves, d);
+            ASSERT_EQ(close_face(face), 0);
+            EXPECT_EQ(check_kordo_model(fixture.model), "");
+            EXPECT_TRUE(is_closed(face));
+            EXPECT_EQ(std::count_if(face.curves.begin(), face.curves.end(), kordo_curve_is_boundary), c.live_curves);
+            EXPECT_NEAR(kordo_enclosed_area(face), c.area, 0.01);
+            EXPECT_EQ(euler(face), c.euler);
+        }
+}

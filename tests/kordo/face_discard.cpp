@@ -1,0 +1,213 @@
+// Faces that leave the model: what is told, what is kept of them, and which of two equal ones goes.
+#include "kordo/core/face_discard.h"
+
+#include "kordo/core/face_geometry.h"
+#include "kordo/core/identities.h"
+#include "support/allocation.h"
+#include "support/kordo_models.h"
+
+namespace
+{
+
+constexpr double pi = 3.141592653589793;
+
+// Identifies the curves of two faces one by one.
+void share_edges(kordo_model &model, const kordo_face &a, const kordo_face &b)
+{
+    for (int i = 0; i < a.curves.count(); i++)
+        kordo_model_merge_xyz_edges(model, a.curves[i]->xyz_edge_id, b.curves[i]->xyz_edge_id);
+}
+
+void analyse(kordo_model &model)
+{
+    for (kordo_face *face : model.faces)
+        ASSERT_EQ(kordo_face_analyse_plane(*face), 0);
+}
+
+int count_removed(const kordo_model &model)
+{
+    int count = 0;
+    for (const kordo_face *face : model.faces)
+        count += (face->flags & kordo_face_removed) != 0;
+    return count;
+}
+
+int tessellate(double, double, double, void *, orvel_mesh *mesh, void *data)
+{
+    const int32_t corners[3] = {1, 2, 3};
+    orvel_mesh_set_vertex_count(mesh, 3);
+    orvel_mesh_set_triangle_count(mesh, 1);
+    for (int i = 1; i <= 3; i++) {
+        const double xyz[3] = {static_cast<double>(i), 0, 0};
+        orvel_mesh_set_vertex_coordinates(mesh, i, xyz);
+    }
+    orvel_mesh_set_triangle_vertices(mesh, 1, corners);
+    return *static_cast<int *>(data);
+}
+
+// A bump over the unit circle in the plane, or under it, closed along its seam and pole.
+kordo_face &add_cap(kordo_fixture &f, double side)
+{
+    const model_surface sphere{.kind = model_surface::sphere, .o = {0, 0, -0.5 * side}, .z = {0, 0, side}};
+    kordo_face &face = *add_kordo_face(f, sphere, kordo_rectangle({0, pi / 6}, {2 * pi, pi / 2}, 64));
+    for (const int i : {1, 2, 3})
+        face.curves[i]->flags |= kordo_curve_seam;
+    return face;
+}
+
+} // namespace
+
+TEST(face_discard, tells_every_face_that_it_stood_for)
+{
+    const struct {
+        int reason, message_level;
+        size_t messages;
+        const char *end;
+    } cases[] = {{kordo_discard_optimised, 3, 3, "was optimized out\n"},
+                 {kordo_discard_undefined, 3, 3, "unrecoverable defintion\n"},
+                 {kordo_discard_undefined_curves, 3, 3, "on curve(s)\n"},
+                 {kordo_discard_sliver, 3, 3, "sliver patch \n"},
+                 {kordo_discard_optimised, 0, 0, ""}};
+    for (const auto &[reason, level, messages, end] : cases) {
+        kordo_fixture f;
+        kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+        number_kordo_model(f);
+        orvel_cad_face_reset_original_id(face.cad_face);
+        for (const int id : {12, 5, 40})
+            orvel_cad_face_add_original_id(face.cad_face, id);
+        f.process->options.message_level = level;
+        EXPECT_EQ(kordo_face_discard(face, reason), 0);
+        ASSERT_EQ(f.texts.size(), messages);
+        if (messages) {
+            EXPECT_NE(f.texts[1].find("id 5 was"), std::string::npos) << f.texts[1];
+            EXPECT_NE(f.texts[2].find(end), std::string::npos) << f.texts[2];
+        }
+        EXPECT_EQ(f.model.xyz_edges[1]->use_count, 0);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
+}
+
+TEST(face_discard, keeps_the_tessellation_that_the_cad_offers)
+{
+    kordo_fixture f;
+    f.process->options.use_tessellation_on_missing_patch = 1;
+    int status = 0;
+    for (int i = 0; i < 3; i++) {
+        kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+        orvel_cad_face_set_tag(face.cad_face, 7 + i);
+        if (i > 0)
+            orvel_cad_face_set_tessellator(face.cad_face, tessellate, &status);
+    }
+    number_kordo_model(f);
+    const owned_row<kordo_face> &faces = f.model.faces;
+    EXPECT_EQ(kordo_face_discard(*faces[0], kordo_discard_undefined), 0);
+    EXPECT_EQ(f.model.fallback_mesh, nullptr);
+    status = -3;
+    EXPECT_EQ(kordo_face_discard(*faces[1], kordo_discard_undefined), -3);
+    EXPECT_FALSE(faces[1]->flags & kordo_face_removed);
+    status = 0;
+    EXPECT_EQ(kordo_face_discard(*faces[1], kordo_discard_undefined), 0);
+    EXPECT_EQ(kordo_face_discard(*faces[2], kordo_discard_undefined_curves), 0);
+    int32_t triangles = 0, tag = 0, corners[3];
+    orvel_mesh_get_triangle_count(f.model.fallback_mesh, &triangles);
+    EXPECT_EQ(triangles, 2);
+    orvel_mesh_get_triangle_tag(f.model.fallback_mesh, 2, &tag);
+    EXPECT_EQ(tag, 9);
+    orvel_mesh_get_triangle_vertices(f.model.fallback_mesh, 2, corners);
+    EXPECT_EQ(corners[2], 6);
+}
+
+TEST(duplicate_faces, the_one_that_nothing_holds_goes)
+{
+    const struct {
+        bool periodic[2], imposed[2];
+        int removed; // 1, 2 or none
+    } cases[] = {{{false, false}, {false, false}, 1}, {{true, false}, {false, false}, 2},
+                 {{false, true}, {true, false}, 1},   {{true, true}, {false, false}, 0},
+                 {{false, false}, {true, false}, 2},  {{false, false}, {true, true}, 0}};
+    for (const auto &[periodic, imposed, removed] : cases) {
+        kordo_fixture f;
+        f.model.periodicity = owned<kordo_periodicity_state>::make();
+        ASSERT_EQ(int_set_resize(f.model.periodicity->periodic_face_ids, 3, 3), 0);
+        for (int i = 0; i < 2; i++) {
+            kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+            if (imposed[i])
+                face.curves[2]->flags |= kordo_curve_required_discretization;
+            if (periodic[i]) {
+                ASSERT_GT(int_set_insert(f.model.periodicity->periodic_face_ids, i + 1), 0);
+            }
+        }
+        number_kordo_model(f);
+        ASSERT_EQ(pair_hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
+        analyse(f.model);
+        EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
+        EXPECT_EQ(count_removed(f.model), 0); // they share nothing yet
+        share_edges(f.model, *f.model.faces[0], *f.model.faces[1]);
+        EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
+        EXPECT_EQ(f.model.removed_duplicate_count, removed ? 1 : 0);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+        if (!removed)
+            continue;
+        EXPECT_TRUE(f.model.faces[removed - 1]->flags & kordo_face_removed);
+        const int_vector &stands_for = f.model.faces[2 - removed]->original_ids;
+        ASSERT_EQ(stands_for.count, 1);
+        EXPECT_EQ(stands_for[0], removed);
+        ASSERT_EQ(f.texts.size(), 1u);
+        EXPECT_EQ(f.texts[0], "The CAD face with id " + std::to_string(removed) + " was optimized out\n");
+    }
+}
+
+// The second one on the other side of the plane, or on the same.
+static void set_up_caps(kordo_fixture &f, double second)
+{
+    const kordo_face &a = add_cap(f, 1), &b = add_cap(f, second);
+    number_kordo_model(f);
+    ASSERT_EQ(pair_hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
+    share_edges(f.model, a, b);
+    for (kordo_face *face : f.model.faces)
+        for (int i = 0; i < 4; i++)
+            kordo_face_merge_uv_points(*face, face->curves[i]->uv_point_ids[1],
+                                       face->curves[(i + 1) % 4]->uv_point_ids[0]);
+    analyse(f.model);
+}
+
+TEST(duplicate_faces, curved_ones_are_compared_in_space)
+{
+    for (const double second : {1.0, -1.0}) {
+        kordo_fixture f;
+        set_up_caps(f, second);
+        EXPECT_GT(f.model.faces[0]->surface_analysis.deviation, 0.01);
+        for (int run = 0; run < 2; run++) {
+            EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
+            EXPECT_EQ(count_removed(f.model), second == 1 ? 1 : 0);
+        }
+    }
+}
+
+TEST(duplicate_faces, a_failing_projection_proves_nothing)
+{
+    for (int calls = 0; calls < 200; calls++) {
+        kordo_fixture f;
+        set_up_caps(f, -1);
+        kordo_face &up = *f.model.faces[0], &down = *f.model.faces[1];
+        up.xyz_box = down.xyz_box; // the quick test must not see the difference
+        failing_surface surface{f.surfaces[1], calls};
+        orvel_cad_face_delete(down.cad_face);
+        down.cad_face = orvel_cad_face_clone(orvel_cad_face_new(f.cad, 3, evaluate_or_fail, &surface));
+        EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
+        EXPECT_EQ(count_removed(f.model), 0) << calls;
+    }
+}
+
+TEST(duplicate_faces, exhausted_memory_is_no_answer)
+{
+    every_allocation_fails_in_turn([] {
+        const int64_t left = orvel_memory_fail_after(-1);
+        kordo_fixture f;
+        set_up_caps(f, 1);
+        orvel_memory_fail_after(left);
+        TRY(kordo_remove_duplicate_faces(f.model));
+        EXPECT_EQ(count_removed(f.model), 1);
+        return 0;
+    });
+}

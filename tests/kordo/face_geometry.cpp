@@ -1,0 +1,63 @@
+#include "kordo/core/face_geometry.h"
+
+#include "kordo/core/identities.h"
+#include "support/kordo_models.h"
+
+#include <algorithm>
+
+static int count_texts(const message_texts &texts, const char *part)
+{
+    return static_cast<int>(std::count_if(
+        texts.begin(), texts.end(), [part](const std::string &text) { return text.find(part) != std::string::npos; }));
+}
+
+TEST(face_geometry, reports_two_edges_that_cross_once)
+{
+    struct {
+        const char *what;
+        std::vector<kordo_polyline> curves;
+        int pairs;
+    } const cases[] = {
+        {"a square", kordo_rectangle({0, 0}, {1, 1}), 0},
+        {"two edges that cross twice", {kordo_segment({0, 0}, {1, 0}, 7), {{0, 0.2}, {0.5, -0.2}, {1, 0.2}}}, 1},
+        {"two straight edges that cross", {{{0, 0}, {1, 1}}, {{0, 1}, {1, 0}}}, 1},
+        {"an edge that crosses itself", {{{0, 0}, {1, 1}, {1, 0}, {0, 1}}}, 1},
+    };
+    for (const auto &[what, curves, pairs] : cases) {
+        SCOPED_TRACE(what);
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(fixture, {}, curves);
+        number_kordo_model(fixture);
+        if (curves.size() == 4) {
+            for (int i = 0; i < 4; i++)
+                kordo_face_merge_uv_points(face, face.curves[i]->uv_point_ids[1],
+                                           face.curves[(i + 1) % 4]->uv_point_ids[0]);
+        }
+        ASSERT_EQ(kordo_face_process_geometry(face), 0);
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+        EXPECT_EQ(count_texts(fixture.texts, "adjacent and very close around"), pairs);
+        EXPECT_EQ(count_texts(fixture.texts, "contains some adjacent"), pairs);
+        EXPECT_EQ(fixture.model.remaining_self_intersection_count > 0, pairs > 0);
+    }
+}
+
+static int along_x(double t, double xyz[3], void *)
+{
+    xyz[0] = t;
+    xyz[1] = xyz[2] = 0;
+    return 0;
+}
+
+TEST(face_geometry, moves_a_stray_sample_back_onto_its_edge)
+{
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {}, {{{0, 0}, {0.5, 0.01}, {1, 0}}, {{0, 0.005}, {1, 0.005}}});
+    number_kordo_model(fixture);
+    orvel_cad_edge_set_curve3d(face.curves[0]->cad_edge, along_x, nullptr);
+    ASSERT_EQ(kordo_face_process_geometry(face), 0);
+    EXPECT_EQ(check_kordo_model(fixture.model), "");
+    EXPECT_NEAR(face.curves[0]->samples[1].uv.y, 0, 1e-9);
+    EXPECT_EQ(fixture.model.removed_self_intersection_count, 1);
+    EXPECT_EQ(fixture.model.remaining_self_intersection_count, 0);
+    EXPECT_EQ(face.curves[1]->last_sample, 1);
+}

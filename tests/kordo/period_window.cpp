@@ -1,0 +1,81 @@
+// The window of a periodic face: its curves come into it whole, wherever they lay.
+#include "kordo/uvtopo/period_window.h"
+
+#include "kordo/core/identities.h"
+#include "support/kordo_models.h"
+
+#include <algorithm>
+
+constexpr double turn = 2 * M_PI;
+
+static bool jumps(const kordo_face &face)
+{
+    int sample, u_sign, v_sign;
+    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        return kordo_curve_find_period_jump(*curve, sample, u_sign, v_sign);
+    });
+}
+
+TEST(period_window, cuts_nothing_that_fits_in_a_period)
+{
+    const struct {
+        double moved[2]; // periods of two curves that are one rectangle
+        bool across;     // the samples themselves jump back into the base period
+    } cases[] = {{{0, 0}, false}, {{-4, -4}, false}, {{0, 3}, false}, {{0, 0}, true}};
+    for (const auto &c : cases) {
+        kordo_fixture fixture;
+        std::vector<kordo_polyline> curves = {{kordo_segment({5, 0}, {7.5, 0}, 20)},
+                                              {kordo_segment({7.5, 1}, {5, 1}, 20)}};
+        for (int i = 0; i < 2; i++)
+            for (vec2 &uv : curves[i])
+                uv.x += turn * c.moved[i] - (c.across && uv.x > turn ? turn : 0);
+        kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder}, curves);
+        number_kordo_model(fixture);
+        EXPECT_EQ(jumps(face), c.across);
+        vec2 origin;
+        ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
+        ASSERT_EQ(kordo_face_dissociate_on_period(face, origin), 0);
+        EXPECT_FALSE(jumps(face));
+        EXPECT_NEAR(face.uv_box.extents().x, 2.5, 1e-9);
+        EXPECT_NEAR(face.curves[0]->uv_length, 2.5, 1e-9);
+        EXPECT_NEAR(face.working_range.extents().x, turn, 1e-9);
+        EXPECT_EQ(face.working_range.low.y, INFINITY); // no period there
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+    }
+}
+
+// Three ends are one point; two of them lie a period further on. A point at a pole stays whole.
+TEST(period_window, parts_ends_that_no_longer_meet)
+{
+    for (const uint32_t flags : {0u, kordo_uv_point_sticky}) {
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                                           {{{1, 0}, {2, 0}}, {{2 + turn, 0}, {3 + turn, 0}}, {{2 + turn, 0}, {3, 1}}});
+        number_kordo_model(fixture);
+        const kordo_curve &a = *face.curves[0], &b = *face.curves[1], &c = *face.curves[2];
+        kordo_face_merge_uv_points(face, a.uv_point_ids[1], b.uv_point_ids[0]);
+        kordo_face_merge_uv_points(face, a.uv_point_ids[1], c.uv_point_ids[0]);
+        kordo_curve_uv_point(a, 1).flags |= flags;
+        ASSERT_EQ(kordo_face_dissociate_on_period(face, {0, 0}), 0);
+        EXPECT_EQ(kordo_curve_uv_point(a, 1).id == kordo_curve_uv_point(b, 0).id, flags != 0);
+        EXPECT_EQ(kordo_curve_uv_point(a, 1).id == kordo_curve_uv_point(c, 0).id, flags != 0);
+        EXPECT_NEAR(kordo_curve_end(b, 0).uv.x, 2, 1e-9);
+    }
+}
+
+TEST(period_window, leaves_what_is_no_number)
+{
+    kordo_fixture fixture;
+    kordo_face &face =
+        *add_kordo_face(fixture, {.kind = model_surface::cylinder}, {{{8, 0}, {9, 0}}, {{8, 1}, {9, 1}}});
+    number_kordo_model(fixture);
+    face.curves[0]->samples[1].uv.x = NAN;
+    fixture.texts.clear();
+    vec2 origin;
+    ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
+    ASSERT_EQ(kordo_face_dissociate_on_period(face, {0, 0}), 0);
+    EXPECT_EQ(face.curves[0]->samples[0].uv.x, 8);
+    EXPECT_NEAR(face.curves[1]->samples[0].uv.x, 8 - turn, 1e-12);
+    ASSERT_EQ(fixture.texts.size(), 1u);
+    EXPECT_NE(fixture.texts[0].find("period inconsistency on u"), std::string::npos);
+}

@@ -1,0 +1,97 @@
+// Whole faces through all repairs of their parameter plane: what comes out is closed and has the area of what was
+// meant.
+#include "kordo/uvtopo/uv_domain.h"
+
+#include "support/kordo_models.h"
+
+#include <algorithm>
+
+constexpr double pi = 3.141592653589793, turn = 2 * pi;
+
+static kordo_polyline moved(kordo_polyline line, const vec2 &by)
+{
+    for (vec2 &uv : line)
+        uv += by;
+    return line;
+}
+
+// A triangle from the equator up, whose sides cross at 12 / 13 of their way to the pole.
+static std::vector<kordo_polyline> before_pole(int n)
+{
+    return {kordo_segment({0, 0}, {1.2, 0}, n), kordo_segment({1.2, 0}, {0.9, pi / 2}, n),
+            kordo_segment({1, pi / 2}, {0, 0}, n)};
+}
+
+TEST(uv_domain, closes_faces_of_all_surfaces)
+{
+    constexpr int n = 40;
+    const model_surface plane, cylinder{.kind = model_surface::cylinder}, cone{.kind = model_surface::cone},
+        sphere{.kind = model_surface::sphere}, torus{.kind = model_surface::torus};
+    const kordo_polyline forth = kordo_segment({0, 0}, {turn, 0}, n), back = kordo_segment({turn, 1}, {0, 1}, n);
+    std::vector<kordo_polyline> hole = kordo_rectangle({1, 0.4}, {1.5, 0.6}, 3);
+    for (kordo_polyline &side : hole)
+        std::reverse(side.begin(), side.end());
+    std::vector<kordo_polyline> drilled = {forth, back}, drilled_far = {forth, back};
+    for (const kordo_polyline &side : hole) {
+        drilled.push_back(side);
+        drilled_far.push_back(moved(side, {turn, 0}));
+    }
+    std::vector<kordo_polyline> patch_drilled_far = kordo_rectangle({0.5, 0}, {3, 1}, 5);
+    for (const kordo_polyline &side : hole)
+        patch_drilled_far.push_back(moved(side, {-turn, 0}));
+    const struct {
+        const char *what;
+        const model_surface &surface;
+        std::vector<kordo_polyline> curves;
+        double area;
+    } cases[] = {
+        {"a rectangle", plane, kordo_rectangle({0, 0}, {2, 1}), 2},
+        {"a rectangle without a short side", plane, {{{0, 0}, {2, 0}}, {{2, 0}, {2, 1}}, {{2, 1}, {0, 1}}}, 0},
+        {"a cylinder", cylinder, {forth, back}, turn},
+        {"a cylinder whose circles start at different angles", cylinder, {forth, moved(back, {1, 0})}, turn},
+        {"a cylinder with its seam", cylinder, kordo_rectangle({0, 0}, {turn, 1}, n), turn},
+        {"a drilled cylinder", cylinder, drilled, turn - 0.1},
+        {"a cylinder drilled a period away", cylinder, drilled_far, turn - 0.1},
+        {"a patch of a cylinder drilled a period away", cylinder, patch_drilled_far, 2.4},
+        {"a patch across the seam", cylinder, kordo_rectangle({5, 0}, {8, 1}, 5), 3},
+        {"a cone to its apex", cone, {forth}, turn},
+        {"a hemisphere", sphere, {forth}, turn * pi / 2},
+        {"the other hemisphere", sphere, {moved(back, {0, -1})}, turn * pi / 2},
+        {"a triangle whose sides cross before the pole, straight", sphere, before_pole(1), 0.6 * pi / 2 * 12 / 13},
+        {"the same, finely sampled", sphere, before_pole(100), 0.6 * pi / 2 * 12 / 13},
+        {"a belt of a sphere", sphere, {forth, back}, turn},
+        {"a band round a torus", torus, {forth, back}, turn},
+        {"the other band round a torus", torus, {moved(forth, {0, 1}), moved(back, {0, -1})}, turn * (turn - 1)},
+    };
+    for (const auto &[what, surface, curves, area] : cases) {
+        SCOPED_TRACE(what);
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(fixture, surface, curves);
+        number_kordo_model(fixture);
+        EXPECT_EQ(kordo_face_process_uv_domain(face), 0);
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+        EXPECT_EQ((face.flags & kordo_face_uv_ok) != 0, area > 0);
+        EXPECT_EQ((face.flags & kordo_face_removed) != 0, area == 0);
+        EXPECT_EQ(fixture.model.removed_undefined_count, area == 0);
+        EXPECT_NEAR(kordo_enclosed_area(face), area, 0.01);
+    }
+}
+
+TEST(uv_domain, runs_out_of_memory_with_a_sound_model)
+{
+    for (int64_t n = 0, done = 0; !done; n++) {
+        kordo_fixture fixture;
+        kordo_face &face =
+            *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                            {kordo_segment({1, 0}, {1 + turn, 0}, 9), kordo_segment({turn, 1}, {0, 1}, 9),
+                             kordo_segment({3, 0.5}, {4, 0.5}), kordo_segment({4, 0.5}, {3, 0.5}, 2)});
+        number_kordo_model(fixture);
+        orvel_memory_fail_after(n);
+        const int status = kordo_face_process_uv_domain(face);
+        done = orvel_memory_fail_after(-1) != -1;
+        EXPECT_TRUE(status == -5 || (status == 0 && (face.flags & kordo_face_uv_ok))) << n << ' ' << status;
+        if (status == 0) {
+            EXPECT_EQ(check_kordo_model(fixture.model), "") << n;
+        }
+    }
+}

@@ -1,0 +1,91 @@
+// Second-order elements that fold, and those that only bend.
+#include "postprocess/jacobian.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+constexpr double height = 0.8660254037844386; // of an equilateral triangle
+
+struct thresholds {
+    smesh mesh;
+    explicit thresholds(bool scaled)
+    {
+        mesh.state_flags = scaled ? smesh_state_scaled_jacobian : smesh_state_absolute_jacobian;
+        mesh.scaled_jacobian_threshold = 0.001;
+    }
+};
+
+smesh_element_points straight(std::initializer_list<vec3> corners)
+{
+    smesh_element_points e;
+    e.corner_count = static_cast<int>(corners.size());
+    std::copy(corners.begin(), corners.end(), e.corners);
+    for (int k = 0; k < e.corner_count; k++) {
+        e.nodes[k] = 0.5 * (e.corners[k] + e.corners[(k + 1) % e.corner_count]);
+        e.nodes[4] += e.corners[k] / 4;
+    }
+    return e;
+}
+
+} // namespace
+
+TEST(jacobian, of_a_regular_triangle_is_constant)
+{
+    const smesh_element_points e = straight({{0, 0, 0}, {1, 0, 0}, {0.5, height, 0}});
+    for (const bool scaled : {true, false}) {
+        const smesh_jacobian found = smesh_jacobian_of(thresholds(scaled).mesh, e);
+        EXPECT_TRUE(found.valid);
+        EXPECT_NEAR(found.ratio, 1, 1e-9);
+    }
+    // The least coefficient is sin 60 degrees: the threshold shows it.
+    thresholds above(true), below(true);
+    above.mesh.scaled_jacobian_threshold = 0.867;
+    below.mesh.scaled_jacobian_threshold = 0.865;
+    EXPECT_FALSE(smesh_jacobian_of(above.mesh, e).valid);
+    EXPECT_TRUE(smesh_jacobian_of(below.mesh, e).valid);
+}
+
+TEST(jacobian, names_the_corner_at_which_an_element_folds)
+{
+    const smesh_element_points elements[] = {straight({{0, 0, 0}, {1, 0, 0}, {0.5, height, 0}}),
+                                             straight({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}})};
+    for (const bool scaled : {true, false})
+        for (const smesh_element_points &sound : elements)
+            for (int k = 0; k < sound.corner_count; k++) {
+                const int next = (k + 1) % sound.corner_count;
+                smesh_element_points e = sound;
+                e.nodes[k] = e.corners[next] + 0.3 * (e.corners[next] - e.corners[k]); // beyond the end of its side
+                const smesh_jacobian found = smesh_jacobian_of(thresholds(scaled).mesh, e);
+                EXPECT_FALSE(found.valid);
+                EXPECT_EQ(found.worst_corner, next);
+                EXPECT_TRUE(smesh_jacobian_of(thresholds(scaled).mesh, sound).valid);
+            }
+}
+
+TEST(jacobian, blames_no_corner_of_an_element_without_area)
+{
+    const thresholds t(true);
+    const smesh_jacobian flat = smesh_jacobian_of(t.mesh, straight({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}));
+    EXPECT_FALSE(flat.valid);
+    EXPECT_EQ(flat.worst_corner, -1);
+    EXPECT_EQ(flat.worst_value, -INFINITY);
+    // One half of this quadrangle is flat, the others are sound.
+    const smesh_jacobian half = smesh_jacobian_of(t.mesh, straight({{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {1, 1, 0}}));
+    EXPECT_FALSE(half.valid);
+}
+
+TEST(jacobian, normal_of_a_quadrangle_needs_corners_near_a_plane)
+{
+    const vec3 a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
+    vec3 normal{7, 7, 7};
+    EXPECT_FALSE(smesh_quadrangle_normal(a, c, b, d, normal)) << "a bow-tie";
+    EXPECT_FALSE(smesh_quadrangle_normal(a, b, c, {0, 1, 3}, normal));
+    EXPECT_EQ(normal.x, 7);
+    ASSERT_TRUE(smesh_quadrangle_normal(a, b, c, d, normal));
+    EXPECT_EQ(normal.z, -1);
+    ASSERT_TRUE(smesh_triangle_normal(a, b, d, normal));
+    EXPECT_EQ(normal.z, -1);
+    EXPECT_FALSE(smesh_triangle_normal(a, b, {2, 0, 0}, normal));
+}
