@@ -56,6 +56,7 @@ static int mesh_once(orvel_context *context, const cad_model &model, const std::
     orvel_veldra_set_param(session, "min_size", "0");
     orvel_veldra_set_param(session, "max_number_of_threads", "1");
     orvel_veldra_set_param(session, "verbose", "1");
+    orvel_veldra_set_param(session, "use_kordo", "no"); // it has a benchmark of its own
     times.faces_began = false;
     times.start = clock_type::now();
     const double before = times.curves;

@@ -26,6 +26,21 @@ static int plane(const double uv[2], double xyz[3], double du[3], double dv[3], 
     return 0;
 }
 
+/* An edge of the plate in that plane, for t from 0 to 1: straight from the point at data to the next one. */
+static int side(double t, double uv[2], double duv[2], double dduv[2], void *data)
+{
+    const double *a = data, *b = a + 2;
+    for (int i = 0; i < 2; i++) {
+        if (uv)
+            uv[i] = a[i] + t * (b[i] - a[i]);
+        if (duv)
+            duv[i] = b[i] - a[i];
+        if (dduv)
+            dduv[i] = 0;
+    }
+    return 0;
+}
+
 /* Prints what the mesher has to say about the model. */
 static int say(orvel_message *message, void *data)
 {
@@ -42,18 +57,12 @@ int main(void)
     orvel_context_set_message_callback(context, say, NULL);
     orvel_context_set_banner(context, 0);
 
-    /* The model: a face and its four edges. Edge i runs from point i to the next one. */
-    const double corner[5][2] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}};
+    /* The model: a face and its four edges. */
+    double corners[5][2] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 0}};
     orvel_cad *cad = orvel_cad_new(context);
     orvel_cad_face *face = orvel_cad_face_new(cad, 1, plane, NULL);
-    for (int i = 1; i <= 4; i++) {
-        const double *a = corner[i - 1], *b = corner[i];
-        const double uv[4] = {a[0], a[1], b[0], b[1]}, xyz[6] = {a[0], a[1], 0, b[0], b[1], 0};
-        const int next = i % 4 + 1;
-        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, i, 2, uv, xyz);
-        orvel_cad_edge_set_extremities(edge, i, next);
-        orvel_cad_edge_set_uv_extremities(edge, i, next);
-    }
+    for (int i = 0; i < 4; i++)
+        orvel_cad_edge_new(face, i + 1, 0, 1, side, corners[i]);
 
     /* The mesh. */
     orvel_veldra_session *session = orvel_veldra_session_new(context);

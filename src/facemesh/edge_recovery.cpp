@@ -26,6 +26,16 @@ static bool same_edge(const int edge[2], int a, int b)
 
 // ---- Exchange of boundary vertices ----
 
+// The diagonal of the boundary's box in space.
+static double boundary_diagonal(const mesh2d &mesh)
+{
+    mesh2d_extent extent;
+    for (int id = 1; id <= mesh.edges.count(); id++)
+        for (const int v : mesh.edges[id].vertices)
+            extent.add(mesh.points[v].xyz);
+    return length(extent.high - extent.low);
+}
+
 // The boundary vertices to exchange so that two crossing boundary edges part: the ends of the shortest edge between
 // them, when that is short enough. done is 1 when there are such.
 static int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int crossed[2], int &done, int &first,
@@ -48,8 +58,8 @@ static int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int c
         first = holds(segment, v[0]) ? v[0] : v[1];
         second = first == v[0] ? v[1] : v[0];
     }
-    constexpr double longest_exchange = 0.1; // over the diagonal of the boundary's box
-    if (!(shortest <= longest_exchange * length(mesh.box_max - mesh.box_min)))
+    constexpr double longest_exchange = 0.1; // over the boundary's diagonal
+    if (!(shortest <= longest_exchange * boundary_diagonal(mesh)))
         return status_ok;
     done = 1;
     if (!(distance(crossed[0], crossed[1]) > distance(segment[0], segment[1])))

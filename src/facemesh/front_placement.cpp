@@ -113,6 +113,22 @@ void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const v
     apex = a + 0.5 * d + sqrt3_over_4 * vec2{-s12 * d.x - s22 * d.y, s11 * d.x + s12 * d.y};
 }
 
+// Over the middle of the edge by twice the height of a triangle with sides of length 1. In a slanted metric that is not
+// along the normal of the plane.
+static vec2 high_over_edge(const mesh2d_length_end ends[2])
+{
+    const mesh2d_length_end &a = ends[0], &b = ends[1];
+    vec2 apex;
+    const double edge = mesh2d_length_2d(a.uv, a.metric, b.uv, b.metric);
+    if (!(determinant(a.metric) > 0) || !(determinant(b.metric) > 0) || !(edge > 0)) {
+        mesh2d_frontal_apex_isotropic(a.uv, a.metric, b.uv, b.metric, apex, 1);
+        return apex;
+    }
+    mesh2d_frontal_apex(a.uv, a.metric, b.uv, b.metric, apex);
+    const vec2 middle = 0.5 * (a.uv + b.uv);
+    return middle + 2 / edge * (apex - middle);
+}
+
 // ---- Existing apex ----
 
 // Whether the inner triangle's third vertex can serve as the apex.
@@ -210,8 +226,7 @@ static int retry_from_above(mesh2d &mesh, const mesh2d_length_end ends[2], mesh2
     const vec2 &a = ends[0].uv, &b = ends[1].uv;
     const double area = signed_area(a, b, point.uv);
     serves = true;
-    vec2 uv;
-    mesh2d_frontal_apex_isotropic(a, ends[0].metric, b, ends[1].metric, uv, 1);
+    const vec2 uv = high_over_edge(ends);
     if (!mesh2d_point_in_box(mesh, uv))
         return status_ok;
     mesh2d_front_point higher = point;

@@ -536,14 +536,20 @@ static int optimise(mesh2d &mesh)
 
     const int iterations = mesh.max_size == 0 && mesh.respect_chordal_error == 0 ? few_iterations : many_iterations;
     const int rounds = mesh.optimisation_level ? 2 : 1;
+    int smoothing_start = 1;
     for (int round = 1; round <= rounds; round++) {
         const int start = round == 1 ? 1 : counter - counters_back;
         int swaps, moved;
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_pass_limit, swaps));
+        smoothing_start = counter;
         TRY(mesh2d_smooth_vertices(mesh, counter, start, iterations, 1.0, moved));
         counter++;
         if (!swaps && !moved)
             break;
+    }
+    if (mesh.max_size != 0) { // vertices that were pulled towards others have moved on since the last swaps
+        int swaps;
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
     }
     return mesh2d_collapse_kind3_apexes(mesh);
 }

@@ -429,6 +429,7 @@ int line_mesh_recompute(line_mesher &mesher)
             if (segment->flags & line_segment_removed)
                 line_mesh_return_segment(mesher, segment);
         face.segments.clear();
+        face.most_segments = 0;
         face.grid.reset();
         face.pairs.clear();
         face.flags &= ~line_face_rebuilt;

@@ -229,20 +229,20 @@ int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double
     const vec2 b0 = line_vertex_uv(line_segment_vertex(b, 0)), b1 = line_vertex_uv(line_segment_vertex(b, 1));
     const double touch = 1e-11 * std::min(line_segment_uv_length2(a), line_segment_uv_length2(b));
     const bool b_crosses = curve_crosses(b, a0, a1, touch), a_crosses = curve_crosses(a, b0, b1, touch);
-    const auto split_or_freeze = [&](line_mesh_segment &segment, bool &split) {
-        split = !is_frozen(segment) && line_segment_uv_deviation2(segment) > tolerance * tolerance;
-        if (split)
-            return line_mesh_split_segment_in_half(face, segment.index, changes);
-        freeze(face, segment);
+    const auto split_or_freeze = [&](line_mesh_segment &segment) {
+        const int before = changes;
+        if (!is_frozen(segment) && line_segment_uv_deviation2(segment) > tolerance * tolerance)
+            TRY(line_mesh_split_segment_in_half(face, segment.index, changes));
+        if (changes == before) // it follows its curve, or its points are imposed
+            freeze(face, segment);
         return status_ok;
     };
-    bool split = false;
     if (b_crosses != a_crosses) { // the chord that the other's curve crosses is at fault
-        TRY(split_or_freeze(b_crosses ? a : b, split));
-        return split ? status_ok : line_mesh_coarsen_at_segment(face, b_crosses ? j : i, changes);
+        TRY(split_or_freeze(b_crosses ? a : b));
+        return changes > 0 ? status_ok : line_mesh_coarsen_at_segment(face, b_crosses ? j : i, changes);
     }
-    TRY(split_or_freeze(b, split));
-    TRY(split_or_freeze(a, split));
+    TRY(split_or_freeze(b));
+    TRY(split_or_freeze(a));
     if (changes > 0)
         return status_ok;
     freeze(face, b);
@@ -270,19 +270,16 @@ int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double to
 {
     changes = 0;
     const double tolerance2 = tolerance * tolerance;
-    const auto split_deviating = [&](int pair, bool &deviates) {
-        deviates = pair_deviates(face.pairs[pair], tolerance2);
-        return deviates ? line_mesh_split_pair(face, pair, changes) : status_ok;
+    const auto split_deviating = [&](int pair) {
+        return pair_deviates(face.pairs[pair], tolerance2) ? line_mesh_split_pair(face, pair, changes) : status_ok;
     };
-    bool deviates = false;
+    if (code == line_crossing::wrap)
+        return split_deviating(p);
     if (code == line_crossing::same_ends || code == line_crossing::consecutive) {
-        TRY(split_deviating(p, deviates));
-        return split_deviating(q, deviates);
+        TRY(split_deviating(p));
+        return split_deviating(q);
     }
-    if (pair_length2(face.pairs[p]) > pair_length2(face.pairs[q])) {
-        TRY(split_deviating(p, deviates));
-        if (deviates)
-            return status_ok;
-    }
-    return split_deviating(q, deviates);
+    if (pair_length2(face.pairs[p]) > pair_length2(face.pairs[q]))
+        TRY(split_deviating(p));
+    return changes > 0 ? status_ok : split_deviating(q);
 }

@@ -5,7 +5,7 @@
 #include "linemesh/crossings.h"
 
 // Repairs of a crossing between segments i and j, or pairs p and q; `changes` counts the points made and removed.
-// `wrapping` is the segment at fault in a line_crossing::wrap.
+// In a line_crossing::wrap the segment at fault is `wrapping`, or the pair p.
 [[nodiscard]] int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double tolerance,
                                                     line_crossing code, int wrapping, int &changes);
 [[nodiscard]] int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double tolerance,

@@ -1,6 +1,8 @@
 // Looks at every two segments of a face that come close to each other in its grid. Where their chords cross, or fold
-// onto each other at a corner, the polyline is repaired and looked at again. On faces with full quadrangles the same is
-// done for pairs of segments, each one standing for the chord across both, since the face mesher starts from those.
+// onto each other at a corner, the polyline is repaired and looked at again. The same is done where they don't cross
+// but lie the wrong way round: then a vertex stands between some chord and its curve. On faces with full quadrangles
+// pairs of segments are treated likewise, each one standing for the chord across both, since the face mesher starts
+// from those.
 #include "linemesh/crossings.h"
 
 #include "foundation/geometry.h"
@@ -10,7 +12,9 @@
 
 constexpr int repair_cycles = 5;
 constexpr int most_sweeps = 10000; // of a face in one cycle
-constexpr int most_growth = 3;     // of the line vertices, by repairs
+constexpr int most_growth = 3;     // of the line vertices, by repairs, and of the segments of a face
+constexpr int spare_segments =
+    500; // that a face may have beyond that: a small one needs many more to follow its curves
 
 // ---- Chords ----
 
@@ -20,7 +24,8 @@ struct chord {
 
     const line_mesh_edge &edge() const { return *first.edge; }
     int vertex(int end) const { return end == 0 ? first.vertices[0] : last.vertices[1]; }
-    const vec2 &uv(int end) const { return line_vertex_uv(edge().mesher->vertices[vertex(end)]); }
+    const line_mesh_vertex &at(int end) const { return edge().mesher->vertices[vertex(end)]; }
+    const vec2 &uv(int end) const { return line_vertex_uv(at(end)); }
     bool ends_edge(int end) const { return !(end == 0 ? first.previous : last.next); }
     bool is_whole_edge() const { return ends_edge(0) && ends_edge(1); }
 };
@@ -129,6 +134,19 @@ static finding line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q,
     return test_chords(a, b, tolerance);
 }
 
+// Whether a vertex stands between a chord and its curve, whose box is known.
+static bool cuts_off(const chord &chord, const vec2 &low, const vec2 &high, const line_mesh_vertex &vertex,
+                     double tolerance)
+{
+    const vec2 &uv = line_vertex_uv(vertex);
+    if (uv.x < low.x || uv.x > high.x || uv.y < low.y || uv.y > high.y)
+        return false;
+    double t = 0;
+    return vertex.face_point != chord.at(0).face_point && vertex.face_point != chord.at(1).face_point &&
+           line_chord_cuts_off(chord.first, chord.last, uv) &&
+           point_segment_dist2_2d(uv, chord.uv(0), chord.uv(1), t) > tolerance * tolerance;
+}
+
 // ---- Doubtful findings ----
 
 // Whether the face mesher can mesh two chords as a boundary. Each one is given by its start and end line vertex.
@@ -176,17 +194,19 @@ struct face_sweep {
     line_mesh_face &face;
     line_crossing_tolerance tolerance;
     double repair_tolerance; // distance from its curve at which a chord follows it
-    bool may_split;
+    bool repairing;
     bool found = false;
     int repairs = 0; // of the current sweep that changed something
 
-    face_sweep(line_mesh_face &f, bool split) : face(f), repair_tolerance(1e-9 * f.uv_diagonal), may_split(split)
+    face_sweep(line_mesh_face &f, bool split) : face(f), repair_tolerance(1e-9 * f.uv_diagonal), repairing(split)
     {
         tolerance.deviation2 = repair_tolerance * repair_tolerance;
         tolerance.angle = 1e-11;
         tolerance.crossing = 1e-13 * f.uv_diagonal;
         tolerance.strict = 0.1;
     }
+
+    bool may_split() const { return repairing && face.segments.count < face.most_segments; }
 
     int sweep_segment(int i)
     {
@@ -206,7 +226,7 @@ struct face_sweep {
             bool stands = false;
             TRY(confirm(face, segment_chord(face, i), segment_chord(face, j), met.ambiguous, stands));
             found |= stands;
-            if (stands && may_split)
+            if (stands && may_split())
                 TRY(line_mesh_repair_segment_crossing(face, i, j, repair_tolerance, met.code, met.wrapping, changes));
             repairs += changes > 0;
         }
@@ -233,8 +253,56 @@ struct face_sweep {
             bool stands = false;
             TRY(confirm(face, pair_chord(face, p), pair_chord(face, q), met.ambiguous, stands));
             found |= stands;
-            if (stands && may_split)
+            if (stands && may_split())
                 TRY(line_mesh_repair_pair_crossing(face, p, q, repair_tolerance, met.code, changes));
+            repairs += changes > 0;
+        }
+        return status_ok;
+    }
+
+    // Whether another chord begins or ends between a chord and its curve. Pairs have negative numbers in the grid.
+    bool stands_wrong(const chord &of, bool pairs) const
+    {
+        if (of.last.last_support - of.first.first_support < 2 || (of.edge().flags & line_edge_degenerated))
+            return false;
+        vec2 low, high;
+        line_curve_uv_box(of.first, of.last, low, high);
+        grid2d_box_iter it;
+        grid2d_box_iter_begin(it, *face.grid, low, high);
+        while (grid2d_box_iter_next(it)) {
+            const int j = it.item();
+            if ((j < 0) != pairs)
+                continue;
+            const chord other = pairs ? pair_chord(face, -j) : segment_chord(face, j);
+            const bool follows = &other.first == of.last.next || &other.last == of.first.previous;
+            if (&other.first == &of.first || follows ||
+                (pairs ? !is_pair(-j) : other.first.flags & line_segment_removed))
+                continue;
+            if (cuts_off(of, low, high, other.at(0), repair_tolerance) ||
+                cuts_off(of, low, high, other.at(1), repair_tolerance))
+                return true;
+        }
+        return false;
+    }
+
+    int sweep_wrapping()
+    {
+        for (int i = 0; i < face.segments.count; i++) {
+            if ((face.segments[i]->flags & line_segment_removed) || !stands_wrong(segment_chord(face, i), false))
+                continue;
+            int changes = 0;
+            found = true;
+            if (may_split())
+                TRY(line_mesh_repair_segment_crossing(face, i, i, repair_tolerance, line_crossing::wrap, i, changes));
+            repairs += changes > 0;
+        }
+        for (int p = 1; p < face.pairs.count; p++) {
+            if (!is_pair(p) || !stands_wrong(pair_chord(face, p), true))
+                continue;
+            int changes = 0;
+            found = true;
+            if (may_split())
+                TRY(line_mesh_repair_pair_crossing(face, p, p, repair_tolerance, line_crossing::wrap, changes));
             repairs += changes > 0;
         }
         return status_ok;
@@ -250,6 +318,8 @@ struct face_sweep {
             for (int p = 1; p < face.pairs.count; p++)
                 if (is_pair(p))
                     TRY(sweep_pair(p));
+            if (repairs == 0)
+                TRY(sweep_wrapping());
         }
         return status_ok;
     }
@@ -297,6 +367,8 @@ int line_mesh_fix_crossings(line_mesher &mesher)
 {
     for (line_mesh_face &face : mesher.faces) {
         face.flags &= ~line_face_to_process;
+        if (face.most_segments == 0)
+            face.most_segments = most_growth * face.segments.count + spare_segments;
         if (mesher.pass == 1 || (face.flags & line_face_rebuilt)) {
             face.flags |= line_face_to_process;
             face.flags &= ~line_face_crossings;

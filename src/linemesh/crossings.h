@@ -6,7 +6,7 @@
 enum class line_crossing {
     none,
     same_ends,   // two whole edges join the same two vertices
-    wrap,        // at a shared vertex, the curve of one segment wraps round the end of the other
+    wrap,        // the curve of one segment goes round an end of the other, but its chord doesn't
     consecutive, // fold between neighbours on one edge
     fold,        // at a shared vertex
     chords       // the chords cross or touch

@@ -2,29 +2,80 @@
 // the face mesher gets. Halving such segments brings the polygon round the point.
 #include "linemesh/face_points.h"
 
-#include "foundation/geometry.h"
+#include "foundation/text.h"
 #include "linemesh/face_grid.h"
 #include "linemesh/segment.h"
 #include "sizing/cad_properties.h"
 
-// Whether the point projects well inside the chord, and off its line.
-static bool faces_point(const vec2 &a, const vec2 &b, const vec2 &point)
+constexpr int most_halvings = 7; // of one segment: a point that close to its curve counts as on it
+
+// The places in a face that its boundary must go round.
+struct inner_points {
+    buffer<vec2> places;
+    owned<grid2d> grid; // by index
+
+    int build(const line_mesh_face &face)
+    {
+        grid = grid2d_new(face.uv_min, face.uv_max, places.count, places.count, 0);
+        if (!grid)
+            return status_no_memory;
+        for (int i = 0; i < places.count; i++)
+            TRY(grid2d_insert_box(*grid, places[i], places[i], i));
+        return status_ok;
+    }
+
+    bool any_cut_off(const line_mesh_segment &segment) const
+    {
+        vec2 low, high;
+        line_curve_uv_box(segment, segment, low, high);
+        grid2d_box_iter it;
+        grid2d_box_iter_begin(it, *grid, low, high);
+        while (grid2d_box_iter_next(it))
+            if (line_chord_cuts_off(segment, segment, places[it.item()]))
+                return true;
+        return false;
+    }
+};
+
+static void say_cut_off(const line_mesh_segment &segment)
 {
-    const double whole = length2(b - a), along = dot(point - a, b - a);
-    return whole > 0 && along >= 0.001 * whole && along <= 0.999 * whole &&
-           std::abs(triangle_signed_area_2d(a, b, point)) >= 1e-12 * whole;
+    line_mesher &mesher = *segment.edge->mesher;
+    char text[256];
+    format_text(text,
+                "Warning : the points required on the edge with id %d leave a point outside the face with id %d\n",
+                segment.edge->id, segment.edge->face->id);
+    if (mesher.pass == 1)
+        line_mesh_send(mesher, 0, text);
 }
 
-// Whether the whole curve of a segment has the point on the other side than its chord has.
-static bool cuts_off(const line_mesh_segment &segment, const vec2 &a, const vec2 &b, const vec2 &point)
+static int refine_segment(line_mesh_segment &segment, const inner_points &points, int halvings)
 {
-    const double side = triangle_signed_area_2d(a, b, point);
-    const vec2 *support = segment.edge->support_uv;
-    for (int i = segment.first_support; i < segment.last_support; i++)
-        if (triangle_signed_area_2d(support[i], support[i + 1], point) * side > 0)
-            return false;
-    return true;
+    if (halvings == 0 || !points.any_cut_off(segment))
+        return status_ok;
+    if (line_segment_is_imposed(segment)) {
+        say_cut_off(segment);
+        return status_ok;
+    }
+    line_mesh_segment *rest = nullptr;
+    TRY(line_mesh_segment_split(segment, 0.5 * segment.length, rest));
+    if (!rest)
+        return status_ok;
+    TRY(line_mesh_grid_add_segment_twins(segment));
+    TRY(line_mesh_grid_add_segment_twins(*rest));
+    TRY(refine_segment(segment, points, halvings - 1));
+    return refine_segment(*rest, points, halvings - 1);
 }
+
+static int refine_edge(line_mesh_edge &edge, const inner_points &points)
+{
+    for (line_mesh_segment *segment = edge.first, *next = nullptr; segment; segment = next) {
+        next = segment->next;
+        TRY(refine_segment(*segment, points, most_halvings));
+    }
+    return status_ok;
+}
+
+// ---- The points of a face ----
 
 // Whether an edge bounds its face, and is none that only lies in it.
 static int bounds_face(const line_mesh_edge &edge, bool &bounds)
@@ -35,44 +86,22 @@ static int bounds_face(const line_mesh_edge &edge, bool &bounds)
     return status_ok;
 }
 
-// Halves the segments that cut the point off. The walk ends at the first segment that does not face the point, and
-// starts again after every split.
-static int refine_edge(line_mesh_edge &edge, const vec2 &point)
+static int collect_embedded(const line_mesh_face &face, buffer<vec2> &places)
 {
-    const int most_points = edge.point_count + 6;
-    for (line_mesh_segment *segment = edge.first; segment && edge.point_count <= most_points;) {
-        const vec2 a = line_vertex_uv(line_segment_vertex(*segment, 0));
-        const vec2 b = line_vertex_uv(line_segment_vertex(*segment, 1));
-        if (!faces_point(a, b, point) || line_segment_is_imposed(*segment))
-            return status_ok;
-        if (!cuts_off(*segment, a, b, point)) {
-            segment = segment->next;
-            continue;
-        }
-        line_mesh_segment *rest = nullptr;
-        TRY(line_mesh_segment_split(*segment, 0.5 * segment->length, rest));
-        if (!rest)
-            return status_ok;
-        TRY(line_mesh_grid_add_segment_twins(*segment));
-        TRY(line_mesh_grid_add_segment_twins(*rest));
-        segment = edge.first;
+    int32_t count = 0;
+    TRY(orvel_cad_face_get_point_count(face.cad, &count));
+    for (int i = 1; i <= count; i++) {
+        orvel_cad_point *point = nullptr;
+        vec2 uv;
+        TRY(orvel_cad_face_get_point(face.cad, i, &point));
+        TRY(orvel_cad_point_get_uv(point, uv.data()));
+        TRY(places.append(uv));
     }
     return status_ok;
 }
 
-static int line_mesh_refine_near_point(line_mesh_face &face, const vec2 &point)
-{
-    for (line_mesh_edge &edge : face.edges) {
-        bool bounds = false;
-        TRY(bounds_face(edge, bounds));
-        if (bounds && !(edge.flags & line_edge_degenerated))
-            TRY(refine_edge(edge, point));
-    }
-    return status_ok;
-}
-
-// Interior edges may end in the middle of the face; those ends are points of it.
-static int refine_near_interior_edges(line_mesh_face &face, int_set &boundary_ends)
+// Interior edges may end in the middle of the face; those ends are points of it. `boundary_ends` is scratch.
+static int collect_interior_ends(const line_mesh_face &face, int_set &boundary_ends, buffer<vec2> &places)
 {
     int interior = 0;
     int_set_clear(boundary_ends);
@@ -90,29 +119,32 @@ static int refine_near_interior_edges(line_mesh_face &face, int_set &boundary_en
         TRY(bounds_face(edge, bounds));
         for (int end = 0; !bounds && end < 2; end++)
             if (!int_set_find(boundary_ends, edge.uv_extremities[end]))
-                TRY(line_mesh_refine_near_point(face, edge.support_uv[end == 0 ? 0 : edge.support_count - 1]));
+                TRY(places.append(edge.support_uv[end == 0 ? 0 : edge.support_count - 1]));
     }
     return status_ok;
 }
 
 int line_mesh_refine_near_face_points(line_mesher &mesher)
 {
-    int_set boundary_ends; // uv extremities of the bounds edges of a face
+    int_set boundary_ends; // uv extremities of the edges that bound a face
     int largest = 1;
     for (const line_mesh_face &face : mesher.faces)
         largest = std::max(largest, face.edges.count);
     TRY(int_set_resize(boundary_ends, 2 * largest, 2 * largest));
+    inner_points points;
     for (line_mesh_face &face : mesher.faces) {
-        int32_t count = 0;
-        TRY(orvel_cad_face_get_point_count(face.cad, &count));
-        for (int i = 1; i <= count; i++) {
-            orvel_cad_point *point = nullptr;
-            vec2 uv;
-            TRY(orvel_cad_face_get_point(face.cad, i, &point));
-            TRY(orvel_cad_point_get_uv(point, uv.data()));
-            TRY(line_mesh_refine_near_point(face, uv));
+        points.places.clear();
+        TRY(collect_embedded(face, points.places));
+        TRY(collect_interior_ends(face, boundary_ends, points.places));
+        if (points.places.empty())
+            continue;
+        TRY(points.build(face));
+        for (line_mesh_edge &edge : face.edges) {
+            bool bounds = false;
+            TRY(bounds_face(edge, bounds));
+            if (bounds && !(edge.flags & line_edge_degenerated))
+                TRY(refine_edge(edge, points));
         }
-        TRY(refine_near_interior_edges(face, boundary_ends));
     }
     return status_ok;
 }

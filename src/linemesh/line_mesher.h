@@ -154,6 +154,7 @@ struct line_mesh_face {
     records<line_mesh_edge> edges;        // in the order of the CAD face
     buffer<line_mesh_segment *> segments; // of all edges, removed ones included until the next recompute
     int point_counter = 0;                // last face point number given
+    int most_segments = 0;                // up to which repairs may split them in this pass; 0 before the first one
 
     vec2 uv_min, uv_max; // of the support points
     double uv_diagonal = 0;

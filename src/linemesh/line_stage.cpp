@@ -94,16 +94,16 @@ static int dcm_set_edge_required_points(dcm &model)
     return status_ok;
 }
 
-// The sides of polygonal faces are single segments, also where other faces end on them.
-static void require_polygonal_sides(dcm &model)
+// The sides of given elements are single segments, also where other faces end on them.
+static void require_fixed_sides(dcm &model)
 {
-    if (model.polygonal_faces.empty())
+    if (model.fixed_sides.count() == 0)
         return;
     for (int f = 0; f < model.faces.count; f++)
         for (int e = 0; e < model.faces[f].edges.count; e++)
-            if (int_set_find(model.polygonal_edges, model.faces[f].edges[e].id))
+            if (int_set_find(model.fixed_sides, model.faces[f].edges[e].id))
                 require_points(model, f, e, 2);
-    model.polygonal_edges = {};
+    model.fixed_sides = {};
 }
 
 // ---- The line meshes of a pass ----
@@ -172,7 +172,7 @@ static int prepare_first_pass(dcm &model)
     if (local && run.params.sizes.edge_count)
         TRY(veldra_checked(run, dcm_set_edge_required_points(model),
                            "Failure in setting the edge required number of point (%ld)\n"));
-    require_polygonal_sides(model);
+    require_fixed_sides(model);
     return status_ok;
 }
 

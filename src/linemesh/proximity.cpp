@@ -1,5 +1,6 @@
 // Boundaries of different faces may touch in space although each face by itself is sound, where sheets nearly touch for
 // example. Segments that meet are halved as long as they leave their curves, until the curves' own distance parts them.
+// Curves that lie on each other, as those of neighbours that nobody has sewn do, can't be parted and are left alone.
 #include "linemesh/proximity.h"
 
 #include "foundation/geometry.h"
@@ -96,12 +97,59 @@ static bool meet_by_nature(const line_mesh_segment &a, const line_mesh_segment &
     return false;
 }
 
+// The squared distance up to which a segment counts as on its curve.
+static double least_deviation2(const line_mesh_segment &segment)
+{
+    const double of_face = segment.edge->face->diagonal, of_model = segment.edge->mesher->diagonal;
+    return std::min(1e-6 * of_face * of_face, 1e-10 * of_model * of_model);
+}
+
+// Squared distance of a point from the curve of a segment; `beyond` when the nearest place is an end of it.
+static double distance2_to_curve(const line_mesh_segment &segment, const vec3 &point, bool &beyond)
+{
+    const vec3 *support = segment.edge->support_xyz;
+    double nearest = INFINITY;
+    for (int i = segment.first_support; i < segment.last_support; i++) {
+        const vec3 from = i == segment.first_support ? line_segment_vertex(segment, 0).xyz : support[i];
+        const vec3 to = i + 1 == segment.last_support ? line_segment_vertex(segment, 1).xyz : support[i + 1];
+        double t = 0;
+        const double distance2 = point_segment_dist2(point, from, to, t);
+        if (distance2 < nearest) {
+            nearest = distance2;
+            beyond = (i == segment.first_support && t <= 0) || (i + 1 == segment.last_support && t >= 1);
+        }
+    }
+    return nearest;
+}
+
+// Whether no points can part two segments: they have an end in common, though under two numbers, or their curves lie on
+// each other as far as they run side by side.
+static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    const double tolerance2 = std::min(least_deviation2(a), least_deviation2(b));
+    for (int i = 0; i < 2; i++)
+        for (int j = 0; j < 2; j++)
+            if (length2(line_segment_vertex(a, i).xyz - line_segment_vertex(b, j).xyz) <= tolerance2)
+                return true;
+    int on_other = 0;
+    for (const auto &[segment, other] : {std::pair{&a, &b}, std::pair{&b, &a}}) {
+        const vec3 start = line_segment_vertex(*segment, 0).xyz, end = line_segment_vertex(*segment, 1).xyz;
+        const int i = (segment->first_support + segment->last_support) / 2;
+        const vec3 middle = i > segment->first_support ? segment->edge->support_xyz[i] : 0.5 * (start + end);
+        for (const vec3 &place : {start, middle, end}) {
+            bool beyond = false;
+            const double distance2 = distance2_to_curve(*other, place, beyond);
+            if (distance2 > tolerance2 && !beyond)
+                return false;
+            on_other += distance2 <= tolerance2;
+        }
+    }
+    return on_other > 1;
+}
+
 static int refine(line_mesh_segment &segment)
 {
-    const line_mesher &mesher = *segment.edge->mesher;
-    const double of_face = 1e-6 * segment.edge->face->diagonal * segment.edge->face->diagonal;
-    const double of_model = 1e-10 * mesher.diagonal * mesher.diagonal;
-    if (line_segment_xyz_deviation2(segment) <= std::min(of_face, of_model) || line_segment_is_imposed(segment))
+    if (line_segment_xyz_deviation2(segment) <= least_deviation2(segment) || line_segment_is_imposed(segment))
         return status_ok;
     line_mesh_segment *created = nullptr;
     return line_mesh_halve_segment(segment, created);
@@ -137,7 +185,7 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
             if (had_its_turn || !is_examined(other) || other.visit == visit || meet_by_nature(segment, other))
                 continue;
             other.visit = visit;
-            if (!line_segments_intersect_3d(segment, other))
+            if (!line_segments_intersect_3d(segment, other) || are_inseparable(segment, other))
                 continue;
             stamp_twins(segment, mesher.stamp);
             stamp_twins(other, mesher.stamp);

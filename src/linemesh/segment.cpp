@@ -224,6 +224,41 @@ void line_segment_pair_uv_box(const line_mesh_pair &pair, vec2 &min, vec2 &max)
     extend_uv_box(*pair.second, 1, min, max);
 }
 
+// ---- Between a chord and its curve ----
+
+// Calls `visit` for the places of the curve from the start of one segment to the end of another.
+template <class function>
+static void visit_curve(const line_mesh_segment &first, const line_mesh_segment &last, const function &visit)
+{
+    visit(line_vertex_uv(line_segment_vertex(first, 0)));
+    for (int i = first.first_support + 1; i < last.last_support; i++)
+        visit(first.edge->support_uv[i]);
+    visit(line_vertex_uv(line_segment_vertex(last, 1)));
+}
+
+void line_curve_uv_box(const line_mesh_segment &first, const line_mesh_segment &last, vec2 &min, vec2 &max)
+{
+    min = {INFINITY, INFINITY};
+    max = -min;
+    visit_curve(first, last, [&](const vec2 &uv) {
+        min = {std::min(min.x, uv.x), std::min(min.y, uv.y)};
+        max = {std::max(max.x, uv.x), std::max(max.y, uv.y)};
+    });
+}
+
+bool line_chord_cuts_off(const line_mesh_segment &first, const line_mesh_segment &last, const vec2 &point)
+{
+    // A ray from a point inside a closed line crosses it an odd number of times.
+    vec2 from = line_vertex_uv(line_segment_vertex(last, 1));
+    bool inside = false;
+    visit_curve(first, last, [&](const vec2 &to) {
+        if ((from.y > point.y) != (to.y > point.y))
+            inside ^= (orient2d(from, to, point) > 0) == (to.y > from.y);
+        from = to;
+    });
+    return inside;
+}
+
 // ---- Deviation ----
 
 template <class point>

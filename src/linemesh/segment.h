@@ -19,6 +19,11 @@ void line_segment_pair_uv_box(const line_mesh_pair &pair, vec2 &min, vec2 &max);
 double line_segment_uv_deviation2(const line_mesh_segment &segment);
 double line_segment_xyz_deviation2(const line_mesh_segment &segment);
 
+// The chord from the start of `first` to the end of `last`, the same segment or its next one, stands for the curve
+// between them. The box of both in the parameter plane, and whether a point lies between them.
+void line_curve_uv_box(const line_mesh_segment &first, const line_mesh_segment &last, vec2 &min, vec2 &max);
+bool line_chord_cuts_off(const line_mesh_segment &first, const line_mesh_segment &last, const vec2 &point);
+
 // When two segments or pairs count as crossing or folded.
 struct line_crossing_tolerance {
     double deviation2 = 0; // squared distance from the curve within which a chord follows it

@@ -7,6 +7,7 @@
 #include "postprocess/cuts.h"
 #include "postprocess/intersection.h"
 #include "postprocess/placement.h"
+#include "postprocess/poles.h"
 #include "run/smesh_setup.h"
 
 namespace
@@ -164,23 +165,24 @@ static int collect_shell(side_split &s, bool &possible)
 
 // ---- What forbids it ----
 
-static double uv_area(const smesh &mesh, const int *supports)
+static double uv_area(const smesh &mesh, const int *supports, double *longest = nullptr)
 {
-    const auto uv = [&](int k) -> const vec2 & { return mesh.vertex_supports[supports[k]].uv; };
-    return triangle_signed_area_2d(uv(0), uv(1), uv(2));
+    vec2 uv[3];
+    smesh_get_triangle_uv(mesh, supports, uv);
+    for (int k = 0; longest && k < 3; k++)
+        *longest = std::max(*longest, length(uv[(k + 1) % 3] - uv[k]));
+    return triangle_signed_area_2d(uv[0], uv[1], uv[2]);
 }
 
-// The area of an element in the parameter plane, and its longest side there.
+// The area of an element in the parameter plane, and the longest side of its triangles there.
 static double measure(const smesh &mesh, const smesh_element &element, double &longest)
 {
     double area = 0;
-    vec2 uv[4];
-    for (int k = 0; k < element.corner_count; k++)
-        uv[k] = mesh.vertex_supports[smesh_corner_support(mesh, element, k)].uv;
     longest = 0;
-    for (int k = 0; k < element.corner_count; k++) {
-        longest = std::max(longest, length(uv[element.next(k)] - uv[k]));
-        area += k > 1 ? triangle_signed_area_2d(uv[0], uv[k - 1], uv[k]) : 0;
+    for (int k = 2; k < element.corner_count; k++) {
+        const int supports[3] = {smesh_corner_support(mesh, element, 0), smesh_corner_support(mesh, element, k - 1),
+                                 smesh_corner_support(mesh, element, k)};
+        area += uv_area(mesh, supports, &longest);
     }
     return area;
 }
@@ -192,28 +194,61 @@ static vec3 normal_of(const smesh &mesh, const int *corners)
     return normal;
 }
 
-// Whether no part of an element turns over or loses its area in the parameter plane. An element that was merged with
-// others may have no such plane: there the normals tell.
-static bool keeps_sense(const smesh &mesh, const smesh_element_cut &cut, bool &flips)
+// Whether no part turns over or loses its area in the parameter plane.
+static bool keeps_sense_in_plane(const smesh &mesh, smesh_element_cut &cut, double area, double longest, bool &flips)
 {
-    const smesh_element &element = mesh.element(cut.element);
-    bool is_plane = true;
-    for (int k = 0; k < cut.part_count; k++)
-        is_plane = is_plane && lie_on_one_face(mesh, cut.parts[k].supports, 3);
-    double longest = 0;
-    const double area = is_plane ? measure(mesh, element, longest) : 0;
-    const double least = is_plane ? mesh.support(element, 0).face->uv_tolerance * longest : 0;
-    for (int k = 0; k < cut.part_count; k++) {
-        const smesh_part &part = cut.parts[k];
-        const double sense = is_plane ? uv_area(mesh, part.supports) * area
-                                      : dot(normal_of(mesh, element.corners), normal_of(mesh, part.corners));
-        if (sense == 0 || std::abs(sense) < least * std::abs(area))
+    const double least = mesh.support(mesh.element(cut.element), 0).face->uv_tolerance * longest;
+    for (int k = 0; k < cut.part_count && !flips; k++) {
+        const double part = uv_area(mesh, cut.parts[k].supports);
+        if (area == 0 || part == 0 || std::abs(part) < least)
             return false;
-        flips = sense < 0;
-        if (flips)
-            return false;
+        flips = part * area < 0;
+        smesh_choose_pole_ends(mesh, cut.parts[k].supports, area);
     }
-    return true;
+    return !flips;
+}
+
+// Whether no part turns from the outside, or not farther than the element did: on a surface that bends much beside
+// small elements, a part may be right in the parameter plane and yet lie on its back.
+static bool keeps_sense_in_space(const smesh &mesh, const smesh_element_cut &cut, const vec3 &outside)
+{
+    const double before = dot(normal_of(mesh, mesh.element(cut.element).corners), outside);
+    return std::all_of(cut.parts, cut.parts + cut.part_count, [&](const smesh_part &part) {
+        const double after = dot(normal_of(mesh, part.corners), outside);
+        return after >= 0 || after >= before;
+    });
+}
+
+// The direction of the element's normal, as the surface has it at the new vertex; null where that can't be told.
+static vec3 outside_of(const side_split &s, const smesh_part &part, double area)
+{
+    const int at = static_cast<int>(std::find(part.corners, part.corners + 2, s.vertex) - part.corners);
+    const smesh_vertex_support &support = s.mesh.vertex_supports[part.supports[at]];
+    vec3 xyz, su, sv;
+    if (orvel_cad_face_surface(support.face(), support.uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr,
+                               nullptr) != status_ok)
+        return {};
+    return area > 0 ? cross(sv, su) : cross(su, sv);
+}
+
+static bool keeps_sense(const side_split &s, smesh_element_cut &cut, bool &flips)
+{
+    const smesh &mesh = s.mesh;
+    const smesh_element &element = mesh.element(cut.element);
+    const bool is_plane = std::all_of(cut.parts, cut.parts + cut.part_count,
+                                      [&](const smesh_part &part) { return lie_on_one_face(mesh, part.supports, 3); });
+    vec3 outside;
+    if (is_plane) {
+        double longest = 0;
+        const double area = measure(mesh, element, longest);
+        if (!keeps_sense_in_plane(mesh, cut, area, longest, flips))
+            return false;
+        outside = outside_of(s, cut.parts[0], area);
+    } else {
+        outside = normal_of(mesh, element.corners); // merged with others, it has no parameter plane
+    }
+    flips = !keeps_sense_in_space(mesh, cut, outside);
+    return !flips;
 }
 
 // Whether the parts of a triangle cross anything but the triangles of the side.
@@ -241,9 +276,9 @@ static int cut_shell(side_split &s, bool &split, int &flipped)
     if (s.cuts.empty() || !possible)
         return status_ok;
     const bool looks_around = s.options.check_intersections && s.mesh.element_grid && s.cuts.count == 2;
-    for (const smesh_element_cut &cut : s.cuts) {
+    for (smesh_element_cut &cut : s.cuts) {
         bool flips = false;
-        if (!keeps_sense(s.mesh, cut, flips) || (looks_around && smesh_split_would_intersect(s, cut))) {
+        if (!keeps_sense(s, cut, flips) || (looks_around && smesh_split_would_intersect(s, cut))) {
             flipped = flips ? cut.element : 0;
             return status_ok;
         }

@@ -273,13 +273,6 @@ static bool is_improved(const swap_place &p)
 
 // ---- Neighbours, nodes, intersections ----
 
-static bool normal_of_neighbour(const smesh &mesh, const smesh_element &element, vec3 &normal)
-{
-    const auto at = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k]).xyz; };
-    return element.corner_count == 3 ? smesh_triangle_normal(at(0), at(1), at(2), normal)
-                                     : smesh_quadrangle_normal(at(0), at(1), at(2), at(3), normal);
-}
-
 // Whether a new triangle folds back on an element around, and more than the old ones do.
 static bool folds_back(const swap_place &p)
 {
@@ -299,7 +292,7 @@ static bool folds_back(const swap_place &p)
             const smesh_element &element = p.mesh.element(i);
             const int k = corner_of(element, side.to);
             vec3 normal;
-            if (i == p.t || i == p.u || !is_live(element) || k < 0 || !normal_of_neighbour(p.mesh, element, normal))
+            if (i == p.t || i == p.u || !is_live(element) || k < 0 || !smesh_element_normal(p.mesh, element, normal))
                 continue;
             const double sign = element.corners[element.next(k)] == side.from ? 1 : -1; // oriented alike or not
             least_old = std::min(least_old, sign * dot(normal, side.old_normal));

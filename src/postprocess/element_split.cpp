@@ -6,6 +6,7 @@
 #include "foundation/surface_inverse.h"
 #include "postprocess/cuts.h"
 #include "postprocess/placement.h"
+#include "postprocess/poles.h"
 
 namespace
 {
@@ -32,6 +33,11 @@ static bool find_corners(const smesh &mesh, const smesh_element &element, elemen
             mesh.vertex_supports[corners.supports[k]].object != corners.face->cad)
             return false;
         corners.uv[k] = mesh.vertex_supports[corners.supports[k]].uv;
+    }
+    if (corners.count == 3) {
+        vec2 uv[3];
+        smesh_get_triangle_uv(mesh, corners.supports, uv);
+        std::copy_n(uv, 3, corners.uv);
     }
     return true;
 }
@@ -74,6 +80,7 @@ int smesh_split_element_at_point(smesh &mesh, int element, const vec2 &uv, const
         const int next = old.next(k);
         cut.parts[k] = {{old.corners[k], old.corners[next], vertex},
                         {corners.supports[k], corners.supports[next], support}};
+        smesh_choose_pole_ends(mesh, cut.parts[k].supports, orient2d(corners.uv[0], corners.uv[1], uv));
     }
     const int status = smesh_cut(mesh, vertex, 0, &cut, 1, split);
     if (!split)

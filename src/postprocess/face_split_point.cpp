@@ -2,11 +2,10 @@
 // a pole it runs round the pole, and the foot of the middle is better. Where that is no better either, the surface may
 // be bent so much that only a search for the shortest way tells.
 
-#include "foundation/surface_inverse.h"
 #include "postprocess/placement.h"
+#include "postprocess/poles.h"
 #include "postprocess/surface_path.h"
 
-constexpr double near_line = 0.05; // of the side: as far as that from the straight line is near enough
 constexpr int points_a_side = 30;  // of the square lattice
 constexpr int square_samples = 10; // of each half of the line, to compare it with a way over a lattice
 constexpr int strip_samples = 16;
@@ -32,30 +31,6 @@ struct face_side {
 };
 
 } // namespace
-
-// ---- The foot of the straight point ----
-
-// Whether a place is near the straight line in space, or could be brought nearer.
-static bool straighten(const face_side &side, double ratio, smesh_face_place &place)
-{
-    const vec3 &a = side.ends.xyz[0], &b = side.ends.xyz[1];
-    const vec3 straight = a + ratio * (b - a);
-    const double distance2 = length2(place.xyz - straight);
-    if (distance2 <= near_line * near_line * length2(b - a))
-        return true;
-    surface_projection search;
-    search.near[0] = &side.ends.uv[0];
-    search.near[1] = &side.ends.uv[1];
-    search.near_enough2 = distance2;
-    vec2 uv = place.uv;
-    vec3 xyz;
-    if (surface_newton_project(side.face->cad, straight, uv, xyz, 0, &search) != status_ok ||
-        !(search.residual < distance2))
-        return false;
-    place.uv = uv;
-    place.xyz = xyz;
-    return true;
-}
 
 // ---- Where the line goes astray ----
 
@@ -127,15 +102,14 @@ template <class function> static int place_near_line(smesh &mesh, const int supp
     side.face = smesh_find_face(mesh, mesh.vertex_supports[supports[1]].face());
     if (!side.face)
         return status_error;
-    for (int k = 0; k < 2; k++) {
-        side.ends.uv[k] = mesh.vertex_supports[supports[k]].uv;
+    smesh_get_side_uv(mesh, supports, side.ends.uv);
+    for (int k = 0; k < 2; k++)
         TRY(side.evaluate(side.ends.uv[k], side.ends.xyz[k]));
-    }
     smesh_face_place place;
     TRY(smesh_bisect_on_face(side.face->cad, side.ends.uv, side.ends.xyz[0], side.ends.xyz[1], ratio, place));
     if (!std::isfinite(place.ratio))
         return status_ok;
-    if (!straighten(side, ratio.wanted, place))
+    if (!smesh_straighten(side.face->cad, side.ends, ratio.wanted, place))
         TRY(find_way(side, place));
     TRY(smesh_add_face_vertex(mesh, side.face->cad, place.uv, place.xyz));
     placed = true;

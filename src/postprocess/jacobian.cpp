@@ -31,6 +31,13 @@ bool smesh_quadrangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, const 
     return true;
 }
 
+bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 &normal)
+{
+    const auto at = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k]).xyz; };
+    return element.corner_count == 3 ? smesh_triangle_normal(at(0), at(1), at(2), normal)
+                                     : smesh_quadrangle_normal(at(0), at(1), at(2), at(3), normal);
+}
+
 // ---- Quadratic tetrahedra ----
 
 namespace

@@ -9,6 +9,9 @@ bool smesh_triangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &no
 // The mean unit normal of a quadrangle; false, and nothing written, when its corners are too far from one plane.
 bool smesh_quadrangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, const vec3 &d, vec3 &normal);
 
+// The unit normal of an element by its corners; false when it has none.
+bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 &normal);
+
 // The points of a second-order element, to be tried with one of them elsewhere. Node j is on the side from corner j to
 // the next one; a quadrangle's centre is node 4.
 struct smesh_element_points {

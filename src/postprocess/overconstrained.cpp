@@ -53,8 +53,11 @@ static int is_overconstrained(const smesh &mesh, int a, int b, bool &is)
 // Lets the elements around a new vertex take better diagonals.
 static int swap_around(smesh &mesh, int vertex, bool check, buffer<int> &around)
 {
-    const smesh_swap_options options{
-        .coplanar_cos = 0.8, .good_quality = 0.9, .quality_factor = 1.01, .check_intersections = check};
+    const smesh_swap_options options{.coplanar_cos = 0.8,
+                                     .good_quality = 0.9,
+                                     .quality_factor = 1.01,
+                                     .deviation_factor = 1.01,
+                                     .check_intersections = check};
     around.clear();
     for (const int i : multimap_items(mesh.vertex_elements, vertex))
         TRY(around.append(i));

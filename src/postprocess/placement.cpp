@@ -3,12 +3,16 @@
 
 #include "postprocess/placement.h"
 
+#include "foundation/surface_inverse.h"
 #include "postprocess/cuts.h"
+#include "postprocess/poles.h"
 
 constexpr int least_evaluations = 15; // of a bisection on a face that doesn't arrive
 constexpr double shortest_bracket = 1e-5;
 constexpr double near_middle[2] = {0.33, 0.66}; // a place that will do all the same
 constexpr double farthest = 10;                 // from the second end, in lengths of the side
+
+constexpr double near_line = 0.05; // of the side: as far as that from the straight line is near enough
 
 constexpr double same_ratio = 1e-11;
 constexpr double same_parameter = 1e-14;
@@ -48,6 +52,26 @@ int smesh_bisect_on_face(orvel_cad_face *face, const vec2 (&uv)[2], const vec3 &
     return status_ok;
 }
 
+bool smesh_straighten(orvel_cad_face *face, const smesh_surface_ends &ends, double ratio, smesh_face_place &place)
+{
+    const vec3 &a = ends.xyz[0], &b = ends.xyz[1], straight = a + ratio * (b - a);
+    const double distance2 = length2(place.xyz - straight);
+    if (distance2 <= near_line * near_line * length2(b - a))
+        return true;
+    surface_projection search;
+    search.near[0] = &ends.uv[0];
+    search.near[1] = &ends.uv[1];
+    search.near_enough2 = distance2;
+    vec2 uv = place.uv;
+    vec3 xyz;
+    if (surface_newton_project(face, straight, uv, xyz, 0, &search) != status_ok || !(search.residual < distance2))
+        return false;
+    place.uv = uv;
+    place.xyz = xyz;
+    place.ratio = smesh_ratio_of(xyz, a, b);
+    return true;
+}
+
 int smesh_add_face_vertex(smesh &mesh, orvel_cad_face *face, const vec2 &uv, const vec3 &xyz)
 {
     TRY(smesh_reserve(mesh, 1, 0, 0));
@@ -62,17 +86,25 @@ int smesh_add_face_vertex(smesh &mesh, orvel_cad_face *face, const vec2 &uv, con
 int smesh_place_on_face(smesh &mesh, const int supports[2], const smesh_ratio &ratio, bool &placed)
 {
     const smesh_vertex_support &first = mesh.vertex_supports[supports[0]], &second = mesh.vertex_supports[supports[1]];
-    const vec3 a = mesh.vertex(first.vertex).xyz, b = mesh.vertex(second.vertex).xyz;
-    orvel_cad_face *face = second.face();
+    smesh_surface_ends ends{{}, {mesh.vertex(first.vertex).xyz, mesh.vertex(second.vertex).xyz}};
+    const vec3 &a = ends.xyz[0], &b = ends.xyz[1];
+    const smesh_face_info *face = smesh_find_face(mesh, second.face());
     smesh_face_place place;
     placed = false;
-    if (smesh_bisect_on_face(face, {first.uv, second.uv}, a, b, ratio, place) != status_ok)
-        return status_ok; // the surface is not there everywhere
+    if (!face)
+        return status_error;
+    smesh_get_side_uv(mesh, supports, ends.uv);
+    if (smesh_bisect_on_face(face->cad, ends.uv, a, b, ratio, place) != status_ok)
+        return status_ok;          // the surface is not there everywhere
+    smesh_face_place foot = place; // beside a pole, round which the line runs
+    if (face->flags & smesh_face_degenerate && smesh_straighten(face->cad, ends, ratio.wanted, foot) &&
+        ratio.holds(foot.ratio))
+        place = foot;
     const bool is_between = place.ratio > near_middle[0] && place.ratio < near_middle[1];
     if (!(ratio.holds(place.ratio) || is_between) ||
         (first.vertex != second.vertex && length(place.xyz - b) > farthest * length(a - b)))
         return status_ok;
-    TRY(smesh_add_face_vertex(mesh, face, place.uv, place.xyz));
+    TRY(smesh_add_face_vertex(mesh, face->cad, place.uv, place.xyz));
     placed = true;
     return status_ok;
 }
@@ -210,7 +242,7 @@ static int place_on_supports(smesh &mesh, int vertex, const curve_supports &wher
     return status_ok;
 }
 
-static int make_on_supports(smesh &mesh, const curve_supports &where, const smesh_ratio &ratio, bool &placed)
+static int smesh_place_on_edge_uv(smesh &mesh, const curve_supports &where, const smesh_ratio &ratio, bool &placed)
 {
     placed = false;
     TRY(smesh_reserve(mesh, 1, 0, 0));
@@ -225,7 +257,7 @@ int smesh_place_on_edge_curve(smesh &mesh, int edge, int a, int b, const smesh_r
 {
     curve_supports where{edge, 0, mesh.edge(edge).supports.count, mesh.vertex(a).xyz, mesh.vertex(b).xyz, false};
     if (mesh.edge(edge).setup_support_count == mesh.edge(edge).supports.count)
-        return make_on_supports(mesh, where, ratio, placed);
+        return smesh_place_on_edge_uv(mesh, where, ratio, placed);
     placed = false;
     where.end = 0;
     where.is_part = true;
@@ -233,7 +265,7 @@ int smesh_place_on_edge_curve(smesh &mesh, int edge, int a, int b, const smesh_r
         where.first = where.end;
         where.end += mesh.entries(mesh.edge(edge).groups)[k];
         if (where.first < where.end)
-            TRY(make_on_supports(mesh, where, ratio, placed));
+            TRY(smesh_place_on_edge_uv(mesh, where, ratio, placed));
     }
     return status_ok;
 }
@@ -242,7 +274,7 @@ int smesh_place_on_wire(smesh &mesh, int edge, const smesh_ratio &ratio, bool cu
 {
     const int a = mesh.edge(edge).vertices[0], b = mesh.edge(edge).vertices[1];
     const curve_supports where{edge, 0, mesh.edge(edge).supports.count, mesh.vertex(a).xyz, mesh.vertex(b).xyz, false};
-    TRY(make_on_supports(mesh, where, ratio, placed));
+    TRY(smesh_place_on_edge_uv(mesh, where, ratio, placed));
     if (!placed)
         return status_ok;
     const int vertex = mesh.vertices.count;

@@ -4,7 +4,7 @@
 // new vertex is the last one of the mesh. When nothing is `placed`, with status 0, there is no good place.
 #pragma once
 
-#include "run/smesh.h"
+#include "postprocess/surface_path.h"
 
 struct smesh_ratio {
     double wanted = 0.5;
@@ -51,6 +51,9 @@ struct smesh_face_place {
 // Looks for the ratio between the points a and b by bisection, and ends at the last place tried.
 [[nodiscard]] int smesh_bisect_on_face(orvel_cad_face *face, const vec2 (&uv)[2], const vec3 &a, const vec3 &b,
                                        const smesh_ratio &ratio, smesh_face_place &place);
+
+// Whether a place is near the straight line in space, or could be brought nearer.
+bool smesh_straighten(orvel_cad_face *face, const smesh_surface_ends &ends, double ratio, smesh_face_place &place);
 
 // Adds a vertex on a face.
 [[nodiscard]] int smesh_add_face_vertex(smesh &mesh, orvel_cad_face *face, const vec2 &uv, const vec3 &xyz);

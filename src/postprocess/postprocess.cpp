@@ -75,9 +75,8 @@ static int refine(smesh &mesh)
         TRY(mpp_refine_chordal_error(mesh));
     if (mesh.forced_max_size != 0)
         TRY(mpp_split_long_edges(mesh));
-    if (!has(mesh, smesh_option_split_overconstrained_edges))
-        return status_ok;
-    TRY(mpp_split_overconstrained_edges(mesh));
+    if (has(mesh, smesh_option_split_overconstrained_edges))
+        TRY(mpp_split_overconstrained_edges(mesh));
     return has(mesh, smesh_option_split_overconstrained_elements) ? mpp_split_overconstrained_elements(mesh)
                                                                   : status_ok;
 }

@@ -93,7 +93,7 @@ static int reach(lattice &l, int n, int from, const vec3 &from_xyz, double dista
     return status_ok;
 }
 
-static int reach_neighbours(lattice &l, int n)
+static int smesh_path_graph_neighbours(lattice &l, int n)
 {
     const int column = n % l.columns, row = n / l.columns;
     for (int i = column - 1; i <= column + 1; i++)
@@ -104,7 +104,7 @@ static int reach_neighbours(lattice &l, int n)
 }
 
 // The last node of the shortest way, -1 when there is none, and the length of the way.
-static int find_shortest(lattice &l, int &last, double &way)
+static int smesh_path_shortest(lattice &l, int &last, double &way)
 {
     last = -1;
     way = INFINITY;
@@ -125,16 +125,16 @@ static int find_shortest(lattice &l, int &last, double &way)
             way = to_end;
             last = n;
         }
-        TRY(reach_neighbours(l, n));
+        TRY(smesh_path_graph_neighbours(l, n));
     }
     return status_ok;
 }
 
 // Fills a path of at least two nodes between its ends. Without memory there is none, as without a way.
-static bool find_path(lattice &l, smesh_surface_path &path)
+static bool smesh_path_midpoint(lattice &l, smesh_surface_path &path)
 {
     int last = -1;
-    if (find_shortest(l, last, path.length) != status_ok || last < 0 || l.nodes[last].previous < 0)
+    if (smesh_path_shortest(l, last, path.length) != status_ok || last < 0 || l.nodes[last].previous < 0)
         return false;
     const auto off_middle = [&](int n) { return std::abs(l.nodes[n].distance - 0.5 * path.length); };
     int middle = last;
@@ -156,7 +156,7 @@ static int subdivisions(double longer, double shorter)
 }
 
 // Lets an end into the lattice by the usable corners of its cell, or else of the first cell around that has any.
-static void open_doors(lattice &l, int end)
+static void smesh_path_grid_mark(lattice &l, int end)
 {
     constexpr int cells[9][2] = {{0, 0}, {-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}};
     const int i0 = static_cast<int>((l.ends.uv[end].x - l.origin.x) / l.along.x);
@@ -184,15 +184,15 @@ bool smesh_face_path_point(const smesh_face_info &face, const smesh_surface_ends
     l.along = {side / (l.columns - 1), 0};
     l.across = {0, side / (l.rows - 1)};
     l.origin = 0.5 * (ends.uv[0] + ends.uv[1]) - vec2{0.5 * side, 0.5 * side};
-    open_doors(l, 0);
-    open_doors(l, 1);
-    return find_path(l, path);
+    smesh_path_grid_mark(l, 0);
+    smesh_path_grid_mark(l, 1);
+    return smesh_path_midpoint(l, path);
 }
 
 // ---- The lattice along the line ----
 
 // Shortens the steps across the line until they are short enough in space, as long as that helps.
-static int fit_across(lattice &l)
+static int smesh_lattice_path_setup(lattice &l)
 {
     const vec2 &start = l.ends.uv[0];
     const auto step_length = [&](const vec2 &step, double &result) {
@@ -223,10 +223,10 @@ bool smesh_lattice_path_point(const smesh_face_info &face, const smesh_surface_e
     l.rows = 2 * half_width + 1;
     l.along = (ends.uv[1] - ends.uv[0]) / steps_along;
     l.across = {-l.along.y, l.along.x};
-    if (!(length2(l.along) > 0) || fit_across(l) != status_ok)
+    if (!(length2(l.along) > 0) || smesh_lattice_path_setup(l) != status_ok)
         return false;
     l.origin = ends.uv[0] - l.along - half_width * l.across;
     l.doors[0][l.door_count[0]++] = l.number(1, half_width);
     l.doors[1][l.door_count[1]++] = l.number(1 + steps_along, half_width);
-    return find_path(l, path);
+    return smesh_path_midpoint(l, path);
 }

@@ -1,8 +1,254 @@
-// Collapses sides and wire edges below the tiny length, and elements without a height.
-#include "postprocess/passes.h"
+// Collapses sides and wire edges below the tiny length, the shortest first, and elements without a height, the flattest
+// first. From one major round to the next shape counts for less; the last one doesn't ask for tags and geometry either.
 
-int mpp_remove_tiny_edges(smesh &, bool, int &left)
+#include "foundation/heap_sort.h"
+#include "postprocess/edge_collapse.h"
+#include "postprocess/element_grid.h"
+#include "postprocess/passes.h"
+#include "run/smesh_setup.h"
+
+constexpr double factor_step = 0.3;
+constexpr double least_gain = 1.01;
+
+namespace
 {
-    left = 0;
+
+struct tiny_edge {
+    int a = 0, b = 0;
+    double weight = 0; // squared length
+};
+
+struct major_round {
+    bool is_first = true;
+    bool is_constrained = true; // but for the last one
+    double quality_factor = 1;
+};
+
+struct tiny_lengths {
+    double removed2; // below it an edge is removed in any case
+    double tried2;   // up to it an edge is looked at
+};
+
+} // namespace
+
+static bool has(const smesh &mesh, unsigned option)
+{
+    return (mesh.option_flags & option) != 0;
+}
+
+static double length2_between(const smesh &mesh, int a, int b)
+{
+    return length2(mesh.vertex(b).xyz - mesh.vertex(a).xyz);
+}
+
+// ---- Collapses ----
+
+static int collapse(smesh &mesh, int a, int b, const major_round &round, double quality_factor, bool &collapsed)
+{
+    smesh_collapse_options options;
+    options.either_end = options.allow_special_ends = options.check_intersections = true;
+    options.constrained = round.is_constrained;
+    options.quality_factor = quality_factor;
+    return smesh_collapse_edge_periodic(mesh, a, b, options, collapsed);
+}
+
+// Whether the options allow an edge to go, as far as no two triangles become one.
+static int is_allowed(const smesh &mesh, int a, int b, bool &allowed)
+{
+    allowed = true;
+    return has(mesh, smesh_option_tiny_edge_respect_geometry) ? smesh_can_collapse_edge(mesh, a, b, allowed)
+                                                              : status_ok;
+}
+
+// ---- Tiny edges ----
+
+static bool is_wire_edge(const smesh &mesh, const smesh_edge &edge)
+{
+    return is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
+}
+
+static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &edges)
+{
+    pair_hash known; // in step with the edges
+    int buckets = 3;
+    TRY(hash_resize(known, buckets, 0));
+    const auto add = [&](int a, int b) {
+        const double l2 = length2_between(mesh, a, b);
+        if (l2 > longest2)
+            return status_ok;
+        const int id = hash_insert<same_members>(known, {a, b});
+        TRY(hash_stored(id));
+        if (id <= edges.count)
+            return status_ok;
+        if (id > buckets)
+            TRY(hash_resize(known, buckets = 2 * buckets + 1, 0));
+        return edges.append({a, b, l2});
+    };
+    edges.clear();
+    for (const smesh_element &element : mesh.elements)
+        for (int k = 0; is_live(element) && k < element.corner_count; k++)
+            TRY(add(element.corners[k], element.corners[element.next(k)]));
+    for (const smesh_edge &edge : mesh.edges)
+        if (is_wire_edge(mesh, edge))
+            TRY(add(edge.vertices[0], edge.vertices[1]));
     return status_ok;
+}
+
+static void refresh_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &edges)
+{
+    int kept = 0;
+    for (tiny_edge edge : edges) {
+        edge.weight = length2_between(mesh, edge.a, edge.b);
+        if (is_live(mesh.vertex(edge.a)) && is_live(mesh.vertex(edge.b)) && edge.weight <= longest2)
+            edges[kept++] = edge;
+    }
+    edges.count = kept;
+}
+
+static bool is_on_one_wire(const smesh &mesh, int a, int b)
+{
+    for (const int e : multimap_items(mesh.vertex_edges, a))
+        if (is_wire_edge(mesh, mesh.edge(e)) && joins(mesh.edge(e), a, b))
+            return true;
+    return false;
+}
+
+// Tries one edge. `counts` says whether it still is one.
+static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &lengths, const major_round &round,
+                    bool &counts, bool &collapsed)
+{
+    const int a = edge.a, b = edge.b;
+    counts = collapsed = false;
+    if (!is_live(mesh.vertex(a)) || !is_live(mesh.vertex(b)))
+        return status_ok;
+    const double l2 = length2_between(mesh, a, b);
+    const bool on_surface = smesh_vertices_share_element(mesh, a, b);
+    if (l2 > lengths.tried2 || !(on_surface || is_on_one_wire(mesh, a, b)))
+        return status_ok;
+    counts = true;
+    bool allowed = false;
+    TRY(is_allowed(mesh, a, b, allowed));
+    const bool is_tiny = l2 < lengths.removed2;
+    if (!allowed || !(is_tiny || (has(mesh, smesh_option_optimise_tiny_edges) &&
+                                  (round.is_first || !round.is_constrained))))
+        return status_ok;
+    return on_surface ? collapse(mesh, a, b, round, is_tiny ? round.quality_factor : least_gain, collapsed)
+                      : smesh_collapse_tiny_edge(mesh, a, b, round.is_constrained, collapsed);
+}
+
+// Repeats until no edge collapses; `left` counts those that stay.
+static int remove_edges(smesh &mesh, const tiny_lengths &lengths, const major_round &round, int &left)
+{
+    buffer<tiny_edge> edges;
+    TRY(collect_edges(mesh, lengths.tried2, edges));
+    for (int collapses = 1; collapses > 0;) {
+        smesh_report_counter(mesh, "small_edges.candidat.count", edges.count);
+        smesh_report_counter(mesh, "face.count", mesh.elements.count);
+        heap_sort_by_weight(edges.count, edges.data);
+        collapses = left = 0;
+        for (const tiny_edge &edge : edges) {
+            bool counts = false, collapsed = false;
+            TRY(try_edge(mesh, edge, lengths, round, counts, collapsed));
+            collapses += collapsed;
+            left += counts && !collapsed;
+        }
+        refresh_edges(mesh, lengths.tried2, edges);
+    }
+    return status_ok;
+}
+
+// ---- Flat elements ----
+
+static bool is_flat(const smesh &mesh, const smesh_element &element)
+{
+    return is_live(element) && element.quality <= mesh.inverse_aspect_ratio;
+}
+
+static int collect_flat_elements(const smesh &mesh, buffer<weighted_id> &elements)
+{
+    elements.clear();
+    for (int i = 1; i <= mesh.elements.count; i++) {
+        const smesh_element &element = mesh.element(i);
+        const smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+        if (is_flat(mesh, element) && !(face && face->flags & smesh_face_full_quads))
+            TRY(elements.append({i, element.quality}));
+    }
+    heap_sort_by_weight(elements.count, elements.data);
+    return status_ok;
+}
+
+// The corner that the longest side of a triangle faces. For a quadrangle it is the one behind that side.
+static int corner_off_longest_side(const smesh &mesh, const smesh_element &element)
+{
+    int longest = 0;
+    for (int side = 1; side < element.corner_count; side++)
+        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
+            longest = side;
+    return element.corners[element.next(element.next(longest))];
+}
+
+static int try_element(smesh &mesh, int i, const major_round &round, bool first_pass, bool &collapsed)
+{
+    const smesh_element element = mesh.element(i);
+    const int side = smesh_shortest_side(mesh, element), next = element.next(side);
+    const int a = element.corners[side], b = element.corners[next];
+    bool allowed = false;
+    collapsed = false;
+    TRY(is_allowed(mesh, a, b, allowed));
+    if (allowed)
+        TRY(collapse(mesh, a, b, round, round.quality_factor, collapsed));
+    if (allowed && !collapsed && !first_pass && element.corner_count == 3 && has(mesh, smesh_option_remove_slivers)) {
+        const int opposite = element.corners[element.next(next)];
+        TRY(is_allowed(mesh, a, opposite, allowed));
+        if (allowed)
+            TRY(collapse(mesh, a, opposite, round, round.quality_factor, collapsed));
+    }
+    if (!collapsed && !first_pass && !round.is_constrained)
+        TRY(smesh_collapse_vertex_to_neighbour(mesh, corner_off_longest_side(mesh, element), i, false,
+                                               round.quality_factor, collapsed));
+    return status_ok;
+}
+
+// Repeats until no element goes; `left` counts those that stay.
+static int remove_flat_elements(smesh &mesh, const major_round &round, bool first_pass, int &left)
+{
+    buffer<weighted_id> elements;
+    for (int collapses = 1; collapses > 0;) {
+        TRY(collect_flat_elements(mesh, elements));
+        collapses = left = 0;
+        for (const weighted_id &flat : elements) {
+            bool collapsed = false;
+            if (!is_live(mesh.element(flat.id)) || !(mesh.element(flat.id).quality < mesh.inverse_aspect_ratio))
+                continue;
+            TRY(try_element(mesh, flat.id, round, first_pass, collapsed));
+            collapses += collapsed;
+            left += !collapsed;
+        }
+    }
+    return status_ok;
+}
+
+// ---- The pass ----
+
+int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left)
+{
+    const double removed = mesh.tiny_edge_length, tried = std::max(removed, mesh.tiny_edge_optimisation_length);
+    const tiny_lengths lengths{removed * removed, tried * tried};
+    const bool full_quadrangles = has(mesh, smesh_option_full_quadrangles);
+    left = 0;
+    TRY(smesh_make_grid_when_wanted(mesh));
+    for (major_round round;; round.is_first = false) {
+        int edges_left = 0;
+        if (round.is_constrained || has(mesh, smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges))
+            TRY(remove_edges(mesh, lengths, round, edges_left));
+        if (!full_quadrangles && (round.is_constrained || has(mesh, smesh_option_remove_slivers)))
+            TRY(remove_flat_elements(mesh, round, first, left));
+        if (!round.is_constrained || (edges_left == 0 && left == 0))
+            return status_ok;
+        round.quality_factor -= factor_step;
+        if (!(round.quality_factor > 0)) {
+            round.is_constrained = false;
+            round.quality_factor = 0;
+        }
+    }
 }

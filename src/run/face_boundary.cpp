@@ -178,8 +178,7 @@ static int check_full_quads(dcm_face &face)
     return status_ok;
 }
 
-// The size that the mesher gets for a boundary vertex, and the one wanted there: the quadrangles of a full-quadrangle
-// face are made twice as large, since they are split in the end.
+// The size that the mesher gets for a boundary vertex, and the one wanted there.
 static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_metric &size)
 {
     const dcm &model = *face.model;
@@ -187,6 +186,7 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
     const bool graded = params.gradation != 0 || params.volume_gradation != 0;
     const int point = face.points[local - 1];
     const vec2 uv = face.mesh->uv[local - 1];
+    const auto factor = static_cast<float>(face.working_size_factor());
     if (params.anisotropic()) {
         int in_layer = 0;
         if (graded)
@@ -194,9 +194,8 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
         else
             TRY(size_face_metric(face, uv, &model.xyz[point], in_layer, wanted));
         size = wanted;
-        if (face.wants_full_quads())
-            for (float &s : size.sizes)
-                s *= 2;
+        for (float &s : size.sizes)
+            s *= factor;
         return status_ok;
     }
     float s = model.sizes[point].size();
@@ -205,8 +204,7 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
         TRY(size_place_iso(place, s));
     }
     wanted.size() = s;
-    if (face.wants_full_quads())
-        s *= 2;
+    s *= factor;
     size.size() = graded ? s : size_destructure(face, s);
     return status_ok;
 }

@@ -46,7 +46,7 @@ static int add_vertices(dcm_face &face, int count)
     return status_ok;
 }
 
-// Fills a new vertex, with the size that the mesher worked with.
+// Fills a new vertex, with the size that is wanted there.
 static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
 {
     dcm &model = *face.model;
@@ -69,7 +69,13 @@ static int new_vertex_count(const dcm_face &face, const patch_mesher_result &res
 static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, int first)
 {
     for (int r = first + box_corners; r <= result.vertex_count; r++) {
-        const aniso_metric &size = result.sizes[r];
+        aniso_metric size = result.sizes[r];
+        const auto factor = static_cast<float>(face.working_size_factor());
+        if (face.model->run->params.anisotropic())
+            for (float &s : size.sizes)
+                s /= factor;
+        else
+            size.size() /= factor;
         if (!face.model->run->params.anisotropic() && !(size.size() > 0))
             (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1); // for the eye, in a long log
         set_vertex(face, r - box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);

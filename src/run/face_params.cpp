@@ -97,8 +97,9 @@ static void set_element_parameters(const dcm_face &face, parameter_setter &param
     parameters.set("du2", "%e", face.measures.du2);
     parameters.set("dv2", "%e", face.measures.dv2);
     parameters.set("optimisation_level", "%ld", run.optimisation_level);
-    if (params.anisotropic() && params.anisotropy != 1 && params.anisotropy > 0)
-        parameters.set("anisotropic_ratio", "%f", 1 / params.anisotropy);
+    constexpr double any_ratio = 1e30;
+    if (params.anisotropic())
+        parameters.set("anisotropic_ratio", "%e", params.anisotropy > 0 ? 1 / params.anisotropy : any_ratio);
 }
 
 int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)

@@ -198,6 +198,11 @@ inline int corner_of(const smesh_element &element, int vertex)
     return -1;
 }
 
+inline bool joins(const smesh_edge &edge, int a, int b)
+{
+    return (edge.vertices[0] == a && edge.vertices[1] == b) || (edge.vertices[0] == b && edge.vertices[1] == a);
+}
+
 inline bool is_live(const smesh_vertex &v)
 {
     return !(v.flags & smesh_vertex_deleted);

@@ -102,8 +102,11 @@ static void mark_moved_end(assembly &a, int point)
     a.mesh.state_flags |= smesh_state_moved;
 }
 
+// The points of a face that could not be meshed belong to nothing, unless other faces have them too.
 static int add_face_points(assembly &a, const dcm_face &face)
 {
+    if (!is_meshed(face))
+        return status_ok;
     const bool resilient = a.model.run && a.model.run->flags & run_resilient;
     for (const dcm_edge &edge : face.edges) {
         TRY(add_edge_points(a, edge));
@@ -167,7 +170,10 @@ static int add_vertices(assembly &a)
         const int i = smesh_new_vertex(a.mesh);
         a.mesh.vertex(i).xyz = a.model.xyz[point];
         a.mesh.vertex(i).flags = smesh_vertex_deleted;
-        a.mesh.sizes[point] = a.model.boundary_sizes[point];
+        // Wires, fixed elements and whatever else no face mesher sees have the size of the point alone.
+        const aniso_metric &given = a.model.boundary_sizes[point];
+        const bool is_given = given.size() != 0 || given.sizes[0] != 0; // as a size, or as a metric
+        a.mesh.sizes[point] = is_given ? given : a.model.sizes[point];
     }
     for (const dcm_face &face : a.model.faces)
         TRY(add_face_points(a, face));
@@ -198,6 +204,14 @@ static int reserve_records(const dcm &model, smesh &mesh)
                                   static_cast<int>(elements));
 }
 
+// Where a CAD vertex has the id, the mesh vertex will be put there.
+static int add_cad_vertex(assembly &a, int vertex, int point_id)
+{
+    orvel_cad_vertex *cad_vertex = nullptr;
+    TRY(orvel_cad_get_vertex(a.model.cad, point_id, &cad_vertex));
+    return cad_vertex ? smesh_vertex_add_cad_vertex_support(a.mesh, vertex, cad_vertex) : status_ok;
+}
+
 static int add_face_supports(assembly &a)
 {
     smesh &mesh = a.mesh;
@@ -214,6 +228,10 @@ static int add_face_supports(assembly &a)
                 raise_kind(mesh.vertex(vertex), smesh_kind_required);
         }
     }
+    for (const dcm_face &face : a.model.faces)
+        for (const dcm_face_point &embedded : face.embedded_points)
+            if (is_meshed(face))
+                TRY(add_cad_vertex(a, vertex_of(embedded.point), embedded.id));
     for (const dcm_polygonal_face &face : a.model.polygonal_faces)
         for (int k = 0; k < face.side_count; k++)
             TRY(smesh_vertex_add_bare_support(mesh, vertex_of(face.points[k]), smesh_support_polygonal));
@@ -337,13 +355,6 @@ static int impose_curve(assembly &a, const dcm_edge &edge, int first_edge, bool 
     for (int i = first_edge; i <= mesh.edges.count; i++)
         set_kind(mesh.edge(i), smesh_kind_required);
     return status;
-}
-
-static int add_cad_vertex(assembly &a, int vertex, int point_id)
-{
-    orvel_cad_vertex *cad_vertex = nullptr;
-    TRY(orvel_cad_get_vertex(a.model.cad, point_id, &cad_vertex));
-    return cad_vertex ? smesh_vertex_add_cad_vertex_support(a.mesh, vertex, cad_vertex) : status_ok;
 }
 
 // Locates the edges of a curve, which begin at first_edge, on one of its face edges.

@@ -208,7 +208,8 @@ static void write_edges(const smesh &mesh, orvel_mesh *out)
         orvel_mesh_set_edge_tag(out, id, clear_tags ? 0 : edge.tag);
         if (periodic)
             orvel_mesh_set_edge_periodic_id(out, id, edge.periodic_id);
-        orvel_mesh_set_edge_required_property(out, id, !clear_required && kind(edge) == smesh_kind_required);
+        const bool required = kind(edge) == smesh_kind_required || kind(edge) == smesh_kind_required_curve;
+        orvel_mesh_set_edge_required_property(out, id, !clear_required && required);
         orvel_mesh_set_edge_ridge_property(out, id, !clear_required && edge.flags & smesh_edge_ridge);
     }
 }

@@ -269,11 +269,6 @@ int smesh_count_edge_incidence(smesh &mesh)
     return status_ok;
 }
 
-static bool joins(const smesh_edge &edge, int a, int b)
-{
-    return (edge.vertices[0] == a && edge.vertices[1] == b) || (edge.vertices[0] == b && edge.vertices[1] == a);
-}
-
 bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind)
 {
     for (const int i : multimap_items(mesh.vertex_edges, a)) {
@@ -339,6 +334,20 @@ double smesh_element_update_quality(smesh &mesh, int i)
     if (is_live(element) && (element.corner_count == 3 || element.corner_count == 4))
         element.quality = static_cast<float>(smesh_element_quality(mesh, element));
     return element.quality;
+}
+
+double smesh_side_length2(const smesh &mesh, const smesh_element &element, int side)
+{
+    return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
+}
+
+int smesh_shortest_side(const smesh &mesh, const smesh_element &element)
+{
+    int shortest = 0;
+    for (int side = 1; side < element.corner_count; side++)
+        if (smesh_side_length2(mesh, element, side) < smesh_side_length2(mesh, element, shortest))
+            shortest = side;
+    return shortest;
 }
 
 void smesh_compute_qualities(smesh &mesh)

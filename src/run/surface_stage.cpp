@@ -252,6 +252,8 @@ int surface_mesher_run_threaded(dcm &model)
         if (status != status_ok) {
             job.release();
             report_failure(face, status);
+            if (run.verbose)
+                advance_progress(run);
             continue;
         }
         TRY(thread_pool_submit(

@@ -153,19 +153,14 @@ static void reconcile_patches(veldra_session &session)
 // Nobody shall take a mesh for what it is not: options that ask for steps that are still to come say so.
 static void report_missing_steps(veldra_session &session)
 {
-    const char *const missing = "is not available yet", *const in_part = "acts on the wanted sizes alone so far";
+    const char *const missing = "is not available yet";
     const veldra_options &o = session.options;
-    const auto repair = [&](int kordo_options::*option) {
-        return o.use_kordo && session.kordo && session.kordo->options.*option;
-    };
     const struct {
         const char *name;
         bool on;
         const char *state;
     } options[] = {
         {"gradation", o.gradation >= 1, "acts along curves alone so far"},
-        {"force_max_size", o.force_max_size != 0, in_part},
-        {"force_chordal_error", o.force_chordal_error != 0, in_part},
         {"element_order", o.element_order == 2, missing},
         {"volume_gradation", o.volume_gradation >= 1, missing},
         {"use_volume_proximity", o.use_volume_proximity != 0, missing},
@@ -173,12 +168,6 @@ static void report_missing_steps(veldra_session &session)
         {"remove_tiny_edges", o.remove_tiny_edges != 0, missing},
         {"optimise_tiny_edges", o.optimise_tiny_edges != 0, missing},
         {"force_bad_surface_element_removal", o.force_bad_surface_element_removal != 0, missing},
-        {"split_overconstrained_surface_elements", o.split_overconstrained_surface_elements != 0, missing},
-        {"split_overconstrained_surface_edges", o.split_overconstrained_surface_edges != 0, missing},
-        {"closed_geometry", repair(&kordo_options::closed_geometry), missing},
-        {"manifold_geometry", repair(&kordo_options::manifold_geometry), missing},
-        {"discard_input_topology", repair(&kordo_options::discard_input_topology), missing},
-        {"process_sliver_patches_recognition", repair(&kordo_options::process_sliver_patches_recognition), missing},
     };
     for (const auto &option : options)
         if (option.on) {

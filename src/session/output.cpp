@@ -126,7 +126,8 @@ static int set_options(veldra_session &session, smesh &mesh)
     mesh.progress_end = 100;
     mesh.intersection_seconds = std::max(session.run_seconds, 1.0) * o.surface_intersections_processing_max_cost;
     mesh.forced_chordal_error = o.force_chordal_error ? run.params.chordal_error : 0;
-    mesh.forced_max_size = o.force_max_size ? run.params.max_size : 0;
+    if (o.force_max_size) // the wanted sizes stay below the largest one allowed, where there is one
+        mesh.forced_max_size = run.params.forced_max_size > 0 ? run.params.forced_max_size : run.params.max_size;
     mesh.forced_max_size2 = mesh.forced_max_size * mesh.forced_max_size;
     if (o.allow_patch_independent)
         defer_optimisation(mesh);

@@ -1,6 +1,6 @@
-// The stage between the caller's model and the mesher. It has the preprocessing repair the model, and takes what comes of
-// it for the rest of the compute call: a new CAD, given points on it, and the caller's sizes at the same places of it.
-// A model that is meshed as it is must be complete instead, and is refused with the reason when it is not.
+// The stage between the caller's model and the mesher. It has the preprocessing repair the model, and takes what comes
+// of it for the rest of the compute call: a new CAD, given points on it, and the caller's sizes at the same places of
+// it. A model that is meshed as it is must be complete instead, and is refused with the reason when it is not.
 #include "kordo/core/driver.h"
 #include "kordo/core/output_cad.h"
 #include "kordo/core/size_transfer.h"
@@ -251,7 +251,7 @@ int veldra_session_run_kordo(veldra_session *session)
         return status_error;
     const int status = preprocess(*session);
     if (session->options.use_deprecated_memory_management)
-        kordo_process_drop_input(*session->kordo); // with the model; the options are for the next run
+        kordo_process_drop_input(*session->kordo);           // with the model; the options are for the next run
     return status == status_warning ? status_error : status; // a function of the caller's may answer 1 for its failure
 }
 

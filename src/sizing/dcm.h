@@ -304,6 +304,10 @@ struct dcm_face {
     int layer_count() const { return layers.empty() ? 0 : layers.count - 1; }
     bool wants_full_quads() const { return std::strcmp(element_code, "q1.1") == 0; }
     bool wants_quads() const { return wants_full_quads() || std::strcmp(element_code, "q1.0") == 0; }
+
+    // The size that the face mesher gets, relative to the one wanted: the quadrangles of a face that is to have nothing
+    // else are made twice as large, since each is cut into four in the end.
+    int working_size_factor() const { return wants_full_quads() ? 2 : 1; }
 };
 
 // A fixed triangle or quadrangle.
@@ -372,7 +376,7 @@ struct dcm {
     buffer<int> size_changed; // per model point of the last gradation, empty before it
 
     int_pair_multimap curves; // curve id -> (face index, edge index) of the face edges on it
-    int_set polygonal_edges;  // ids of the CAD edges that polygonal faces use
+    int_set fixed_sides;      // ids of the CAD edges that are sides of given elements: one segment each
     owned<periodic_mesh_classes> periodicity;
 
     vec3 min, max, extent;

@@ -180,8 +180,10 @@ static int import_edges(dcm_face &face)
 {
     int32_t edge_count = 0;
     TRY(orvel_cad_face_get_edge_count(face.cad, &edge_count));
-    if (edge_count < 1)
-        return status_no_memory; // what callers know a face without edges by
+    if (edge_count < 1) {
+        veldra_message_format(*face.model->run, "The face with id %ld has no edges\n", face.id);
+        return status_error;
+    }
     TRY(face.edges.make(edge_count));
 
     int_set edge_ids;
@@ -247,6 +249,24 @@ static int count_face_edges(orvel_cad *cad, int face_count, int &edge_count)
     return status_ok;
 }
 
+static int add_fixed_side(dcm &model, int edge)
+{
+    if (model.fixed_sides.count() == 0)
+        TRY(int_set_resize(model.fixed_sides, 11, 11));
+    return hash_stored(int_set_insert(model.fixed_sides, edge));
+}
+
+// A face may be one given element, too.
+static int find_fixed_sides(dcm &model, const dcm_face &face)
+{
+    int32_t fixed = 0;
+    TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
+    for (const dcm_edge &edge : face.edges)
+        if (fixed)
+            TRY(add_fixed_side(model, edge.id));
+    return status_ok;
+}
+
 static int import_faces(dcm &model)
 {
     int32_t count = 0;
@@ -257,8 +277,10 @@ static int import_faces(dcm &model)
     TRY(count_face_edges(model.cad, count, edge_count));
     TRY(multimap_init(model.curves, std::max(count, edge_count), edge_count, 2, 1));
     TRY(model.faces.make(count));
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; i++) {
         TRY(import_face(model, i));
+        TRY(find_fixed_sides(model, model.faces[i]));
+    }
     return status_ok;
 }
 
@@ -271,7 +293,6 @@ static int import_polygonal_faces(dcm &model)
     TRY(orvel_cad_get_polygonal_face_count(model.cad, &count));
     if (count == 0)
         return status_ok;
-    TRY(int_set_resize(model.polygonal_edges, 3 * count, 3 * count));
     TRY(model.polygonal_faces.reserve_exact(count));
     for (int i = 1; i <= count; i++) {
         dcm_polygonal_face face;
@@ -289,7 +310,7 @@ static int import_polygonal_faces(dcm &model)
         TRY(orvel_cad_polygonal_face_get_points_required_properties(face.cad, face.required));
         TRY(orvel_cad_polygonal_face_get_points_corner_properties(face.cad, face.corners));
         for (int k = 0; k < face.side_count; k++)
-            TRY(hash_stored(int_set_insert(model.polygonal_edges, edge_ids[k])));
+            TRY(add_fixed_side(model, edge_ids[k]));
         TRY(model.polygonal_faces.append(face));
     }
     return status_ok;

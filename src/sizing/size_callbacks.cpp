@@ -70,8 +70,7 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     } else {
         status = left_size(face, at, s);
     }
-    // Where quadrangles alone are wanted, each one is cut into four in the end.
-    *size = static_cast<double>(size_destructure(face, face.wants_full_quads() ? 2 * s : s));
+    *size = static_cast<double>(size_destructure(face, static_cast<float>(face.working_size_factor()) * s));
     return status;
 }
 
@@ -123,9 +122,9 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
         if (found)
             TRY(left_metric(face, at, triangle, out));
     }
-    if (found && face.wants_full_quads()) // each quadrangle is cut into four in the end
+    if (found)
         for (float &h : out.sizes)
-            h *= 2;
+            h *= static_cast<float>(face.working_size_factor());
     std::copy_n(out.data(), 10, metric);
     return status_ok;
 }

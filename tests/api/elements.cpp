@@ -95,3 +95,41 @@ TEST(elements, keeps_uneven_elements_upright_on_curved_faces)
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << c.elements << " " << c.size;
     }
 }
+
+TEST(elements, obeys_a_forced_largest_size)
+{
+    for (const auto make : {model_capped_cylinder, model_cone, model_sphere, model_drilled_box}) {
+        session_on_model on(make);
+        on.set("global_physical_size", "0.2");
+        on.set("max_size", "0.2");
+        on.set("force_max_size", "yes");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << on.model->name;
+        std::string faults;
+        const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+        EXPECT_LE(facts.max_length, 0.2) << on.model->name;
+        EXPECT_GT(facts.min_angle, 20) << on.model->name;
+    }
+}
+
+// Without a limit to their stretching, elements keep what the metric gives them.
+TEST(elements, stretches_as_the_metric_says)
+{
+    constexpr double length = 5, width = 0.5;
+    session_on_model on(model_square);
+    on.set("metric", "anisotropic");
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "100");
+    on.set_sizes(sizemap::metric_in_space, [](const double *, double *metric, void *) {
+        metric[0] = metric[5] = 1 / (width * width);
+        metric[2] = 1 / (length * length);
+        metric[1] = metric[3] = metric[4] = 0;
+        return 0;
+    });
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+    const auto measure = [](const vec3 &a, const vec3 &b) {
+        return std::hypot((b.x - a.x) / width, (b.y - a.y) / length);
+    };
+    EXPECT_GT(lengths_within(on.mesh(), measure, 0.7, 1.42), 0.95);
+}

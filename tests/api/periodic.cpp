@@ -93,6 +93,7 @@ TEST(periodic, curves_follow_the_smallest_size_of_their_class)
         session_on_model on(model_periodic_box);
         on.set_sizes(sizemap::in_space, size_by_distance, &fine);
         on.set("physical_size_mode", "local");
+        on.set("optimisation_level", "low"); // which leaves all points on the curves
         ASSERT_EQ(on.compute(), 0);
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
         std::string faults;

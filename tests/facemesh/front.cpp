@@ -144,6 +144,23 @@ TEST(front, tells_a_distorted_parameterisation)
     }
 }
 
+// Over edges three sizes long no place is one size from both ends, however far one looks.
+TEST(front, looks_for_no_place_that_cannot_be)
+{
+    static int evaluations = 0;
+    test_face face = sphere_face(0.05, 2, 0.3, 1.5707);
+    face.surface = [](const double *uv, double *xyz, double *du, double *dv, double *duu, double *duv, double *dvv,
+                      void *data) {
+        evaluations++;
+        return revolved_surface<sphere_profile>(uv, xyz, du, dv, duu, duv, dvv, data);
+    };
+    face.loops = {rectangle({0, 0.3}, {2, 1.5707}, 13, 8, 1, 8)};
+    owned<mesh2d> mesh;
+    mesh_face(face, mesh, 2 << mesh2d_tight_mode_shift);
+    EXPECT_LT(evaluations, 200000);
+    EXPECT_GT(measure_face(*mesh).triangles, 1000);
+}
+
 // x = u^5 stalls in the middle of the face, where the plane's metric says nothing.
 TEST(front, crosses_a_stalled_parameter)
 {
@@ -212,6 +229,42 @@ TEST(front, fills_the_face_behind_long_edges)
         mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
         EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.9) << mode;
     }
+}
+
+// Whatever the metric's directions and those of the parameter lines, also behind edges three sizes long.
+TEST(front, follows_slanted_metrics)
+{
+    constexpr double area = 0.03 * 0.03; // of a square with sides of length 1
+    for (const double ratio : {1.0, 10.0})
+        for (const double angle : {0.0, 0.5})
+            for (const orvel_cad_surface_fn surface : {plane_surface, skewed_plane})
+                for (const int border : {1, 3}) {
+                    SCOPED_TRACE(std::to_string(ratio) + ", " + std::to_string(angle) + ", " + std::to_string(border));
+                    const vec3 x{std::cos(angle), std::sin(angle), 0}, y{-x.y, x.x, 0};
+                    const double longer = std::sqrt(area * ratio), shorter = longer / ratio;
+                    test_face face = {surface, {}, [=](const vec2 &) {
+                                          aniso_metric m;
+                                          metric_set_directions(m, x, y);
+                                          m.sizes[0] = static_cast<float>(longer);
+                                          m.sizes[1] = m.sizes[2] = static_cast<float>(shorter);
+                                          return m;
+                                      }};
+                    const auto edges = [&](const vec2 &direction) {
+                        vec3 d;
+                        surface(direction.data(), d.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+                        return static_cast<int>(std::hypot(dot(d, x) / longer, dot(d, y) / shorter) / border + 0.5);
+                    };
+                    const int along = edges({1, 0}), up = edges({0, 1});
+                    face.loops = {rectangle({0, 0}, {1, 1}, along, up, along, up)};
+                    owned<mesh2d> mesh;
+                    ASSERT_EQ(start_face(face, mesh), 0);
+                    mesh->anisotropic_ratio = ratio;
+                    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+                    ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+                    const double expected = 4 / std::sqrt(3.0) / area;
+                    EXPECT_GT(measure_face(*mesh).triangles, (border == 1 ? 0.9 : 0.7) * expected);
+                    EXPECT_GT(part_within(measure_edges(*mesh), 0.6, 1.45), border == 1 ? 0.98 : 0.8);
+                }
 }
 
 TEST(front, is_repeatable)

@@ -109,6 +109,22 @@ TEST(optimise, closeness_to_the_surface_makes_no_long_edges)
         EXPECT_LT(e.length, 1.5) << e.a << "-" << e.b;
 }
 
+// Under a largest size the front pulls vertices towards the edges that they serve.
+TEST(optimise, leaves_no_needles_under_a_largest_size)
+{
+    for (const int n : {79, 93}) {
+        const double size = 2 * M_PI / n;
+        test_face face = {plane_surface, [=](const vec2 &) { return size; }, {}, {ring({0, 0}, 1, n)}};
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        mesh->max_size = size;
+        mesh->max_size2 = size * size;
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        EXPECT_GT(measure_face(*mesh).min_angle, 18) << n;
+    }
+}
+
 TEST(optimise, keeps_its_caches_right)
 {
     for (bool quads : {false, true}) {

@@ -226,26 +226,26 @@ TEST(patch_mesher, tells_crossing_segments)
     }
 }
 
-// Two close boundary vertices in the wrong order exchange their places, and only in resilient mode.
+// Two close boundary vertices in the wrong order exchange their places, in resilient mode and whatever the unit.
 TEST(patch_mesher, exchanges_vertices_in_resilient_mode)
 {
-    test_face face = disc_face(0.2, 31);
-    std::swap(face.loops[0].points[13], face.loops[0].points[14]);
-    for (const std::string resilient : {"no", "yes"}) {
-        patch_run run;
-        ASSERT_EQ(run.set("resilient_mode", resilient), 0);
-        ASSERT_EQ(set_face(run.mesher, face), 0);
-        for (patch_mesher_vertex &v : run.mesher->boundary->vertices)
-            v.flags = patch_vertex_movable;
-        if (resilient == "no") {
-            EXPECT_EQ(patch_mesher_compute(run.mesher), -1);
-            continue;
+    for (const double scale : {1e-5, 1.0, 1e5}) {
+        test_face face = {plane_surface, [=](const vec2 &) { return 0.2 * scale; }, {}, {ring({0, 0}, scale, 31)}};
+        std::swap(face.loops[0].points[13], face.loops[0].points[14]);
+        for (const bool resilient : {false, true}) {
+            patch_run run;
+            ASSERT_EQ(run.set("resilient_mode", resilient ? "yes" : "no"), 0);
+            ASSERT_EQ(set_face(run.mesher, face), 0);
+            for (patch_mesher_vertex &v : run.mesher->boundary->vertices)
+                v.flags = patch_vertex_movable;
+            ASSERT_EQ(patch_mesher_compute(run.mesher), resilient ? 0 : -1) << scale;
+            if (!resilient)
+                continue;
+            const int_set &exchanged = run.mesher->exchanged_vertices;
+            ASSERT_EQ(exchanged.count(), 2);
+            EXPECT_EQ(exchanged.key(1) + exchanged.key(2), 18 + 19);
+            EXPECT_NEAR(length(run.mesher->result->vertices[18].uv - face.loops[0].points[14]), 0, 1e-12 * scale);
         }
-        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
-        const int_set &exchanged = run.mesher->exchanged_vertices;
-        ASSERT_EQ(exchanged.count(), 2);
-        EXPECT_EQ(exchanged.key(1) + exchanged.key(2), 18 + 19);
-        EXPECT_NEAR(length(run.mesher->result->vertices[18].uv - face.loops[0].points[14]), 0, 1e-12);
     }
 }
 

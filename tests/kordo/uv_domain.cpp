@@ -47,6 +47,7 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     } cases[] = {
         {"a rectangle", plane, kordo_rectangle({0, 0}, {2, 1}), 2},
         {"a rectangle without a short side", plane, {{{0, 0}, {2, 0}}, {{2, 0}, {2, 1}}, {{2, 1}, {0, 1}}}, 0},
+        {"a strip without a short side", plane, {{{0, 0}, {20, 0}}, {{20, 0}, {20, 1}}, {{20, 1}, {0, 1}}}, 20},
         {"a cylinder", cylinder, {forth, back}, turn},
         {"a cylinder whose circles start at different angles", cylinder, {forth, moved(back, {1, 0})}, turn},
         {"a cylinder with its seam", cylinder, kordo_rectangle({0, 0}, {turn, 1}, n), turn},

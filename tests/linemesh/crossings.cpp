@@ -91,6 +91,21 @@ TEST(crossings, what_the_caller_imposes_stays_and_is_marked)
     EXPECT_TRUE(is_marked(f.mesher.faces[0]));
 }
 
+TEST(crossings, a_free_curve_gives_way_to_an_imposed_one)
+{
+    for (const int percent : {93, 95, 97}) {
+        line_fixture f(percent == 93 ? quarter_ring<93> : percent == 95 ? quarter_ring<95> : quarter_ring<97>);
+        f.build();
+        f.discretise(ring_size);
+        f.edge(2).required_points = 2;
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(count_crossings(f.mesher), 0);
+        EXPECT_EQ(segment_count(f.edge(2)), 1);
+        EXPECT_FALSE(is_marked(f.mesher.faces[0]));
+    }
+}
+
 TEST(crossings, faces_that_are_not_to_be_repaired_are_passed_over)
 {
     const struct {
@@ -204,6 +219,62 @@ TEST(crossings, curves_from_one_corner_keep_their_order_at_any_scale)
             area += (s->edge->id == 3 ? -1 : 1) * cross(line_segment_vertex(*s, 0).uv, line_segment_vertex(*s, 1).uv);
         EXPECT_GT(area, 0) << scale;
     }
+}
+
+// Chords that don't cross may still stand in the wrong order: those of an open ring, and one that leaves out a bump
+// with a hole in it.
+TEST(crossings, a_chord_leaves_no_other_curve_behind)
+{
+    const auto open_ring = [](orvel_context *context) {
+        const double end = 4 * pi / 3;
+        const vec2 out{std::cos(end), std::sin(end)};
+        return flat_model(context, {flat_arc(1, 1, 2, 1, 0, end), flat_line(2, 2, 3, out, 0.9 * out),
+                                    flat_arc(3, 3, 4, 0.9, end, 0), flat_line(4, 4, 1, {0.9, 0}, {1, 0})});
+    };
+    const auto bump = [](orvel_context *context) {
+        return flat_model(context, {{1,
+                                     {1, 1},
+                                     600,
+                                     [](double t) {
+                                         const double angle = 2 * pi * t, off = angle - pi;
+                                         const double radius = 1 + 0.6 * std::exp(-20 * off * off);
+                                         return radius * vec2{std::cos(angle), std::sin(angle)};
+                                     }},
+                                    flat_arc(2, 2, 2, 0.08, 2 * pi, 0, {-1.35, 0})});
+    };
+    for (const char *code : {"p1", "q1.1"}) {
+        for (const bool with_bump : {false, true}) {
+            line_fixture f(with_bump ? std::function<cad_model_ptr(orvel_context *)>(bump) : open_ring);
+            f.mesher.element_code = code;
+            f.build();
+            f.discretise(10.0);
+            ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+            f.expect_consistent();
+            const line_mesh_face &face = f.mesher.faces[0];
+            EXPECT_FALSE(is_marked(face));
+            for (const line_mesh_segment *s : face.segments)
+                for (const line_mesh_segment *other : face.segments)
+                    EXPECT_FALSE(s != other && s->next != other && s->previous != other &&
+                                 line_chord_cuts_off(*s, *s, line_segment_vertex(*other, 0).uv) &&
+                                 line_chord_cuts_off(*s, *s, line_segment_vertex(*other, 1).uv))
+                        << with_bump;
+            EXPECT_LT(face.segments.count, 40);
+        }
+    }
+}
+
+TEST(crossings, a_boundary_that_runs_over_itself_does_not_grow_without_end)
+{
+    line_fixture f([](orvel_context *context) {
+        return flat_model(context, {{1, {1, 1}, 20000, [](double t) {
+                                         return vec2{std::cos(4 * pi * t), std::sin(4 * pi * t)};
+                                     }}});
+    });
+    f.build();
+    f.discretise(0.05);
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    EXPECT_LT(f.mesher.vertices.count, 1500);
+    EXPECT_TRUE(is_marked(f.mesher.faces[0]));
 }
 
 // Straight and curved boundaries that truly cross, with every element type.

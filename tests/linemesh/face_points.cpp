@@ -22,7 +22,8 @@ TEST(face_points, the_boundary_gives_way_to_points_inside_the_face)
         double angle, radius;
         bool interior_edge; // the point is the free end of an edge inside the disc
         int segments;
-    } const cases[] = {{60, 0.9, false, 4}, {60, 0.9, true, 4}, {300, 0.8, false, 4}, {60, 0.3, false, 3}};
+    } const cases[] = {
+        {60, 0.9, false, 4}, {60, 0.9, true, 4}, {180, 0.9, false, 4}, {300, 0.8, false, 4}, {60, 0.3, false, 3}};
     for (const auto &c : cases) {
         line_fixture f(model_disc);
         orvel_cad_face *face = nullptr;
@@ -47,5 +48,22 @@ TEST(face_points, the_boundary_gives_way_to_points_inside_the_face)
         if (!c.interior_edge) {
             EXPECT_TRUE(is_inside(f.mesher.faces[0], point));
         }
+    }
+}
+
+TEST(face_points, the_caller_hears_when_the_points_that_he_requires_cut_one_off)
+{
+    for (const bool required : {false, true}) {
+        line_fixture f(model_disc);
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(f.model->cad, 1, &face);
+        const vec2 point{-0.9, 0};
+        orvel_cad_point_new(face, 5, point.data());
+        f.build();
+        f.discretise(100.0);
+        f.mesher.faces[0].edges[0].required_points = required ? 3 : 0;
+        ASSERT_EQ(line_mesh_refine_near_face_points(f.mesher), 0);
+        EXPECT_EQ(segment_count(f.mesher.faces[0].edges[0]), required ? 3 : 4);
+        EXPECT_EQ(f.messages.find("leave a point outside the face with id 1") != std::string::npos, required);
     }
 }

@@ -69,6 +69,24 @@ TEST(proximity, a_chord_gives_way_to_another_face)
     }
 }
 
+// Half a disc in half a ring: the arc where they touch belongs to either of them under a number of its own.
+TEST(proximity, curves_that_lie_on_each_other_are_left_alone)
+{
+    constexpr double pi = 3.141592653589793;
+    line_fixture f([](orvel_context *context) {
+        auto model = flat_model(context, {flat_arc(1, 1, 2, 1, 0, pi), flat_line(2, 2, 1, {-1, 0}, {1, 0})});
+        add_flat_face(*model, {flat_arc(3, 3, 4, 1, 0, pi), flat_line(4, 4, 5, {-1, 0}, {-2, 0}),
+                               flat_arc(5, 5, 6, 2, pi, 0), flat_line(6, 6, 3, {2, 0}, {1, 0})});
+        return model;
+    });
+    f.mesher.flags |= line_mesher_correct_intersections;
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.id == 1 ? 13 : 9); });
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    EXPECT_EQ(segment_count(f.edge(1)), 13);
+    EXPECT_EQ(segment_count(f.edge(3)), 9);
+}
+
 TEST(proximity, a_later_look_finds_what_changed_since)
 {
     line_fixture f(disc_and_sheet);

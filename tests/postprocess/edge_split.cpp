@@ -86,7 +86,7 @@ TEST(edge_split, splits_every_side_of_every_model)
             const cad_model_ptr model = make(owner.context, {});
             SCOPED_TRACE(model->name + (quadrangles ? ", quadrangles" : ""));
             smesh mesh;
-            ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 6, quadrangles), 0);
+            ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 12, quadrangles), 0);
             if (!quadrangles) {
                 ASSERT_EQ(smesh_make_element_grid(mesh), 0);
             }
@@ -256,4 +256,64 @@ TEST(edge_split, refuses_what_must_stay)
             surface.is_missing = nullptr;
         EXPECT_EQ(check_smesh(mesh), "");
     }
+}
+
+TEST(element_split, cuts_around_a_point_inside)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_square(owner.context);
+    for (const bool quadrangles : {false, true}) {
+        const struct {
+            vec2 uv; // in the cell from the origin to (5, 5)
+            bool split;
+        } cases[] = {{{4, 1}, true}, {{6, 1}, false}, {{2, 0}, false}};
+        for (const auto &c : cases) {
+            smesh mesh;
+            ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2, quadrangles), 0);
+            const smesh_watch watch(mesh);
+            const int elements = mesh.elements.count;
+            bool split = false;
+            ASSERT_EQ(smesh_split_element_at_point(mesh, 1, c.uv, {c.uv.x, c.uv.y, 0}, split), 0);
+            EXPECT_EQ(split, c.split);
+            EXPECT_EQ(mesh.elements.count, elements + (split ? 2 + quadrangles : 0));
+            EXPECT_EQ(watch.check(), "");
+        }
+    }
+}
+
+TEST(element_split, cuts_at_the_middle_of_any_element)
+{
+    const context_owner owner;
+    for (const auto make : {model_box, model_cylinder, model_cone, model_sphere}) {
+        const cad_model_ptr model = make(owner.context, {});
+        SCOPED_TRACE(model->name);
+        smesh mesh;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 8), 0);
+        const smesh_watch watch(mesh);
+        for (int i = 1, count = mesh.elements.count; i <= count; i++) {
+            bool split = false;
+            ASSERT_EQ(mpp_split_element_at_centroid(mesh, i, split), 0);
+            EXPECT_TRUE(split);
+        }
+        EXPECT_EQ(watch.check(1e-2), "");
+    }
+}
+
+TEST(edge_split, copies_a_vertex_that_goes)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_box(owner.context);
+    smesh mesh;
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2), 0);
+    ASSERT_EQ(smesh_reserve(mesh, 1, 0, 0), 0);
+    const int to = smesh_new_vertex(mesh), a = mesh.edge(1).vertices[0], b = mesh.edge(1).vertices[1];
+    bool placed = false;
+    ASSERT_EQ(smesh_place_on_edge_curve(mesh, 1, a, b, {}, placed), 0);
+    const vec3 xyz = mesh.vertices.back().xyz;
+    ASSERT_EQ(smesh_copy_vertex(mesh, mesh.vertices.count, to), 0);
+    smesh_withdraw_vertex(mesh);
+    ASSERT_EQ(smesh_place_on_edge_curve(mesh, 2, mesh.edge(2).vertices[0], mesh.edge(2).vertices[1], {}, placed), 0);
+    EXPECT_EQ(length(mesh.vertex(to).xyz - xyz), 0);
+    EXPECT_EQ(mesh.vertex(to).supports.count, 4);
+    EXPECT_EQ(check_smesh(mesh), "");
 }

@@ -63,6 +63,50 @@ TEST(placement, finds_the_ratio_on_a_face)
     }
 }
 
+TEST(placement, cuts_wires)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_wire(owner.context);
+    smesh mesh;
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 8), 0);
+    set_kind(mesh.edge(3), smesh_kind_required);
+    const int edges = mesh.edges.count, vertices = mesh.vertices.count;
+    for (const bool cuts : {false, true}) {
+        bool placed = false;
+        ASSERT_EQ(smesh_place_on_wire(mesh, 3, {0.5, 1e-3}, cuts, placed), 0);
+        ASSERT_TRUE(placed);
+        EXPECT_NEAR(mesh.vertices.back().xyz.z, 0.1 * 2.5 * pi / 2, 0.01); // half way along the third of 8 edges
+        EXPECT_EQ(mesh.edge(3).node, vertices + 1);
+        EXPECT_EQ(mesh.edges.count, edges + cuts);
+        EXPECT_EQ(check_smesh(mesh, 1e-3), "");
+    }
+    EXPECT_EQ(kind(mesh.edges.back()), smesh_kind_required);
+}
+
+// An edge that a collapse made of two lies on both, one after the other.
+TEST(placement, finds_its_part_of_a_merged_edge)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_box(owner.context);
+    smesh mesh;
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 4), 0);
+    const int first = 1, second = 2; // on one curve
+    const int a = mesh.edge(first).vertices[0], b = mesh.edge(second).vertices[1];
+    ASSERT_EQ(mesh.edge(first).vertices[1], mesh.edge(second).vertices[0]);
+    ASSERT_EQ(smesh_list_append(mesh, mesh.edge(first).groups, 2), 0);
+    ASSERT_EQ(smesh_list_append(mesh, mesh.edge(first).groups, 2), 0);
+    for (int k = 0; k < 2; k++)
+        ASSERT_EQ(smesh_list_append(mesh, mesh.edge(first).supports, mesh.entries(mesh.edge(second).supports)[k]), 0);
+    for (const double ratio : {0.1, 0.4, 0.8}) {
+        bool placed = false;
+        ASSERT_EQ(smesh_place_on_edge_curve(mesh, first, a, b, {ratio, 1e-6}, placed), 0);
+        ASSERT_TRUE(placed);
+        const vec3 expected = mesh.vertex(a).xyz + ratio * (mesh.vertex(b).xyz - mesh.vertex(a).xyz);
+        EXPECT_LT(length(mesh.vertices.back().xyz - expected), 1e-9);
+        EXPECT_EQ(mesh.vertices.back().supports.count, 4);
+    }
+}
+
 // From the equator to the pole, whose longitude means nothing.
 TEST(placement, goes_straight_to_a_pole)
 {

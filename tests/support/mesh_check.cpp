@@ -125,6 +125,16 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
         facts.min_length = std::min(facts.min_length, l);
         facts.max_length = std::max(facts.max_length, l);
     }
+    std::vector<char> on_wire(used.size());
+    int32_t edge_count = 0, ends[2];
+    orvel_mesh_get_edge_count(mesh, &edge_count);
+    for (int32_t i = 1; i <= edge_count; i++)
+        if (orvel_mesh_get_edge_vertices(mesh, i, ends) == 0)
+            for (int32_t v : ends)
+                on_wire[static_cast<size_t>(v)] = 1;
+    for (int32_t v = 1; v <= vertex_count; v++)
+        if (!used[static_cast<size_t>(v)] && !on_wire[static_cast<size_t>(v)])
+            out << "vertex " << v << " is used by nothing\n";
     facts.edges = static_cast<int>(sides.size());
     facts.vertices = static_cast<int>(std::count(used.begin(), used.end(), 1));
     facts.mean_deviation = corners ? deviation / corners : 0;

@@ -127,13 +127,25 @@ orvel_mesh *model_run::mesh()
                 quadrangles += points.size() == 4;
                 elements.push_back({std::move(points), face.id});
             }
+    std::vector<int32_t> numbers(static_cast<size_t>(from.point_count()) + 1); // of the points that elements use
+    std::vector<int> used;
+    for (tagged_element &element : elements)
+        for (int32_t &point : element.points) {
+            int32_t &number = numbers[static_cast<size_t>(point)];
+            if (number == 0) {
+                used.push_back(point - 1);
+                number = static_cast<int32_t>(used.size());
+            }
+            point = number;
+        }
+    const int vertices = static_cast<int>(used.size());
     orvel_mesh *made = orvel_mesh_new_in_memory(run.context);
     const int triangles = static_cast<int>(elements.size()) - quadrangles;
-    bool fine = made && orvel_mesh_set_vertex_count(made, from.point_count()) == 0 &&
+    bool fine = made && orvel_mesh_set_vertex_count(made, vertices) == 0 &&
                 orvel_mesh_set_triangle_count(made, triangles) == 0 &&
                 orvel_mesh_set_quadrangle_count(made, quadrangles) == 0;
-    for (int i = 0; fine && i < from.point_count(); i++)
-        fine = orvel_mesh_set_vertex_coordinates(made, i + 1, from.xyz[i].data()) == 0;
+    for (int i = 0; fine && i < vertices; i++)
+        fine = orvel_mesh_set_vertex_coordinates(made, i + 1, from.xyz[used[static_cast<size_t>(i)]].data()) == 0;
     int counts[2] = {0, 0};
     for (const tagged_element &element : elements) {
         const bool quadrangle = element.points.size() == 4;

@@ -320,6 +320,26 @@ cad_model_ptr model_capped_cylinder(orvel_context *context, const model_options 
     return m.done(6 * pi, 2, true, {2, 2, 2});
 }
 
+cad_model_ptr model_cylinders(orvel_context *context, int n, const model_options &options)
+{
+    constexpr double distance = 3;
+    maker m(context, options, "cylinders");
+    const int row = static_cast<int>(std::ceil(std::sqrt(n)));
+    for (int i = 0; i < n; i++) {
+        const vec3 foot{distance * (i % row), distance * (i / row), 0}, top = foot + vec3{0, 0, 2};
+        const int e = 3 * i, p = 2 * i; // edges and points of those before
+        m.add_face({model_surface::cylinder, foot});
+        m.add_rectangle({0, 0}, {2 * pi, 2}, {e + 1, e + 3, e + 2, e + 3}, {p + 1, p + 1, p + 2, p + 2}, {1, 1, 1, -1});
+        m.add_face({model_surface::plane, foot, {1, 0, 0}, {0, -1, 0}, {0, 0, -1}});
+        m.add_edge(e + 1, {{0, 0}, {0, -2 * pi}, 1}, p + 1, p + 1, m.last_uv_id + 1, m.last_uv_id + 1);
+        m.last_uv_id++;
+        m.add_face({model_surface::plane, top});
+        m.add_circle(e + 2, {0, 0}, 1, p + 2);
+    }
+    const double width = distance * (row - 1) + 2;
+    return m.done(6 * pi * n, 2 * n, true, {width, distance * ((n - 1) / row) + 2, 2});
+}
+
 cad_model_ptr model_cone(orvel_context *context, const model_options &options)
 {
     maker m(context, options, "cone");
@@ -621,6 +641,20 @@ cad_model_ptr model_crossed(orvel_context *context, const model_options &options
         m.add_edge(curves[k], {corners[k], corners[next]}, points[k], points[next], q + k, q + next);
     }
     return m.done(5, 1, false, {6, 1, 0});
+}
+
+cad_model_ptr model_patches(orvel_context *context, const std::vector<model_patch> &patches,
+                            const model_options &options)
+{
+    maker m(context, options, "patches");
+    int first = 1;
+    for (const model_patch &patch : patches) {
+        m.add_face(patch.surface);
+        const int ids[4] = {first, first + 1, first + 2, first + 3};
+        m.add_rectangle(patch.low, patch.high, ids, ids);
+        first += 4;
+    }
+    return m.done(0, static_cast<int>(patches.size()), false, {}); // the area is nobody's business
 }
 
 model_loop polygon(const std::vector<vec2> &corners)

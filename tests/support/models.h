@@ -90,8 +90,17 @@ cad_model_ptr model_plate(orvel_context *, int holes, const model_options & = {}
 cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});     // n x n equal faces of 1 x 1
 cad_model_ptr model_waves(orvel_context *, const model_options & = {}); // two faces of one sheet, the second is uneven
 cad_model_ptr model_divided_box(orvel_context *, int nx, int ny, int nz, const model_options & = {}); // in unit squares
+// n closed cylinders side by side, each of three faces, of radius 1 and height 2.
+cad_model_ptr model_cylinders(orvel_context *, int n, const model_options & = {});
 // Five faces and one whose boundary crosses itself.
 cad_model_ptr model_crossed(orvel_context *, const model_options & = {});
+
+// Faces that have nothing in common, each over a rectangle of its parameters.
+struct model_patch {
+    model_surface surface;
+    vec2 low, high;
+};
+cad_model_ptr model_patches(orvel_context *, const std::vector<model_patch> &, const model_options & = {});
 
 // A plane face between closed chains of curves: the outer one counter-clockwise, then the holes clockwise.
 using model_loop = std::vector<model_curve>;

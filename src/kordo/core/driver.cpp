@@ -203,6 +203,7 @@ static int enforce_periodicity(kordo_model &model)
     if (has_faces)
         TRY(kordo_enforce_face_periodicities(model));
     kordo_periodicity_report(model);
+    dump(model, "per", "Writing post periodicity processing CAD to %s\n");
     return status_ok;
 }
 
@@ -401,9 +402,7 @@ static int repair(kordo_model &model)
     TRY(analyse(model));
     kordo_print_summary(model);
 
-    TRY(enforce_periodicity(model));
-    dump(model, "per", "Writing post periodicity processing CAD to %s\n");
-    return status_ok;
+    return enforce_periodicity(model);
 }
 
 // The phases scale the tolerances and tell each other how they work; the next run starts as this one did.

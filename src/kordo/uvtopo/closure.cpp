@@ -19,6 +19,7 @@
 
 constexpr double shortest_segment = 1e-8; // of the uv diagonal
 constexpr double corner_distance = 0.01;  // of the working range, from which a boundary is away from a side
+constexpr double seam_distance = 0.001;   // of the period, within which a curve lies on its border
 constexpr int surface_steps = 4;          // a side, in which the surface is measured
 constexpr double null_length = 1e-10;     // of the model
 
@@ -66,8 +67,7 @@ static int give_identities(kordo_curve &curve)
     return status_no_memory;
 }
 
-// Puts the straight segment from a to b into the face; null for one that is too short or can't be sampled.
-static int kordo_face_insert_segment(kordo_face &face, const vec2 &a, const vec2 &b, kordo_curve *&segment)
+int kordo_face_insert_segment(kordo_face &face, const vec2 &a, const vec2 &b, kordo_curve *&segment)
 {
     kordo_model &model = *face.model;
     segment = nullptr;
@@ -304,16 +304,18 @@ static void switch_side_curve(closure &c, int axis, int i, int j, int side)
         return;
     }
     const int start = is_at(c, *curve, kordo_first_end, from.slots[side]) ? kordo_first_end : kordo_last_end;
+    const bool ends_there = is_at(c, *curve, 1 - start, to.slots[side]);
     vec2 move;
     move[axis] = side == 0 ? c.period[axis] : -c.period[axis];
     kordo_curve_translate_uv(*curve, move);
     part_end(c, from.slots[side], *curve, start);
-    if (is_at(c, *curve, 1 - start, to.slots[side]))
+    if (ends_there)
         part_end(c, to.slots[side], *curve, 1 - start);
     from.slots[side].side_curve = nullptr;
     from.slots[1 - side].side_curve = curve;
     join_end(c, from.slots[1 - side], *curve, start);
-    join_end(c, to.slots[1 - side], *curve, 1 - start);
+    if (ends_there)
+        join_end(c, to.slots[1 - side], *curve, 1 - start);
 }
 
 // Where an event lies on a side; taken from the opposite side when it has nothing there.
@@ -465,6 +467,23 @@ static int close_sides(closure &c, int axis)
 
 // ---- The face ----
 
+// A seam that the CAD draws on both sides of a border has become an inner curve on one of them: the seam that is drawn
+// now takes its place.
+static void remove_old_seams(closure &c)
+{
+    for (kordo_curve *curve : c.face.curves)
+        for (int side = 0; side < 4; side++) {
+            const int axis = side / 2;
+            if (!c.close[axis] || c.period[axis] == 0 || !kordo_curve_is_edge(curve) || kordo_curve_is_boundary(curve))
+                continue;
+            const double bound = c.bound(axis, side % 2);
+            const double distance =
+                axis == 0 ? kordo_curve_max_u_distance(*curve, bound) : kordo_curve_max_v_distance(*curve, bound);
+            if (distance < seam_distance * c.period[axis])
+                kordo_curve_remove(*curve);
+        }
+}
+
 // Makes one point of the corner as both pairs of sides see it. Where one of them does not reach it, what leads there
 // goes.
 static void join_corner(closure &c, int u, int v)
@@ -515,6 +534,7 @@ int kordo_face_close_uv_domain(kordo_face &face, int close_u, int close_v)
     closure c{face, kordo_face_periods(face), {close_u, close_v}};
     const bool oriented = face.flags & kordo_face_oriented;
     kordo_trace(*face.model, 50, "closing %ld(%ld) : %ld %ld \n", face.face_id, oriented, close_u, close_v);
+    remove_old_seams(c);
     for (int axis = 0; axis < 2; axis++)
         if (c.close[axis])
             TRY(kordo_closure_events_build(face, axis, c.events[axis]));

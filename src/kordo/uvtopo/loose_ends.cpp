@@ -1,9 +1,10 @@
 // Attaches the curve ends of a face that no other curve meets. Two loose ends along a degenerate side, a pole for
-// example, are cut back to where their curves cross. On a boundary that is still open after all other repairs every
-// loose end is attached to the inside of a curve nearby, which loses the part that sticks out, or to the nearest end;
-// and what finds nothing, a hair, is removed.
+// example, are cut back to where their curves cross. On a boundary that is still open after all other repairs a missing
+// short side is added; then every loose end is attached to the inside of a curve nearby, which loses the part that
+// sticks out, or to the nearest end; and what finds nothing, a hair, is removed.
 #include "foundation/geometry.h"
 #include "kordo/core/identities.h"
+#include "kordo/uvtopo/closure.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
@@ -350,8 +351,57 @@ static int attach_loose_ends(kordo_face &face, rejections &rejected)
     });
 }
 
+// ---- Short sides that are missing ----
+
+constexpr double short_side = 0.1; // at most, in parts of the face's size
+
+// The loose end nearest in space to that at i, among ends sorted by x and no further than `reach`; -1 for none.
+static int nearest_loose_end(const buffer<curve_end> &ends, int i, double reach)
+{
+    int nearest = -1;
+    for (int step : {-1, 1}) {
+        for (int j = i + step; j >= 0 && j < ends.count; j += step) {
+            if (std::fabs(ends[j].xyz().x - ends[i].xyz().x) > reach)
+                break;
+            const double distance = length(ends[j].xyz() - ends[i].xyz());
+            if (distance <= reach) {
+                reach = distance;
+                nearest = j;
+            }
+        }
+    }
+    return nearest;
+}
+
+// Where a face narrows to next to nothing, many files leave out the edge across, which may be as wide in uv as the
+// face. Two loose ends get it when they are each other's nearest in space.
+static int add_short_sides(kordo_face &face)
+{
+    buffer<curve_end> ends;
+    TRY(visit_loose_ends(face, [&](const curve_end &at) { return ends.append(at); }));
+    std::sort(ends.begin(), ends.end(), [](const curve_end &a, const curve_end &b) { return a.xyz().x < b.xyz().x; });
+    const double reach = short_side * face.size;
+    for (int i = 0; i < ends.count; i++) {
+        const int j = nearest_loose_end(ends, i, reach);
+        if (j <= i || nearest_loose_end(ends, j, reach) != i ||
+            within(ends[j].uv() - ends[i].uv(), joined_gap * face.uv_extents))
+            continue;
+        kordo_curve *side = nullptr;
+        TRY(kordo_face_insert_segment(face, ends[i].uv(), ends[j].uv(), side));
+        if (!side)
+            continue;
+        kordo_trace(*face.model, 70, "face @ %ld : a short side between curves %ld and %ld\n", face.face_id,
+                    ends[i].curve->xyz_edge_id, ends[j].curve->xyz_edge_id);
+        side->flags |= kordo_curve_boundary;
+        TRY(join(ends[i], {side, kordo_first_end}));
+        TRY(join(ends[j], {side, kordo_last_end}));
+    }
+    return status_ok;
+}
+
 int kordo_face_identify_uv_topology(kordo_face &face)
 {
+    TRY(add_short_sides(face));
     // Every pass that rejects an end has joined others or removes a curve: there is an end to it.
     for (;;) {
         rejections rejected;

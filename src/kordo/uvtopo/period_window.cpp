@@ -52,7 +52,8 @@ constexpr double seam_weight = 2000; // where a neighbour has its seam, and
 constexpr double near_seam_weight = 660;
 constexpr int near_seam = 164; // bins on either side
 
-constexpr int fewest_free = 10;         // bins that count as a free part of the period
+constexpr double along_border = 1e-3;   // of the period, within which a curve runs along a border
+constexpr double border_slack = 1e-9;   // of the period
 constexpr double equal_coverage = 1e-9; // relative; rounding must not choose between places that are as good
 
 struct coverage {
@@ -97,8 +98,8 @@ static int start_of_longest(const double *weight, double limit)
     return best;
 }
 
-// Every bin spreads its weight to its neighbours, so that the window begins far from what
-// it could cut; hardly beyond a gap.
+// Every bin spreads its weight to its neighbours, so that the window begins far from what it could cut; hardly beyond a
+// gap.
 int coverage::least_covered() const
 {
     double smoothed[bin_count], share[smoothing_reach + 1];
@@ -161,7 +162,7 @@ static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, c
     }
 }
 
-static int least_covered_origin(const kordo_face &face, const vec2 &periods, vec2 &origin)
+static void least_covered_origin(const kordo_face &face, const vec2 &periods, vec2 &origin)
 {
     for (int k = 0; k < 2; k++) {
         origin[k] = face.uv_box.empty() ? face.working_range.low[k] : face.uv_box.low[k];
@@ -178,7 +179,6 @@ static int least_covered_origin(const kordo_face &face, const vec2 &periods, vec
         }
         origin[k] += period.least_covered() * period.width;
     }
-    return status_ok;
 }
 
 // ---- Images of other faces ----
@@ -302,31 +302,48 @@ static int origin_from_image(const kordo_face &face, vec2 &origin, bool &found)
     return status_ok;
 }
 
+// Whether a boundary curve runs along a value of an axis, in any copy of the period.
+static bool has_curve_along(const kordo_face &face, int axis, double value, double period)
+{
+    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        if (!kordo_curve_is_boundary(curve))
+            return false;
+        const double near = value + period * std::round((kordo_curve_end(*curve, 0).uv[axis] - value) / period);
+        return (axis == 0 ? kordo_curve_max_u_distance(*curve, near) : kordo_curve_max_v_distance(*curve, near)) <
+               along_border * period;
+    });
+}
+
 int kordo_face_best_period_origin(kordo_face &face, vec2 &origin)
 {
-    if (kordo_face_in_periodicity(face)) {
-        bool found = false;
-        TRY(origin_from_image(face, origin, found));
-        if (found)
-            return status_ok;
-    }
     const vec2 periods = kordo_face_periods(face);
+    vec2 image;
+    bool found = false;
+    if (kordo_face_in_periodicity(face))
+        TRY(origin_from_image(face, image, found));
     if (periods.x == 0 && periods.y == 0)
         return status_error;
-    return least_covered_origin(face, periods, origin);
+    least_covered_origin(face, periods, origin);
+    // On a surface that is periodic both ways the vertex may lie on a boundary of the other face, where only one of the
+    // borders is its seam.
+    const bool twice = periods.x > 0 && periods.y > 0;
+    for (int k = 0; k < 2 && found; k++)
+        if (periods[k] > 0 && !(twice && has_curve_along(face, k, image[k], periods[k])))
+            origin[k] = image[k];
+    return status_ok;
 }
 
 // ---- Gathering ----
 
-// The whole periods that bring a value into [origin, origin + period].
+// The whole periods that bring a value into [origin, origin + period]. A curve along the border must not change sides
+// with every rounding.
 static double periods_into_window(double x, double origin, double period)
 {
-    double k = x < origin            ? std::ceil((origin - x) / period)
-               : x > origin + period ? std::floor((origin + period - x) / period)
-                                     : 0;
-    if (x + k * period < origin)
+    const double low = origin - border_slack * period, high = origin + (1 + border_slack) * period;
+    double k = x < low ? std::ceil((low - x) / period) : x > high ? std::floor((high - x) / period) : 0;
+    if (x + k * period < low)
         k++;
-    else if (x + k * period > origin + period)
+    else if (x + k * period > high)
         k--;
     return k;
 }
@@ -350,7 +367,7 @@ static void shift_into_window(kordo_curve &curve, int axis, double origin, doubl
     for (int i = curve.first_sample; i <= curve.last_sample; i++) {
         double &x = curve.samples[i].uv[axis];
         const double k = periods_into_window(x, origin, period);
-        x += k * period;
+        x = std::clamp(x + k * period, origin, origin + period);
         if (i == curve.first_sample)
             ends[kordo_first_end].periods[axis] = k;
         if (i == curve.last_sample)

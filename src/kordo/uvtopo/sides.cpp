@@ -226,17 +226,21 @@ static int keep_loose_ends_only(kordo_face &face)
 // The loose ends of a boundary, and where they lie.
 struct loose_ends {
     int count = 0;
-    int on_box[4] = {0, 0, 0, 0};  // near a side of the uv box, or fixed on that of the working range
-    int classed[4] = {0, 0, 0, 0}; // on a side of the working range
-    int at_pole[2] = {0, 0};       // on a degenerate side of u, and of v
+    int on_box[4] = {0, 0, 0, 0};   // near a side of the uv box, or fixed on that of the working range
+    int classed[4] = {0, 0, 0, 0};  // on a side of the working range
+    int bounding[4] = {0, 0, 0, 0}; // those of them that belong to boundary curves
+    int at_pole[2] = {0, 0};        // on a degenerate side of u, and of v
     int at_any_pole = 0;
     int at_drawn_pole = 0; // along which a curve ran
 
     bool at_poles_only() const { return count > 0 && at_any_pole == count; }
 };
 
-static void count_end(const kordo_face &face, const kordo_uv_point &point, const vec2 &uv, loose_ends &ends)
+static void count_end(const kordo_curve &curve, int end, loose_ends &ends)
 {
+    const kordo_face &face = *curve.face;
+    const kordo_uv_point &point = kordo_curve_uv_point(curve, end);
+    const vec2 &uv = kordo_curve_end(curve, end).uv;
     bool at_pole = false, drawn = false;
     for (int k = 0; k < 2; k++) {
         const int low = 2 * k, high = low + 1;
@@ -254,6 +258,7 @@ static void count_end(const kordo_face &face, const kordo_uv_point &point, const
             if (!point.side_class[side])
                 continue;
             ends.classed[side]++;
+            ends.bounding[side] += kordo_curve_is_boundary(&curve);
             here |= face.range_side[side] != 0;
             drawn |= face.range_side[side] && face.box_side[side] == kordo_side_along;
         }
@@ -270,9 +275,8 @@ static loose_ends count_loose_ends(const kordo_face &face)
     loose_ends ends;
     for (const kordo_curve *curve : face.curves)
         for (int end = 0; end < 2 && kordo_curve_is_present(curve); end++)
-            if (const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);
-                kordo_face_count_oriented_at_point(face, point.id) == 1)
-                count_end(face, point, kordo_curve_end(*curve, end).uv, ends);
+            if (kordo_face_count_oriented_at_point(face, curve->uv_point_ids[end]) == 1)
+                count_end(*curve, end, ends);
     return ends;
 }
 
@@ -282,10 +286,36 @@ bool kordo_face_is_open_at_poles_only(const kordo_face &face)
     return ends.count > 0 && ends.at_drawn_pole == ends.count;
 }
 
+// The signed area of a face whose boundary has gaps along the degenerate sides of one axis only. Integrated across
+// these sides, the gaps count for nothing.
+static double area_between_poles(const kordo_face &face, int axis)
+{
+    const int along = 1 - axis;
+    const double centre = 0.5 * (face.uv_box.low[along] + face.uv_box.high[along]);
+    double area = 0;
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_boundary(curve))
+            continue;
+        double part = 0;
+        for (int i = curve->first_sample; i < curve->last_sample; i++) {
+            const vec2 &a = curve->samples[i].uv, &b = curve->samples[i + 1].uv;
+            part += (0.5 * (a[along] + b[along]) - centre) * (b[axis] - a[axis]);
+        }
+        area += kordo_curve_orientation(*curve) == -1 ? -part : part;
+    }
+    return axis == 1 ? area : -area;
+}
+
 static void decide_by_orientation(kordo_face &face, const vec2 &period, const bool closable[2], const loose_ends &ends,
                                   int close[2])
 {
     close[0] = close[1] = 0;
+    for (int k = 0; k < 2; k++)
+        if (ends.at_poles_only() && ends.at_pole[k] == ends.count && ends.at_pole[1 - k] == 0 &&
+            area_between_poles(face, k) > 0) {
+            close[k] = 1;
+            return;
+        }
     for (int k = 0; k < 2; k++)
         if (ends.classed[2 * k] + ends.classed[2 * k + 1] >= 1 && closable[k]) {
             close[k] = closable[1 - k] ? 2 : 1;
@@ -330,7 +360,7 @@ static int surrounded_pole(const kordo_face &face, const vec2 &period, const loo
     if ((period.x > 0) == (period.y > 0))
         return -1;
     const int along = period.x > 0 ? 0 : 1, low = 2 * (1 - along), high = low + 1;
-    if (ends.classed[2 * along] % 2 == 0 || ends.classed[2 * along + 1] % 2 == 0)
+    if (ends.bounding[2 * along] % 2 == 0 || ends.bounding[2 * along + 1] % 2 == 0)
         return -1;
     if (!face.range_side[low] || !face.range_side[high])
         return face.range_side[low] ? low : face.range_side[high] ? high : -1;

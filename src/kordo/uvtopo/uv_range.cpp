@@ -13,6 +13,7 @@ constexpr double jump_length_ends = 1e-3; // of the face's size, within which th
 constexpr double jump_length_inside = 1e-4;
 constexpr double apex_precision = 1e-6; // of the speed along the period
 constexpr double apex_overlap = 0.05;   // of the curves' extent that may lie beyond an apex
+constexpr double side_precision = 1e-3; // of the working range, within which a boundary reaches its side
 constexpr int size_samples = 4;         // a side
 
 static const char axis_name[2] = {'u', 'v'};
@@ -308,6 +309,8 @@ int kordo_face_trim_surface_range(kordo_face &face)
         if (sign[leaves] < 0 && sign[1 - leaves] > 0) {
             kordo_trace(*face.model, 100, " trimming surface range @%ld %c %e -> %e\n", face.face_id, axis_name[axis],
                         bound, box);
+            if (std::abs(bound - box) > side_precision * face.working_range.extents()[axis])
+                face.range_side[2 * axis + high] = 0; // a pole is out of reach now
             bound = box;
         }
     }

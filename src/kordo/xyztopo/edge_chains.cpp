@@ -1,5 +1,6 @@
-// Steps that keep edges and vertices in space in line with those of the parameter planes. Ends that meet in the plane of
-// a face are one vertex; two edges that alone meet at a vertex, and go on straight there in every face, become one edge.
+// Steps that keep edges and vertices in space in line with those of the parameter planes. Ends that meet in the plane
+// of a face are one vertex; two edges that alone meet at a vertex, and go on straight there in every face, become one
+// edge.
 #include "kordo/core/identities.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "kordo/xyztopo/input_topology.h"
@@ -154,8 +155,8 @@ static bool is_periodic(const kordo_model &model, const kordo_curve &curve)
 // Whether a curve lets its ends go at all.
 static bool may_be_merged(const kordo_options &options, const kordo_curve &curve)
 {
-    uint32_t holding = kordo_curve_degenerated | kordo_curve_required_discretization | kordo_curve_point_curve |
-                       kordo_curve_seam;
+    uint32_t holding =
+        kordo_curve_degenerated | kordo_curve_required_discretization | kordo_curve_point_curve | kordo_curve_seam;
     if (options.respect_required_entities)
         holding |= kordo_curve_required | kordo_curve_edge_property_64;
     return !(curve.flags & holding) && kordo_curve_vertex(curve, 0).id != kordo_curve_vertex(curve, 1).id;
@@ -297,7 +298,8 @@ int kordo_merge_edge_chains(kordo_model &model)
 
 // ---- Degenerated curves ----
 
-// The only other curve that ends at a uv point with `curve`, when it is degenerated too and nothing holds the two apart.
+// The only other curve that ends at a uv point with `curve`, when it is degenerated too and nothing holds the two
+// apart.
 static bool find_degenerated_neighbour(const kordo_model &model, const curve_end &at, curve_end &neighbour)
 {
     const kordo_uv_point &point = kordo_curve_uv_point(*at.curve, at.end);

@@ -1,6 +1,6 @@
-// The topology that the caller gave: edges of faces with one id are one edge, ends with one point id are one vertex. The
-// repairs in the parameter planes have cut curves that the neighbours know whole; here every cut is made on all uses of
-// an edge, and then the uses that join the same vertices become one edge of the model.
+// The topology that the caller gave: edges of faces with one id are one edge, ends with one point id are one vertex.
+// The repairs in the parameter planes have cut curves that the neighbours know whole; here every cut is made on all
+// uses of an edge, and then the uses that join the same vertices become one edge of the model.
 #include "kordo/xyztopo/input_topology.h"
 
 #include "foundation/geometry.h"
@@ -43,8 +43,8 @@ static int collect_input_edges(const kordo_model &model, input_edges &input)
 }
 
 // Calls `visit` with every curve of an input edge that is still there, until it answers another status than 0.
-template <class function> static int visit_curves(const kordo_model &model, const input_edges &input, int edge,
-                                                  const function &visit)
+template <class function>
+static int visit_curves(const kordo_model &model, const input_edges &input, int edge, const function &visit)
 {
     for (const int id : multimap_items(input.curves, edge)) {
         kordo_curve *curve = model.edge_curve_refs[id].curve;
@@ -77,8 +77,8 @@ static int identify_points(kordo_model &model)
         const int a = model.xyz_vertices[v]->id, b = model.xyz_vertices[known]->id;
         if (a == b)
             continue;
-        kordo_trace(model, 70, "Identifying points %ld(%ld) and %ld(%ld) oid %ld to conform to original topology \n", v, a,
-                    known, b, point);
+        kordo_trace(model, 70, "Identifying points %ld(%ld) and %ld(%ld) oid %ld to conform to original topology \n", v,
+                    a, known, b, point);
         kordo_model_merge_xyz_vertices(model, v, known);
     }
     return status_ok;
@@ -158,12 +158,17 @@ static void find_nearer(kordo_curve &curve, const vec3 &p, curve_place &place)
     }
 }
 
+static double segment_length(const kordo_curve &curve, int k)
+{
+    return length(curve.samples[k + 1].xyz - curve.samples[k].xyz);
+}
+
 // Makes a vertex at a place of a curve: the end there, or a cut. A curve that lies elsewhere is left alone.
 static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const curve_place &place,
                        bool created)
 {
     constexpr double at_an_end = 1e-7; // of the face
-    constexpr double close = 0.1;      // of the length of the curve
+    constexpr double close = 0.1;      // of the length of the curve, or of its segment
     kordo_curve &curve = *place.curve;
     const double end_reach = at_an_end * curve.face->uv_diagonal;
     const int first = curve.first_sample, last = curve.last_sample;
@@ -174,8 +179,8 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
         end = kordo_last_end;
 
     double reach = model.process->options.sewing_tolerance.absolute;
-    if (end < 0 && created)
-        reach = std::max(reach, close * curve.xyz_length);
+    if (end < 0) // a chord lies off its curve
+        reach = std::max(reach, close * (created ? curve.xyz_length : segment_length(curve, place.sample)));
     if (place.distance2 > reach * reach)
         return status_ok;
     if (end >= 0) {
@@ -319,8 +324,8 @@ static int collapse_short_pieces(kordo_model &model, const input_edges &input)
         if (!kordo_face_is_present(face))
             continue;
         for (kordo_curve *curve : face->curves)
-            if (kordo_curve_is_present(curve) && curve->flags & kordo_curve_split_piece && input_edge_of(model, *curve) &&
-                curve->xyz_length <= short_part * face->size)
+            if (kordo_curve_is_present(curve) && curve->flags & kordo_curve_split_piece &&
+                input_edge_of(model, *curve) && curve->xyz_length <= short_part * face->size)
                 TRY(pieces.append({curve, curve->xyz_length}));
     }
     heap_sort_by_weight(pieces.count, pieces.data);
@@ -359,9 +364,9 @@ static int identify_edges(kordo_model &model, const input_edges &input)
                 const int a = kordo_curve_xyz_edge(*curve).id, b = kordo_curve_xyz_edge(*p.curve).id;
                 if (a == b)
                     continue;
-                kordo_trace(model, 40, "Identifying edges %ld(%ld/%ld) and %ld(%ld/%ld) to conform original topology (%e) \n",
-                            curve->xyz_edge_id, a, face->face_id, p.curve->xyz_edge_id, b, p.curve->face->face_id,
-                            p.distance2);
+                kordo_trace(
+                    model, 40, "Identifying edges %ld(%ld/%ld) and %ld(%ld/%ld) to conform original topology (%e) \n",
+                    curve->xyz_edge_id, a, face->face_id, p.curve->xyz_edge_id, b, p.curve->face->face_id, p.distance2);
                 kordo_model_merge_xyz_edges(model, curve->xyz_edge_id, p.curve->xyz_edge_id);
             }
         }
@@ -448,15 +453,15 @@ static void collapse_with_neighbours(kordo_model &model, const kordo_xyz_edge &e
     if (!use || count == 0 || count >= use->count)
         return;
     if (use->incoherent || use->lacks_ends) {
-        kordo_trace(model, 20, use->incoherent ? "Warning : suspect class of topology : incoherent data\n"
-                                               : "Warning : suspect class of topology : topology is missing\n");
+        kordo_trace(model, 20,
+                    use->incoherent ? "Warning : suspect class of topology : incoherent data\n"
+                                    : "Warning : suspect class of topology : topology is missing\n");
         return;
     }
     bool told = false;
     for (const int alias : edge.aliases) {
         kordo_curve *curve = model.edge_curve_refs[alias].curve;
-        if (!kordo_curve_is_present(curve) ||
-            curve->xyz_length >= model.process->options.sewing_tolerance.absolute ||
+        if (!kordo_curve_is_present(curve) || curve->xyz_length >= model.process->options.sewing_tolerance.absolute ||
             !kordo_curve_can_collapse(*curve, false))
             continue;
         if (!told)
@@ -491,7 +496,8 @@ int kordo_adjust_input_topology(kordo_model &model)
         for (kordo_curve *curve : face->curves)
             if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_point_curve) &&
                 is_closed_by_import(model, *curve)) {
-                kordo_trace(model, 5, "Warning : collapsing a small artificially created edge during topology import\n");
+                kordo_trace(model, 5,
+                            "Warning : collapsing a small artificially created edge during topology import\n");
                 kordo_curve_collapse(*curve);
             }
     }

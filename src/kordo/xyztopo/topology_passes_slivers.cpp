@@ -1,5 +1,5 @@
-// Faces that are mere slivers: long strips without a width, which the caller declares or the shape gives away. Their two
-// long sides are sewn to each other, and what is folded onto itself then is no face any more.
+// Faces that are mere slivers: long strips without a width, which the caller declares or the shape gives away. Their
+// two long sides are sewn to each other, and what is folded onto itself then is no face any more.
 #include "kordo/xyztopo/topology_passes.h"
 
 #include "foundation/geometry.h"
@@ -62,12 +62,13 @@ static int is_sliver_patch(kordo_face &face, double threshold, bool &sliver)
     if (!triangulation)
         return status_error;
     if (triangulation->rejected_vertices.count || triangulation->rejected_edges.count) {
-        kordo_trace(*face.model, 100, "fid %i del nvc %i nec %i \n", face.face_id, triangulation->rejected_vertices.count,
-                    triangulation->rejected_edges.count);
+        kordo_trace(*face.model, 100, "fid %i del nvc %i nec %i \n", face.face_id,
+                    triangulation->rejected_vertices.count, triangulation->rejected_edges.count);
         sliver = true; // its sides are too close to be told apart
     } else {
+        // No area at all is left when the short sides were collapsed before.
         const double area = area_of(*triangulation);
-        sliver = area > 0 && 4 * std::numbers::pi * area < threshold * boundary.length * boundary.length;
+        sliver = 4 * std::numbers::pi * area < threshold * boundary.length * boundary.length;
     }
     if (!borrowed)
         triangulation.reset();
@@ -151,6 +152,22 @@ static int discard_collapsed_slivers(kordo_model &model)
     return status_ok;
 }
 
+// Earlier passes found the two sides in conflict, since one face has both.
+static void reopen_slivers(const kordo_model &model)
+{
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face) || !(face->flags & kordo_face_sliver))
+            continue;
+        for (const kordo_curve *curve : face->curves) {
+            if (!kordo_curve_has_length(curve))
+                continue;
+            kordo_curve_xyz_edge(*curve).mark = 0;
+            for (const int end : {kordo_first_end, kordo_last_end})
+                kordo_curve_vertex(*curve, end).mark = 0;
+        }
+    }
+}
+
 static int sew_slivers(kordo_model &model)
 {
     TRY(kordo_sew_sliver_ends_by_projection(model));
@@ -165,6 +182,7 @@ int kordo_remove_sliver_faces(kordo_model &model)
     double &tolerance = options.sliver_patches_tolerance.absolute;
     const double wanted = tolerance;
     model.process->working_mode = kordo_mode_sliver;
+    reopen_slivers(model);
     for (const double stage : stages) {
         tolerance = stage * wanted;
         kordo_trace(model, 30, "Current sliver patches tolerance : %e\n", tolerance);

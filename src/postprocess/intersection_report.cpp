@@ -1,0 +1,104 @@
+// The last look at a mesh whose intersections were corrected: it tests every pair of neighbours in the element grid
+// once, repairs nothing and lists what still crosses.
+
+#include "postprocess/intersection.h"
+#include "postprocess/intersection_repair.h"
+#include "run/smesh_setup.h"
+
+constexpr int elements_between_interrupts = 2000;
+
+bool mpp_is_interrupted(const smesh &mesh)
+{
+    int stop = 0;
+    return mesh.interrupt && mesh.interrupt(&stop, mesh.interrupt_data) == status_ok && stop;
+}
+
+static bool lies_on_flat_face(const smesh &mesh, const smesh_element &element)
+{
+    const smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+    return face && face->flags & smesh_face_flat;
+}
+
+static bool touches_curve(const smesh &mesh, const smesh_element &element)
+{
+    for (int k = 0; k < element.corner_count; k++)
+        if (smesh_find_curve_edge(mesh, element.corners[k], element.corners[element.next(k)]))
+            return true;
+    return false;
+}
+
+bool mpp_intersection_pair_is_exempt(const smesh &mesh, int e, int f)
+{
+    const smesh_element &a = mesh.element(e), &b = mesh.element(f);
+    return lies_on_flat_face(mesh, a) && lies_on_flat_face(mesh, b) && !touches_curve(mesh, a) &&
+           !touches_curve(mesh, b);
+}
+
+// ---- Marks ----
+
+static void mark_pair(smesh &mesh, int e, int item, int last_stamp)
+{
+    smesh_element &element = mesh.element(e);
+    mesh.tested_intersections++;
+    if (item < 0) {
+        if (smesh_triangle_edge_intersect(mesh, element, mesh.edge(-item))) {
+            element.flags |= smesh_element_intersecting;
+            mesh.edge(-item).flags |= smesh_edge_intersecting;
+        }
+        return;
+    }
+    smesh_element &other = mesh.element(item);
+    if (!smesh_triangles_intersect(mesh, element, other) ||
+        (std::max(element.pass_stamp, other.pass_stamp) < last_stamp && mpp_intersection_pair_is_exempt(mesh, e, item)))
+        return;
+    element.flags |= smesh_element_intersecting;
+    other.flags |= smesh_element_intersecting;
+}
+
+static void clear_marks(smesh &mesh)
+{
+    for (smesh_element &element : mesh.elements)
+        element.flags &= ~smesh_element_intersecting;
+    for (smesh_edge &edge : mesh.edges)
+        edge.flags &= ~smesh_edge_intersecting;
+}
+
+static void mark_all(smesh &mesh, int last_stamp, bool &interrupted)
+{
+    for (int e = 1; e <= mesh.elements.count; e++) {
+        interrupted = e % elements_between_interrupts == 0 && mpp_is_interrupted(mesh);
+        if (interrupted)
+            return;
+        const smesh_element &element = mesh.element(e);
+        if (!is_live(element) || element.corner_count != 3)
+            continue;
+        vec3 min, max;
+        smesh_element_bbox(mesh, element, min, max);
+        smesh_grid_walk walk(mesh, min, max, e);
+        while (walk.next())
+            mark_pair(mesh, e, walk.item, last_stamp);
+    }
+}
+
+// ---- The report ----
+
+template <class record> static int list_marked(const buffer<record> &records, unsigned mark, buffer<int> &list)
+{
+    list.clear();
+    for (int i = 0; i < records.count; i++)
+        if (is_live(records[i]) && records[i].flags & mark)
+            TRY(list.append(i + 1));
+    return status_ok;
+}
+
+int mpp_list_intersections(smesh &mesh, int last_stamp, bool &interrupted)
+{
+    clear_marks(mesh);
+    mark_all(mesh, last_stamp, interrupted);
+    if (interrupted)
+        return status_ok;
+    TRY(list_marked(mesh.elements, smesh_element_intersecting, mesh.intersecting_elements));
+    TRY(list_marked(mesh.edges, smesh_edge_intersecting, mesh.intersecting_edges));
+    mesh.intersection_count = mesh.intersecting_elements.count;
+    return status_ok;
+}

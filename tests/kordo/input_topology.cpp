@@ -1,0 +1,178 @@
+// Edges that the caller gave one id become one edge of the model, with the same ends and cuts on all their uses.
+#include "kordo/xyztopo/input_topology.h"
+#include "kordo/core/identities.h"
+#include "kordo/xyztopo/curve_edits.h"
+#include "support/kordo_models.h"
+
+#include <numbers>
+
+namespace
+{
+
+constexpr double pi = std::numbers::pi;
+
+void give_id(kordo_curve &curve, int id, int first = 0, int last = 0)
+{
+    orvel_cad_face *face = nullptr;
+    orvel_cad_edge *in_cad = nullptr;
+    ASSERT_EQ(orvel_cad_get_face(curve.face->model->cad, curve.face->face_id, &face), 0);
+    ASSERT_EQ(orvel_cad_face_get_edge(face, curve.index_in_face + 1, &in_cad), 0);
+    for (orvel_cad_edge *edge : {in_cad, curve.cad_edge}) {
+        orvel_cad_edge_set_id(edge, id);
+        orvel_cad_edge_set_extremities(edge, first, last);
+    }
+}
+
+int import_topology(kordo_fixture &f)
+{
+    const int status = kordo_import_input_topology(f.model);
+    return status ? status : kordo_adjust_input_topology(f.model);
+}
+
+// Edges that n faces use.
+int edges_used(const kordo_model &model, int n)
+{
+    int found = 0;
+    for (int id = 1; id <= model.xyz_edges.count(); id++)
+        found += model.xyz_edges[id]->id == id && model.xyz_edges[id]->use_count == n;
+    return found;
+}
+
+kordo_polyline arc(const vec2 &centre, double radius, double from, double to, int n)
+{
+    kordo_polyline points;
+    for (int i = 0; i <= n; i++) {
+        const double angle = from + (to - from) * i / n;
+        points.push_back(centre + radius * vec2{std::cos(angle), std::sin(angle)});
+    }
+    return points;
+}
+
+} // namespace
+
+// Two squares side by side, a gap between them.
+TEST(input_topology, one_id_joins_two_faces)
+{
+    const struct {
+        const char *name;
+        double gap;
+        int other_id;
+        int points[2]; // at the ends of the common side, in both faces
+        int shared;
+    } cases[] = {
+        {"one id", 1e-4, 50, {0, 0}, 1},
+        {"two ids", 1e-4, 51, {0, 0}, 0},
+        {"too far apart to be one without points", 1e-3, 50, {0, 0}, 0},
+        {"the same points, wherever they lie", 1e-2, 50, {7, 8}, 1},
+    };
+    for (const auto &c : cases) {
+        kordo_fixture f;
+        kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+        kordo_face *right = add_kordo_face(f, {}, kordo_rectangle({1 + c.gap, 0}, {2, 1}));
+        give_id(*left->curves[1], 50, c.points[0], c.points[1]);
+        give_id(*right->curves[3], c.other_id, c.points[1], c.points[0]);
+        number_kordo_model(f);
+        ASSERT_EQ(import_topology(f), 0) << c.name;
+        EXPECT_EQ(edges_used(f.model, 2), c.shared) << c.name;
+        EXPECT_EQ(check_kordo_model(f.model), "") << c.name;
+    }
+}
+
+// The caller tells the two ends of the common side apart, though they lie together.
+TEST(input_topology, keeps_points_with_different_ids_apart)
+{
+    kordo_fixture f;
+    kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+    kordo_face *right = add_kordo_face(f, {}, kordo_rectangle({1, 0}, {2, 1}));
+    give_id(*left->curves[1], 50, 7, 8);
+    give_id(*right->curves[3], 50, 9, 10);
+    number_kordo_model(f);
+    ASSERT_EQ(import_topology(f), 0);
+    EXPECT_EQ(edges_used(f.model, 2), 0);
+}
+
+// A repair cuts the side of one face, and the whole side of its neighbour follows.
+TEST(input_topology, a_cut_is_made_on_all_uses)
+{
+    for (const int cuts : {1, 2}) {
+        kordo_fixture f;
+        kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}, 4));
+        kordo_face *right = add_kordo_face(f, {}, kordo_rectangle({1, 0}, {2, 1}, 3));
+        give_id(*left->curves[1], 50);
+        give_id(*right->curves[3], 50);
+        number_kordo_model(f);
+        kordo_curve *piece = nullptr;
+        ASSERT_EQ(kordo_curve_split(*left->curves[1], 1, 0, 0.4, false, false, piece), 0);
+        if (cuts == 2) {
+            ASSERT_EQ(kordo_curve_split(*right->curves[3], 0, 0, 0.5, false, true, piece), 0);
+        }
+        ASSERT_EQ(import_topology(f), 0);
+        EXPECT_EQ(left->curves.count(), 4 + cuts);
+        EXPECT_EQ(right->curves.count(), 4 + cuts);
+        EXPECT_EQ(edges_used(f.model, 2), 1 + cuts);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
+}
+
+// The circle of a cylinder is cut where the surface closes; the disc on top has it whole, begun somewhere else. Both
+// may also have it as two halves with one id.
+TEST(input_topology, a_disc_fits_on_a_cylinder)
+{
+    for (const int pieces : {1, 2})
+        for (const double start : {0.0, 1.0}) {
+            kordo_fixture f;
+            std::vector<kordo_polyline> side = {kordo_segment({0, 0}, {2 * pi, 0}, 64),
+                                                kordo_segment({2 * pi, 0}, {2 * pi, 1}, 8)};
+            std::vector<kordo_polyline> circle;
+            for (int i = 0; i < pieces; i++) {
+                side.push_back(kordo_segment({2 * pi * (pieces - i) / pieces, 1},
+                                             {2 * pi * (pieces - i - 1) / pieces, 1}, 64 / pieces));
+                const double from = pieces == 1 ? start : 0;
+                circle.push_back(arc({}, 1, from + 2 * pi * i / pieces, from + 2 * pi * (i + 1) / pieces, 64 / pieces));
+            }
+            side.push_back(kordo_segment({0, 1}, {0, 0}, 8));
+            kordo_face *cylinder = add_kordo_face(f, {.kind = model_surface::cylinder}, side);
+            kordo_face *disc = add_kordo_face(f, {.o = {0, 0, 1}}, circle);
+            for (int i = 0; i < pieces; i++) {
+                give_id(*cylinder->curves[2 + i], 50);
+                give_id(*disc->curves[i], 50);
+            }
+            give_id(*cylinder->curves[1], 60);
+            give_id(*cylinder->curves[2 + pieces], 60);
+            number_kordo_model(f);
+            ASSERT_EQ(import_topology(f), 0);
+            const int edges = pieces == 1 && start != 0 ? 2 : pieces;
+            EXPECT_EQ(disc->curves.count(), edges);
+            EXPECT_EQ(cylinder->curves.count(), 3 + edges);
+            EXPECT_EQ(edges_used(f.model, 2), edges + 1) << pieces << " " << start; // and the seam
+            EXPECT_EQ(check_kordo_model(f.model), "");
+        }
+}
+
+// The neighbours of a face that was given up keep their edges; a short edge that a neighbour collapsed goes everywhere.
+TEST(input_topology, an_edge_goes_with_its_last_partner_only)
+{
+    for (const double length : {0.5, 1e-4}) {
+        kordo_fixture f;
+        const auto sides = [length](double sign) {
+            const vec2 a{0, 0}, b{sign, 0}, c{sign, 1}, d{0, 1}, e{0, length};
+            return std::vector{kordo_segment(a, b), kordo_segment(b, c), kordo_segment(c, d), kordo_segment(d, e),
+                               kordo_segment(e, a)};
+        };
+        kordo_face *right = add_kordo_face(f, {}, sides(1)), *left = add_kordo_face(f, {}, sides(-1));
+        for (kordo_face *face : {right, left}) {
+            give_id(*face->curves[3], 50, 1, 2);
+            give_id(*face->curves[4], 51, 2, 3);
+        }
+        number_kordo_model(f);
+        for (kordo_face *face : {right, left})
+            for (int i = 0; i < 5; i++)
+                kordo_face_merge_uv_points(*face, face->curves[i]->uv_point_ids[1],
+                                           face->curves[(i + 1) % 5]->uv_point_ids[0]);
+        ASSERT_EQ(kordo_report_uv_topology_to_xyz(f.model), 0);
+        ASSERT_EQ(kordo_import_input_topology(f.model), 0);
+        kordo_curve_collapse(*left->curves[4]);
+        ASSERT_EQ(kordo_adjust_input_topology(f.model), 0);
+        EXPECT_EQ(kordo_curve_is_present(right->curves[4]), length > 1e-3);
+    }
+}
