@@ -1,6 +1,6 @@
 // Post-processing of clean meshes from 10,000 to 1,000,000 triangles, on one thread: filling the element grid, looking
-// for crossing triangles through it, a swap pass that finds little to do, and all passes together.
-#include "postprocess/intersection.h"
+// twice for crossing triangles, a swap pass that finds little to do, and all passes together.
+#include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/postprocess.h"
 #include "run/smesh_setup.h"
@@ -45,18 +45,12 @@ static int fill(smesh &mesh)
     return smesh_make_element_grid(mesh);
 }
 
-static int detect(smesh &mesh)
+static int correct(smesh &mesh)
 {
+    mesh.intersection_seconds = 1000;
     TRY(smesh_make_element_grid(mesh));
-    int found = 0;
-    for (int i = 1; i <= mesh.elements.count; i++) {
-        vec3 min, max;
-        smesh_element_bbox(mesh, mesh.element(i), min, max);
-        smesh_grid_walk walk(mesh, min, max, i);
-        while (walk.next())
-            found += smesh_triangles_intersect(mesh, mesh.element(i), mesh.element(walk.item)) != smesh_apart;
-    }
-    return found == 0 ? status_ok : status_error;
+    TRY(mpp_correct_intersections(mesh));
+    return mesh.intersection_count == 0 ? status_ok : status_error;
 }
 
 static int swap(smesh &mesh)
@@ -70,8 +64,8 @@ static void sizes(benchmark::internal::Benchmark *bench)
 }
 BENCHMARK_CAPTURE(measure, fill_square, model_square, fill)->Apply(sizes);
 BENCHMARK_CAPTURE(measure, fill_torus, model_torus, fill)->Apply(sizes);
-BENCHMARK_CAPTURE(measure, detect_square, model_square, detect)->Apply(sizes);
-BENCHMARK_CAPTURE(measure, detect_torus, model_torus, detect)->Apply(sizes);
+BENCHMARK_CAPTURE(measure, correct_square, model_square, correct)->Apply(sizes);
+BENCHMARK_CAPTURE(measure, correct_torus, model_torus, correct)->Apply(sizes);
 BENCHMARK_CAPTURE(measure, swap_square, model_square, swap)->Apply(sizes);
 BENCHMARK_CAPTURE(measure, swap_torus, model_torus, swap)->Apply(sizes);
 BENCHMARK_CAPTURE(measure, all_square, model_square, mpp_run)->Apply(sizes);

@@ -86,11 +86,13 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 
 /* ---- Callbacks ---- */
 
-/* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1. Both may be called from
+/* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1, but for one that was
+   stopped while it corrected intersections: it gives the whole mesh, without a report of them. Both may be called from
    worker threads, also by several at once. A null function brings the context's own callback back. Messages to know by
    their numbers:
      3009001  progress: real data, the percentage (with the option verbose from 1)
-     3008001  a face could not be meshed: integer data, its id */
+     3008001  a face could not be meshed: integer data, its id
+     3008100  elements still cross each other: integer data, how many */
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
 int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
 

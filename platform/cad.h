@@ -54,39 +54,33 @@ void cad_give_up(cad_node &node);
 
 // ---- Points of a curve, given one by one ----
 
-// What is known of the curve between a point and the next one; the derivatives are linear over it.
-template <int dims> struct cad_span {
-    double t;           // parameter of the point
-    double at[dims];    // the point
-    double chord[dims]; // per parameter
-    double first[dims], first_slope[dims];
-    double second[dims], second_slope[dims];
-};
-
-// A polyline with smoothed derivatives.
+// A polyline with smoothed derivatives. A model has millions of these points, and filling memory is what takes time:
+// only the bends are kept, the rest is worked out from the points, which the maker of the polyline keeps as they are.
 template <int dims> struct cad_polyline {
-    core_array<cad_span<dims>> spans; // one less than points
-    core_array<int32_t> cells;        // equal steps of t: the last span that begins before the cell
+    int32_t count = 0;           // of points
+    const double *t = nullptr;   // parameters; they never decrease
+    const double *at = nullptr;  // the points
+    const double *xyz = nullptr; // where they lie in space: the derivatives are smoothed by the length there
+    core_array<double> bends;    // second derivatives by length at the chosen points; none: the chords are followed
+    core_array<int32_t> chosen;  // the points that the derivatives stand on; none: all
+    core_array<int32_t> cells;   // equal steps of t: the last span that begins before the cell
     double cells_per_t = 0;
-    double last_t = 0;
-    double last[dims] = {};
 
-    // Parameters never decrease. `xyz` are the points in space: the derivatives are smoothed by the length there.
-    [[nodiscard]] int build(int32_t count, const double *t, const double *values, const double *xyz);
+    [[nodiscard]] int build(int32_t point_count, const double *parameters, const double *points, const double *in_space);
 
-    // The last span that begins at or before t, from 0.
-    int32_t find(double t) const
+    // The last span that begins at or before a parameter, from 0.
+    int32_t find(double place) const
     {
-        int32_t low = 0, high = spans.count - 1;
+        int32_t low = 0, high = count - 2;
         if (cells.count > 0) {
-            const double place = (t - spans[0].t) * cells_per_t;
-            const int32_t cell = place > 0 ? static_cast<int32_t>(std::min(place, cells.count - 2.0)) : 0;
+            const double step = (place - t[0]) * cells_per_t;
+            const int32_t cell = step > 0 ? static_cast<int32_t>(std::min(step, cells.count - 2.0)) : 0;
             low = cells[cell];
             high = cells[cell + 1];
         }
         while (low < high) {
             const int32_t middle = low + (high - low + 1) / 2;
-            if (spans[middle].t <= t)
+            if (t[middle] <= place)
                 low = middle;
             else
                 high = middle - 1;
@@ -94,19 +88,7 @@ template <int dims> struct cad_polyline {
         return low;
     }
 
-    void evaluate(double t, double *value, double *first, double *second) const
-    {
-        t = t > spans[0].t ? std::min(t, last_t) : spans[0].t;
-        const cad_span<dims> &span = spans[find(t)];
-        const double step = t - span.t;
-        const bool end = t >= last_t;
-        for (int k = 0; value && k < dims; k++)
-            value[k] = end ? last[k] : span.at[k] + step * span.chord[k];
-        for (int k = 0; first && k < dims; k++)
-            first[k] = span.first[k] + step * span.first_slope[k];
-        for (int k = 0; second && k < dims; k++)
-            second[k] = span.second[k] + step * span.second_slope[k];
-    }
+    void evaluate(double place, double *value, double *first, double *second) const;
 };
 
 // Sets t to the length of the polyline up to each of its points; `dims` coordinates a point.

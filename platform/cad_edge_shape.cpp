@@ -74,14 +74,15 @@ static int fill_shape(cad_edge_shape &shape, const double *uv, const double *xyz
                       const double *parameters)
 {
     const int64_t n = shape.count;
-    CORE_TRY(shape.points.resize(6 * n));
+    CORE_TRY(shape.points.reserve(6 * n));
+    shape.points.count = static_cast<int32_t>(6 * n);
     double *t = shape.points.data;
     cad_cumulative_length(2, shape.count, uv, t);
     if (!std::isfinite(t[n - 1]))
         return core_bad;
     std::copy_n(uv, 2 * n, t + n);
     std::copy_n(xyz, 3 * n, t + 3 * n);
-    CORE_TRY(shape.curve.build(shape.count, t, uv, xyz));
+    CORE_TRY(shape.curve.build(shape.count, t, shape.uv(), shape.xyz()));
     return edges ? associate(shape, edges, parameters) : core_ok;
 }
 

@@ -76,118 +76,118 @@ static int choose_points(int32_t count, const double *xyz, double length, core_a
     return core_ok;
 }
 
-template <int dims> static void follow_chords(int32_t count, const double *t, core_array<cad_span<dims>> &spans)
+// Sets the second derivatives by length at the chosen points; both ends bend like the points beside them.
+template <int dims> static int find_bends(cad_polyline<dims> &curve, const core_array<int32_t> &chosen)
 {
-    for (int32_t i = 0; i + 1 < count; i++)
-        for (int k = 0; k < dims && t[i + 1] > t[i]; k++)
-            spans[i].first[k] = spans[i].chord[k];
-}
-
-// Sets the derivatives of the spans between two chosen points a and b, from the second derivatives by length there.
-template <int dims> static void bend_spans(core_array<cad_span<dims>> &spans, int32_t a, int32_t b, const double *t,
-                                           double length, const double *slope, const double *bend_a,
-                                           const double *bend_b)
-{
-    const double step = t[b] - t[a];
-    if (!(step > 0))
-        return;
-    const double rate = length / step;
-    for (int32_t i = a; i < b; i++) {
-        const double part = (t[i] - t[a]) / step;
-        for (int k = 0; k < dims; k++) {
-            const double bend = (bend_a[k] + bend_b[k]) / 2 * rate * rate;
-            spans[i].first[k] = slope[k] * rate + (part - 0.5) * step * bend;
-            spans[i].first_slope[k] = bend;
-            spans[i].second[k] = (bend_a[k] + part * (bend_b[k] - bend_a[k])) * rate * rate;
-            spans[i].second_slope[k] = (bend_b[k] - bend_a[k]) * rate * rate / step;
-        }
-    }
-}
-
-template <int dims> static int smooth(int32_t count, const double *t, const double *values, const double *xyz,
-                                      double length, core_array<cad_span<dims>> &spans)
-{
-    core_array<int32_t> chosen;
-    CORE_TRY(choose_points(count, xyz, length, chosen));
-
-    struct piece {
-        double length, slope[dims], chord[3], bend[dims]; // bend: at the first point
-    };
-    const int32_t pieces = chosen.count - 1;
-    core_array<piece> list;
-    CORE_TRY(list.resize(pieces + 1));
-    for (int32_t j = 0; j < pieces; j++) {
+    const int32_t last = chosen.count - 1;
+    CORE_TRY(curve.bends.resize(dims * (int64_t{last} + 1)));
+    double length_before = 0, slope_before[dims] = {}, chord_before[3] = {};
+    for (int32_t j = 0; j < last; j++) {
         const int64_t a = chosen[j], b = chosen[j + 1];
-        piece &p = list[j];
-        p.length = distance(3, xyz + 3 * a, xyz + 3 * b);
-        for (int k = 0; k < 3; k++)
-            p.chord[k] = xyz[3 * b + k] - xyz[3 * a + k];
-        for (int k = 0; k < dims && p.length > 0; k++)
-            p.slope[k] = (values[dims * b + k] - values[dims * a + k]) / p.length;
-        if (j == 0)
-            continue;
-        const piece &q = list[j - 1];
-        const double turn = q.chord[0] * p.chord[0] + q.chord[1] * p.chord[1] + q.chord[2] * p.chord[2];
-        if (turn < corner_cosine * q.length * p.length)
-            continue;
-        for (int k = 0; k < dims; k++)
-            p.bend[k] = 2 * (p.slope[k] - q.slope[k]) / (q.length + p.length);
+        const double length = distance(3, curve.xyz + 3 * a, curve.xyz + 3 * b);
+        double slope[dims] = {}, chord[3], turn = 0;
+        for (int k = 0; k < 3; k++) {
+            chord[k] = curve.xyz[3 * b + k] - curve.xyz[3 * a + k];
+            turn += chord_before[k] * chord[k];
+        }
+        for (int k = 0; k < dims && length > 0; k++)
+            slope[k] = (curve.at[dims * b + k] - curve.at[dims * a + k]) / length;
+        const bool breaks = turn < corner_cosine * length_before * length;
+        for (int k = 0; k < dims && j > 0 && !breaks; k++)
+            curve.bends[dims * int64_t{j} + k] = 2 * (slope[k] - slope_before[k]) / (length_before + length);
+        length_before = length;
+        std::copy_n(slope, dims, slope_before);
+        std::copy_n(chord, 3, chord_before);
     }
-    if (pieces > 1) {
-        std::copy_n(list[1].bend, dims, list[0].bend);
-        std::copy_n(list[pieces - 1].bend, dims, list[pieces].bend);
+    if (last > 1) {
+        std::copy_n(&curve.bends[dims], dims, &curve.bends[0]);
+        std::copy_n(&curve.bends[dims * (int64_t{last} - 1)], dims, &curve.bends[dims * int64_t{last}]);
     }
-    for (int32_t j = 0; j < pieces; j++)
-        bend_spans(spans, chosen[j], chosen[j + 1], t, list[j].length, list[j].slope, list[j].bend, list[j + 1].bend);
     return core_ok;
 }
 
 // Tells for equal steps of t which span to begin at.
 template <int dims> static int index_spans(cad_polyline<dims> &curve)
 {
-    const core_array<cad_span<dims>> &spans = curve.spans;
-    const double start = spans[0].t;
-    curve.cells_per_t = spans.count / (curve.last_t - start);
-    if (spans.count < small_curve || !std::isfinite(curve.cells_per_t))
+    const int32_t spans = curve.count - 1;
+    const double *t = curve.t;
+    curve.cells_per_t = spans / (t[spans] - t[0]);
+    if (spans < small_curve || !std::isfinite(curve.cells_per_t))
         return core_ok;
     core_array<int32_t> &cells = curve.cells;
-    CORE_TRY(cells.resize(int64_t{spans.count} + 2));
+    CORE_TRY(cells.reserve(int64_t{spans} + 2));
+    cells.count = spans + 2;
     int32_t span = 0;
     for (int32_t cell = 0; cell < cells.count; cell++) {
-        while (span + 1 < spans.count && (spans[span + 1].t - start) * curve.cells_per_t < cell)
+        while (span + 1 < spans && (t[span + 1] - t[0]) * curve.cells_per_t < cell)
             span++;
         cells[cell] = span;
     }
-    cells[cells.count - 1] = spans.count - 1;
+    cells[cells.count - 1] = spans - 1;
     return core_ok;
 }
 
 template <int dims>
-int cad_polyline<dims>::build(int32_t count, const double *t, const double *values, const double *xyz)
+int cad_polyline<dims>::build(int32_t point_count, const double *parameters, const double *points,
+                              const double *in_space)
 {
-    CORE_TRY(spans.resize(count - 1));
+    count = point_count;
+    t = parameters;
+    at = points;
+    xyz = in_space;
     double length = 0, size = 0;
     for (int64_t i = 0; i < count; i++) {
         for (int k = 0; k < 3; k++)
             size = std::max(size, std::fabs(xyz[3 * i + k]));
-        if (i + 1 == count)
-            break;
-        length += distance(3, xyz + 3 * i, xyz + 3 * (i + 1));
-        cad_span<dims> &span = spans[i];
-        span.t = t[i];
-        for (int k = 0; k < dims; k++) {
-            span.at[k] = values[dims * i + k];
-            if (t[i + 1] > t[i])
-                span.chord[k] = (values[dims * (i + 1) + k] - span.at[k]) / (t[i + 1] - t[i]);
-        }
+        if (i + 1 < count)
+            length += distance(3, xyz + 3 * i, xyz + 3 * (i + 1));
     }
-    last_t = t[count - 1];
-    std::copy_n(values + dims * int64_t{count - 1}, dims, last);
-    if (count > 2 && length > no_length * size && std::isfinite(length))
-        CORE_TRY(smooth(count, t, values, xyz, length, spans));
-    else
-        follow_chords(count, t, spans);
+    if (count > 2 && length > no_length * size && std::isfinite(length)) {
+        core_array<int32_t> kept;
+        CORE_TRY(choose_points(count, xyz, length, kept));
+        CORE_TRY(find_bends(*this, kept));
+        if (kept.count < count)
+            chosen.swap(kept);
+    }
     return index_spans(*this);
+}
+
+// ---- Evaluation ----
+
+template <int dims>
+void cad_polyline<dims>::evaluate(double place, double *value, double *first, double *second) const
+{
+    place = place > t[0] ? std::min(place, t[count - 1]) : t[0];
+    int64_t a = find(place), b = a + 1;
+    const double span = t[b] - t[a];
+    for (int k = 0; value && k < dims; k++) {
+        const double from = at[dims * a + k], to = at[dims * b + k];
+        value[k] = place >= t[count - 1] ? at[dims * (int64_t{count} - 1) + k]
+                   : span > 0            ? from + (place - t[a]) * ((to - from) / span)
+                                         : from;
+    }
+    if (!first && !second)
+        return;
+
+    int64_t piece = a; // between two chosen points
+    if (chosen.count > 0) {
+        piece = std::upper_bound(chosen.begin(), chosen.end() - 1, static_cast<int32_t>(a)) - chosen.begin() - 1;
+        a = chosen[piece];
+        b = chosen[piece + 1];
+    }
+    const double step = t[b] - t[a];
+    const bool bent = bends.count > 0 && step > 0;
+    const double rate = bent ? distance(3, xyz + 3 * a, xyz + 3 * b) / step : 0; // length by parameter
+    const double part = step > 0 ? (place - t[a]) / step : 0;
+    for (int k = 0; k < dims; k++) {
+        const double bend_a = bent ? bends[dims * piece + k] * rate * rate : 0;
+        const double bend_b = bent ? bends[dims * (piece + 1) + k] * rate * rate : 0;
+        const double slope = step > 0 ? (at[dims * b + k] - at[dims * a + k]) / step : 0;
+        if (first)
+            first[k] = slope + (part - 0.5) * step * (bend_a + bend_b) / 2;
+        if (second)
+            second[k] = bend_a + part * (bend_b - bend_a);
+    }
 }
 
 template struct cad_polyline<2>;

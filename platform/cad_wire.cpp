@@ -57,7 +57,7 @@ static int set_points(cad_wire_shape &shape, int32_t count, const double *xyz)
     cad_cumulative_length(3, count, xyz, shape.t.data);
     if (!std::isfinite(shape.t[count - 1]))
         return core_bad;
-    return shape.curve.build(count, shape.t.data, xyz, xyz);
+    return shape.curve.build(count, shape.t.data, shape.xyz.data, shape.xyz.data);
 }
 
 orvel_cad_wire *orvel_cad_wire_new_newton1(orvel_cad *cad, int32_t id, int32_t count, const double *xyz)

@@ -3,7 +3,7 @@
 //
 // Points and triangles count from 1, and entry 0 of their arrays exists: it stands for "none" and may be written. Every
 // array indexed by a point or a triangle is read by that id. Corners and edges of a triangle count from 0: edge k lies
-// opposite corner k, and triangles run counter-clockwise. A quadrangle is a pair of triangles joined across an edge.
+// opposite corner k, and triangles run counter-clockwise, but for those at poles. A quadrangle is a pair of triangles joined across an edge.
 #pragma once
 
 #include "foundation/geometry.h"
@@ -87,6 +87,7 @@ constexpr uint8_t mesh2d_kind_degenerate = 3;                // a boundary that 
 constexpr uint8_t mesh2d_kind_inside_second = 4;             // between the inside and the second region
 constexpr uint8_t mesh2d_kind_outside_second = 5;            // between the outside and the second region
 constexpr uint8_t mesh2d_kind_outside_second_degenerate = 6; // likewise, and one point in space
+constexpr uint8_t mesh2d_kind_inside_both = 7;               // the second region lies on both sides: no boundary at all
 
 // All that a walk through the mesh reads, in half a cache line.
 struct mesh2d_triangle {
@@ -107,7 +108,7 @@ struct mesh2d_circle {
 
 // What the optimisation stages keep of a triangle.
 struct mesh2d_shape {
-    double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle; 0 when not computed
+    double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle: 1 is best, infinity flat; 0 not computed
     vec3 normal;        // unit
     uint16_t normal_valid = 0;
     uint16_t valid_pair = 0; // pair of the triangle when its quadrangle was last found valid, 0 after a change
@@ -260,7 +261,6 @@ constexpr uint32_t mesh2d_rejected = 0x4;      // the quadrangle post-processing
 constexpr uint32_t mesh2d_balanced = 0x8;      // the imported mesh is the grid of a regular polygon
 constexpr uint32_t mesh2d_neighbours_valid = 0x10;
 constexpr uint32_t mesh2d_anisotropic = 0x20;
-constexpr uint32_t mesh2d_discrete = 0x40; // the face is a discrete one
 constexpr uint32_t mesh2d_optimise = 0x80;
 constexpr uint32_t mesh2d_tight_suspected = 0x100; // the parameterisation looks too distorted for the mode in use
 constexpr uint32_t mesh2d_tight_mode_mask = 0x600;

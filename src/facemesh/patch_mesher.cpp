@@ -228,8 +228,6 @@ static void set_parameters(const patch_mesher &mesher, mesh2d &mesh)
     for (const auto &s : switches)
         if (mesher.flags & s.patch)
             mesh.flags |= s.mesh;
-    if (mesher.discrete)
-        mesh.flags |= mesh2d_discrete;
     mesh.flags |= (mesher.flags & patch_tight_mode_mask) >> patch_tight_mode_shift << mesh2d_tight_mode_shift;
 
     format_text(mesh.element_generation, "%s", mesher.element_generation);

@@ -76,7 +76,7 @@ struct patch_mesher {
     int discrete = 0;
     double du2 = 0, dv2 = 0;
     double respect_chordal_error = 0;
-    double max_size = 0; // 0 is none
+    double max_size = 0; // the forced one, 0 is none
     char element_generation[mesh2d_element_text_size] = "triangle";
     double anisotropic_ratio = 1;
     double quadrilateral_equiangle_skew = 0;

@@ -170,11 +170,11 @@ int metric_union_in_frame(double ratio, const aniso_metric &a, const aniso_metri
 
 int metric_combine(double ratio, aniso_metric &a, aniso_metric &b, aniso_metric &out)
 {
-    if (metric_is_isotropic(a))
+    const bool b_leads = b.weight > a.weight;
+    if (metric_is_isotropic(a) && (b_leads || !metric_is_isotropic(b)))
         copy_directions(b, a);
     else if (metric_is_isotropic(b))
         copy_directions(a, b);
-    const bool b_leads = b.weight > a.weight;
     TRY(metric_intersect_in_frame(b_leads ? b : a, b_leads ? a : b, out));
     metric_clamp_ratio(ratio, out);
     return status_ok;

@@ -71,7 +71,8 @@ int metric_union_in_frame(double ratio, const aniso_metric &a, const aniso_metri
 
 // Both constraints at once: the smaller sizes along the directions of the metric with the larger weight, of a when the
 // weights are equal; then the ratio is clamped. An isotropic operand takes on the directions of the other, in the
-// caller's record: pass a copy of what must not change. The order of the operands matters.
+// caller's record: pass a copy of what must not change. Of two isotropic ones the leading metric keeps its directions.
+// The order of the operands matters.
 int metric_combine(double ratio, aniso_metric &a, aniso_metric &b, aniso_metric &out);
 
 // Do the axes of the two metrics differ, apart from their order and sense, by more than the tolerance on the cosines?

@@ -49,8 +49,7 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     TRY(is_near_free_curve(mesh, element, near_free_curve));
     const int side = smesh_shortest_side(mesh, element);
     if (element.quality >= least_quality &&
-        (!near_free_curve ||
-         (!(mesh.option_flags & smesh_option_anisotropic) && is_long_enough(mesh, element, side))))
+        (!near_free_curve || (!(mesh.option_flags & smesh_option_anisotropic) && is_long_enough(mesh, element, side))))
         return status_ok;
     smesh_collapse_options options;
     options.either_end = options.constrained = true;

@@ -9,6 +9,9 @@ inline bool is_on_wire(const smesh &mesh, const smesh_edge &edge)
     return edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
 }
 
+// Whether the curve of an edge has a property of cad_properties.h; wires have none.
+bool smesh_edge_has_property(const smesh &mesh, const smesh_edge &edge, int property);
+
 // ---- Which end may go ----
 
 // The live edges around an end that may not simply disappear.

@@ -66,15 +66,16 @@ static int support_beside(const smesh &mesh, const buffer<int_pair> &pairs, int 
     return find_nearest_support(mesh, mesh.vertex(kept), old.object, old.uv);
 }
 
-static bool lies_on_its_face_alone(const smesh_element &element)
+static bool lies_on_its_face_alone(const smesh &mesh, const smesh_element &element)
 {
-    return element.supports.count == element.setup_support_count;
+    return element.supports.count == element.setup_support_count && element.supports.count > 0 &&
+           mesh.support(element, 0).face;
 }
 
 static bool lies_on(const smesh &mesh, const smesh_collapsed_element &made, const smesh_face_info *face)
 {
     return std::all_of(made.supports, made.supports + made.corner_count, [&](int support) {
-        return support != smesh_no_support && face && mesh.vertex_supports[support].object == face->cad;
+        return support != smesh_no_support && mesh.vertex_supports[support].object == face->cad;
     });
 }
 
@@ -87,8 +88,7 @@ static bool keeps_sense(const smesh &mesh, const smesh_element &element, const s
     for (int k = 2; k < element.corner_count; k++)
         before += orient2d(old_uv(0), old_uv(k - 1), old_uv(k));
     for (int k = 2; k < made.corner_count; k++)
-        if (before != 0 &&
-            before * orient2d(uv(made.supports[0]), uv(made.supports[k - 1]), uv(made.supports[k])) <= 0)
+        if (before != 0 && before * orient2d(uv(made.supports[0]), uv(made.supports[k - 1]), uv(made.supports[k])) <= 0)
             return false;
     return true;
 }
@@ -176,7 +176,7 @@ int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_
         }
         if (element.flags & smesh_element_second_order)
             find_nodes(element, plan, from, made);
-        if (made.corner_count > 0 && !plan.end.is_pinned && lies_on_its_face_alone(element)) {
+        if (made.corner_count > 0 && !plan.end.is_pinned && lies_on_its_face_alone(mesh, element)) {
             if (!lies_on(mesh, made, mesh.support(element, 0).face)) {
                 if (!may_merge_faces)
                     return status_ok;

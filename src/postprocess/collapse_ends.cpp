@@ -1,5 +1,5 @@
-// Which end of an edge may go? Most vertices lie inside a face, where nothing holds them. On a curve they may move along
-// it at most, and where curves meet only when the caller allows it.
+// Which end of an edge may go? Most vertices lie inside a face, where nothing holds them. On a curve they may move
+// along it at most, and where curves meet only when the caller allows it.
 
 #include "foundation/geometry.h"
 #include "postprocess/collapse.h"
@@ -21,8 +21,7 @@ static bool has_property(orvel_cad_edge *edge, int property)
     return orvel_cad_edge_query_property(edge, property, &present) == status_ok && present;
 }
 
-// Whether the curve of an edge has a property; wires have none.
-static bool has_property(const smesh &mesh, const smesh_edge &edge, int property)
+bool smesh_edge_has_property(const smesh &mesh, const smesh_edge &edge, int property)
 {
     return edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_curve &&
            has_property(mesh.support(edge, 0).cad_edge(), property);
@@ -43,7 +42,7 @@ smesh_held_edges smesh_find_held_edges(const smesh &mesh, int vertex, int other,
     bool has_id = false;
     for (const int e : multimap_items(mesh.vertex_edges, vertex)) {
         const smesh_edge &edge = mesh.edge(e);
-        if (!is_live(edge) || has_property(mesh, edge, cad_edge_free))
+        if (!is_live(edge) || smesh_edge_has_property(mesh, edge, cad_edge_free))
             continue;
         if (found.count++ == 0)
             first_tag = edge.tag;
@@ -177,20 +176,19 @@ smesh_end_class smesh_collapse_classify_end(const smesh &mesh, int removed, int 
 
 // ---- Geometry ----
 
-// Whether a curve with so many faces beside it has a shape to be kept: one that bounds a single face always; one
-// between faces when the collapse is constrained, unless the CAD lets it disappear.
+// Whether a curve with so many faces beside it has a shape to be kept: the border of a sheet always; any other one when
+// the collapse is constrained, unless the CAD lets it disappear.
 static bool has_shape(orvel_cad_edge *edge, int faces, bool constrained)
 {
-    return !has_property(edge, cad_edge_internal) &&
-           (faces == 1 || (faces > 1 && constrained && !has_property(edge, cad_edge_free)));
+    return (faces == 1 && !has_property(edge, cad_edge_internal)) ||
+           (constrained && !has_property(edge, cad_edge_free));
 }
 
 static bool has_shape(const smesh &mesh, const smesh_edge &edge, bool constrained)
 {
     const int faces = edge.setup_support_count;
-    if (faces == 0)
-        return false;
-    return is_on_wire(mesh, edge) ? faces == 1 : has_shape(mesh.support(edge, 0).cad_edge(), faces, constrained);
+    return is_on_wire(mesh, edge) ? faces == 1
+                                  : faces > 0 && has_shape(mesh.support(edge, 0).cad_edge(), faces, constrained);
 }
 
 static int count_curves(const smesh &mesh, const smesh_vertex &vertex)
@@ -253,28 +251,33 @@ static bool is_straight(const smesh &mesh, int v, const passage &p)
     return angle_cosine_3d(at(p.far[0]), at(v), at(p.far[1])) < straight - 1;
 }
 
-static void restrict_by_geometry(const smesh &mesh, const int (&ends)[2], bool constrained, bool (&may_go)[2])
+static void restrict_by_geometry(const smesh &mesh, const int (&ends)[2], const smesh_collapse_options &options,
+                                 bool (&may_go)[2])
 {
-    const int side = smesh_find_curve_edge(mesh, ends[0], ends[1]);
-    const bool along_curve = side && !has_property(mesh, mesh.edge(side), cad_edge_internal);
-    passage passages[2];
+    const bool along_curve = smesh_find_curve_edge(mesh, ends[0], ends[1]) != 0;
+    bool joins_curves[2] = {false, false}, straight_on[2] = {false, false};
     for (int i = 0; i < 2; i++) {
         const smesh_vertex &vertex = mesh.vertex(ends[i]);
-        passages[i] = find_passage(mesh, ends[i], constrained);
-        if (would_leave_curves(mesh, vertex, mesh.vertex(ends[1 - i]), constrained) ||
-            (!(vertex.flags & smesh_vertex_ghost) && passages[i].has_shape &&
-             !(passages[i].count == 2 && along_curve)))
+        const passage p = find_passage(mesh, ends[i], options.constrained);
+        if (would_leave_curves(mesh, vertex, mesh.vertex(ends[1 - i]), options.constrained))
+            may_go[i] = false;
+        joins_curves[i] = p.joins_curves();
+        straight_on[i] = joins_curves[i] && is_straight(mesh, ends[i], p);
+        if (vertex.flags & smesh_vertex_ghost)
+            continue;
+        const bool is_corner = joins_curves[i] && !straight_on[i] && options.constrained && !options.relaxed;
+        if (is_corner || (p.has_shape && !(p.count == 2 && along_curve)))
             may_go[i] = false;
     }
-    // Where two curves join the vertex stays, unless the other end is such a place too and turns more.
+    // Where two curves join the vertex stays, unless the other end is such a place too: then a straight one goes.
     for (int i = 0; i < 2; i++) {
-        if (!may_go[0] || !may_go[1] || mesh.vertex(ends[i]).flags & smesh_vertex_ghost || !passages[i].joins_curves())
+        if (!may_go[0] || !may_go[1] || mesh.vertex(ends[i]).flags & smesh_vertex_ghost || !joins_curves[i])
             continue;
-        if (!passages[1 - i].joins_curves())
+        if (!joins_curves[1 - i])
             may_go[i] = false;
-        else if (is_straight(mesh, ends[i], passages[i]))
+        else if (straight_on[i])
             may_go[1 - i] = false;
-        else if (is_straight(mesh, ends[1 - i], passages[1 - i]))
+        else if (straight_on[1 - i])
             may_go[i] = false;
     }
 }
@@ -306,5 +309,5 @@ void smesh_collapse_restrict_ends(const smesh &mesh, const int (&ends)[2], const
             may_go[i] = !end.is_corner && !end.is_pinned;
         }
     if (has(mesh, smesh_option_respect_geometry) && (may_go[0] || may_go[1]))
-        restrict_by_geometry(mesh, ends, options.constrained, may_go);
+        restrict_by_geometry(mesh, ends, options, may_go);
 }

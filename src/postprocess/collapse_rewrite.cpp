@@ -8,6 +8,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/placement.h"
 #include "run/smesh_setup.h"
+#include "sizing/cad_properties.h"
 
 constexpr smesh_ratio middle{0.5, 0.05};
 
@@ -150,11 +151,12 @@ static int pair_curve_supports(const smesh &mesh, int removed, int kept, buffer<
     return status_ok;
 }
 
-// The end of a wire goes to a vertex beside the wire, which remembers where on the wire it stands for.
-static int add_wire_end(smesh &mesh, int old, int kept, int &made)
+// Gives the kept vertex a place on a curve or wire beside which it lies: that of the removed one, for which it stands.
+static int stand_in(smesh &mesh, int old, int kept, int &made)
 {
     const smesh_vertex_support end = mesh.vertex_supports[old];
-    TRY(smesh_vertex_add_wire_support(mesh, kept, end.wire(), end.uv.x));
+    TRY(end.kind == smesh_support_wire ? smesh_vertex_add_wire_support(mesh, kept, end.wire(), end.uv.x)
+                                       : smesh_vertex_add_edge_support(mesh, kept, end.edge(), end.uv.x));
     made = mesh.vertex_supports.count - 1;
     smesh_vertex_support &added = mesh.vertex_supports[made];
     added.original = end.original;
@@ -172,7 +174,7 @@ static int replace_end_supports(smesh &mesh, int e, int removed, int kept, const
         const int_pair *pair = std::find_if(pairs.begin(), pairs.end(), [&](const int_pair &p) { return p.a == old; });
         int made = pair != pairs.end() ? pair->b : smesh_no_support;
         if (made == smesh_no_support)
-            TRY(add_wire_end(mesh, old, kept, made));
+            TRY(stand_in(mesh, old, kept, made));
         end_at(mesh.edge(e), mesh.support(mesh.edge(e), k), removed) = made;
     }
     return status_ok;
@@ -196,7 +198,7 @@ static bool continues(const smesh &mesh, int e, int side, int removed, const buf
 // Gives a moved edge its places on curves or wires.
 static int follow_supports(smesh &mesh, int e, int side, int removed, int kept, const buffer<int_pair> &pairs)
 {
-    return is_on_wire(mesh, mesh.edge(e)) || continues(mesh, e, side, removed, pairs)
+    return !side || is_on_wire(mesh, mesh.edge(e)) || continues(mesh, e, side, removed, pairs)
                ? replace_end_supports(mesh, e, removed, kept, pairs)
                : smesh_collapse_merge_edge_supports(mesh, e, side);
 }
@@ -224,37 +226,64 @@ static int count_elements_on_side(const smesh &mesh, int a, int b)
     return count;
 }
 
-// Merges an edge into another one between the same vertices. A curve and a wire stay apart.
-static int merge_into_twin(smesh &mesh, int e, int kept)
+// Another edge between the same vertices, 0 when there is none. A curve and a wire stay apart.
+static int find_twin(const smesh &mesh, int e)
 {
-    smesh_edge &edge = mesh.edge(e);
-    const int far = other_end(edge, kept);
-    for (const int i : multimap_items(mesh.vertex_edges, kept)) {
-        smesh_edge &twin = mesh.edge(i);
-        if (i == e || !is_live(twin) || !joins(twin, kept, far) || is_on_wire(mesh, twin) != is_on_wire(mesh, edge))
-            continue;
-        TRY(merge_tags(mesh, twin, edge.tag));
-        raise_kind(twin, kind(edge));
-        twin.flags |= edge.flags & smesh_edge_ridge;
-        twin.flags &= ~smesh_edge_open;
-        if (kind(twin) == smesh_kind_free && !is_on_wire(mesh, twin) && count_elements_on_side(mesh, kept, far) != 2)
-            twin.flags |= smesh_edge_open;
-        twin.pass_stamp = mesh.pass_stamp;
-        edge.flags |= smesh_edge_deleted;
-        return status_ok;
-    }
+    const smesh_edge &edge = mesh.edge(e);
+    for (const int i : multimap_items(mesh.vertex_edges, edge.vertices[0]))
+        if (i != e && is_live(mesh.edge(i)) && joins(mesh.edge(i), edge.vertices[0], edge.vertices[1]) &&
+            is_on_wire(mesh, mesh.edge(i)) == is_on_wire(mesh, edge))
+            return i;
+    return 0;
+}
+
+static bool are_on_one_curve(const smesh &mesh, const smesh_edge &a, const smesh_edge &b)
+{
+    return a.supports.count > 0 && b.supports.count > 0 && mesh.support(a, 0).object == mesh.support(b, 0).object;
+}
+
+static int merge_into_twin(smesh &mesh, smesh_edge &edge, smesh_edge &twin)
+{
+    TRY(merge_tags(mesh, twin, edge.tag));
+    raise_kind(twin, kind(edge));
+    twin.flags |= edge.flags & smesh_edge_ridge;
+    twin.flags &= ~smesh_edge_open;
+    if (kind(twin) == smesh_kind_free && !is_on_wire(mesh, twin) &&
+        count_elements_on_side(mesh, twin.vertices[0], twin.vertices[1]) != 2)
+        twin.flags |= smesh_edge_open;
+    twin.pass_stamp = mesh.pass_stamp;
+    edge.flags |= smesh_edge_deleted;
     return status_ok;
 }
 
-// Moves the live edges around the removed vertex to the kept one.
+static bool has_other_edge(const smesh &mesh, int v, int e)
+{
+    for (const int i : multimap_items(mesh.vertex_edges, v))
+        if (i != e && is_live(mesh.edge(i)))
+            return true;
+    return false;
+}
+
+// Where a curve was folded together, its two halves have merged into a spur beside it.
+static void remove_spurs(smesh &mesh, int kept, const buffer<int> &folded)
+{
+    for (const int e : folded)
+        if (!has_other_edge(mesh, other_end(mesh.edge(e), kept), e) && has_other_edge(mesh, kept, e))
+            mesh.edge(e).flags |= smesh_edge_deleted;
+}
+
+// Moves the live edges around the removed vertex to the kept one, so that no curve gets a gap. Where the CAD lets a
+// curve disappear, it doesn't follow a vertex that leaves it.
 static int move_edges(smesh &mesh, int removed, int kept, const buffer<int> &edges)
 {
     buffer<int_pair> pairs;
+    buffer<int> folded;
     const int side = smesh_find_curve_edge(mesh, removed, kept);
     TRY(pair_curve_supports(mesh, removed, kept, pairs));
     for (const int e : edges) {
-        if (joins(mesh.edge(e), removed, kept) || !(side || is_on_wire(mesh, mesh.edge(e)))) {
-            mesh.edge(e).flags |= smesh_edge_deleted; // a curve doesn't go where the vertex went
+        if (joins(mesh.edge(e), removed, kept) ||
+            (!side && smesh_edge_has_property(mesh, mesh.edge(e), cad_edge_free))) {
+            mesh.edge(e).flags |= smesh_edge_deleted;
             continue;
         }
         TRY(follow_supports(mesh, e, side, removed, kept, pairs));
@@ -262,10 +291,16 @@ static int move_edges(smesh &mesh, int removed, int kept, const buffer<int> &edg
         edge.vertices[edge.vertices[0] == removed ? 0 : 1] = kept;
         edge.pass_stamp = mesh.pass_stamp;
         TRY(hash_stored(multimap_insert(mesh.vertex_edges, kept, e)));
-        TRY(merge_into_twin(mesh, e, kept));
-        if (is_live(mesh.edge(e)))
+        const int twin = find_twin(mesh, e);
+        if (!twin)
             TRY(smesh_grid_update_edge(mesh, e));
+        else {
+            if (are_on_one_curve(mesh, edge, mesh.edge(twin)))
+                TRY(folded.append(twin));
+            TRY(merge_into_twin(mesh, edge, mesh.edge(twin)));
+        }
     }
+    remove_spurs(mesh, kept, folded);
     return status_ok;
 }
 
@@ -338,7 +373,8 @@ int smesh_carry_out(smesh &mesh, const smesh_collapse_plan &plan)
     TRY(copy_row(mesh.vertex_edges, mesh.edges, removed, edges));
     TRY(multimap_resize(mesh.vertex_elements, mesh.vertex_elements.keys.count() + 1,
                         mesh.vertex_elements.count() + plan.elements.count));
-    TRY(multimap_resize(mesh.vertex_edges, mesh.vertex_edges.keys.count() + 1, mesh.vertex_edges.count() + edges.count));
+    TRY(multimap_resize(mesh.vertex_edges, mesh.vertex_edges.keys.count() + 1,
+                        mesh.vertex_edges.count() + edges.count));
     if (plan.end.is_pinned)
         TRY(smesh_collapse_merge_ball_supports(mesh, plan));
 

@@ -37,7 +37,7 @@ static bool is_folded(const smesh &mesh, const smesh_element &quadrangle)
         const int *v = quadrangle.corners;
         vec3 n;
         return smesh_triangle_normal(mesh.vertex(v[a]).xyz, mesh.vertex(v[b]).xyz, mesh.vertex(v[c]).xyz, n) ? n
-                                                                                                            : vec3{};
+                                                                                                             : vec3{};
     };
     return dot(normal(0, 1, 2), normal(0, 2, 3)) < 0 || dot(normal(0, 1, 3), normal(1, 2, 3)) < 0;
 }

@@ -56,8 +56,7 @@ static int collapse_blocking(smesh &mesh, const buffer<int> &blocking)
 }
 
 // Merges what is in the way into the ghost, corner by corner, until that can go.
-static int absorb_blocking(smesh &mesh, int vertex, int target, const buffer<int> &targets,
-                           const buffer<int> &blocking)
+static int absorb_blocking(smesh &mesh, int vertex, int target, const buffer<int> &targets, const buffer<int> &blocking)
 {
     buffer<int> corners;
     for (const int i : blocking) {

@@ -99,23 +99,6 @@ bool is_strictly_inside(const vec2 &p, const vec2 (&triangle)[3])
     return (a > 0 && b > 0 && c > 0) || (a < 0 && b < 0 && c < 0);
 }
 
-// Whether a segment in the plane of a triangle has a part in it.
-bool coplanar_segment_intersects(const vec3 (&triangle)[3], const vec3 (&segment)[2], const vec3 &normal)
-{
-    const plane_frame in_plane(triangle[0], normal);
-    if (!in_plane.is_valid())
-        return false;
-    const vec2 p[3] = {{0, 0}, in_plane(triangle[1]), in_plane(triangle[2])};
-    const vec2 q[2] = {in_plane(segment[0]), in_plane(segment[1])};
-    if (is_strictly_inside(q[0], p) || is_strictly_inside(q[1], p))
-        return true;
-    const double tolerance = distance_tolerance * common_diagonal(box_of(triangle), box_of(segment));
-    for (int i = 0; i < 3; i++)
-        if (segments_intersect_2d(p[i], p[(i + 1) % 3], q[0], q[1], tolerance))
-            return true;
-    return false;
-}
-
 // ---- Two triangles ----
 
 // A triangle as the planes see it: the sides of its corners to the plane of the other one.
@@ -226,6 +209,22 @@ bool triangles_intersect_3d(const vec3 (&a)[3], const vec3 (&b)[3], const vec3 *
 
 // ---- A triangle and a segment ----
 
+bool coplanar_segment_intersects_3d(const vec3 (&triangle)[3], const vec3 (&segment)[2], const vec3 &normal)
+{
+    const plane_frame in_plane(triangle[0], normal);
+    if (!in_plane.is_valid())
+        return false;
+    const vec2 p[3] = {{0, 0}, in_plane(triangle[1]), in_plane(triangle[2])};
+    const vec2 q[2] = {in_plane(segment[0]), in_plane(segment[1])};
+    if (is_strictly_inside(q[0], p) || is_strictly_inside(q[1], p))
+        return true;
+    const double tolerance = distance_tolerance * common_diagonal(box_of(triangle), box_of(segment));
+    for (int i = 0; i < 3; i++)
+        if (segments_intersect_2d(p[i], p[(i + 1) % 3], q[0], q[1], tolerance))
+            return true;
+    return false;
+}
+
 // Whether the line through a segment passes beside the triangle, as seen from its corner x.
 static bool passes_beside(const vec3 &x, const vec3 &y, const vec3 &z, const vec3 (&segment)[2], double tolerance)
 {
@@ -245,7 +244,7 @@ int triangle_segment_intersect_3d(const vec3 (&triangle)[3], const vec3 (&segmen
     const vec3 normal = normal_of(triangle, known_normal);
     const double p = dot(segment[0] - triangle[0], normal), q = dot(segment[1] - triangle[0], normal);
     if (std::abs(p) < coplanar_tolerance * size && std::abs(q) < coplanar_tolerance * size)
-        return coplanar_segment_intersects(triangle, segment, normal) ? smesh_overlapping : smesh_apart;
+        return coplanar_segment_intersects_3d(triangle, segment, normal) ? smesh_overlapping : smesh_apart;
     const double near = side_tolerance * distance_tolerance * size;
     if (p * q > 0 && (!lenient || (std::abs(p) > near && std::abs(q) > near)))
         return smesh_apart;
@@ -284,7 +283,7 @@ bool lies_on(const mesh_triangle &a, int free_corner, const mesh_triangle &b)
     for (int k = 1; k < 3; k++) {
         const vec3 &shared = a.p[(free_corner + k) % 3];
         const vec3 segment[2] = {from, shared + fold_overshoot * (from - shared)};
-        if (length2(from - shared) > 0 && coplanar_segment_intersects(b.p, segment, *b.normal))
+        if (length2(from - shared) > 0 && coplanar_segment_intersects_3d(b.p, segment, *b.normal))
             return true;
     }
     return false;

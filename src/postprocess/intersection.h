@@ -23,6 +23,9 @@ bool triangles_intersect_3d(const vec3 (&a)[3], const vec3 (&b)[3], const vec3 *
 int triangle_segment_intersect_3d(const vec3 (&triangle)[3], const vec3 (&segment)[2], const vec3 *normal,
                                   double tolerance, bool lenient);
 
+// Whether a segment in the plane of a triangle has a part in it.
+bool coplanar_segment_intersects_3d(const vec3 (&triangle)[3], const vec3 (&segment)[2], const vec3 &normal);
+
 // ---- On a mesh ----
 
 struct smesh_shared_corners {

@@ -1,13 +1,64 @@
-// Finds elements that cross each other, and repairs or reports them.
+// Parts what crosses, cycle by cycle. A cycle looks at the triangles and wire edges that have changed since the last one
+// began, and repairs each crossing with one small step; the later the cycle, the more a step may cost. What is given up
+// gets its former stamp back, so that the work ends. The last cycle looks at everything and reports what is left.
 
+#include "foundation/geometry.h"
 #include "postprocess/element_grid.h"
+#include "postprocess/edge_swap.h"
 #include "postprocess/intersection_repair.h"
 #include "postprocess/passes.h"
 #include "sizing/process.h"
 
 constexpr int intersections_message = 8100;
+constexpr int last_cycle = 26;
+constexpr int steps_of_progress = 28;
+constexpr int items_between_checks = 2000;
+constexpr int tests_between_checks = 500;
+constexpr double least_geometric_factor = 1e-11;
+
+namespace
+{
+
+struct correction {
+    smesh &mesh;
+    mpp_intersection_params params;
+    double start_time = veldra_clock_seconds();
+    int element_count; // before anything was repaired
+    int last_stamp = 0;  // what carries it or a later one is looked at
+    int last_percentage;
+    int first_count = 0;      // of elements that crossed in the first cycle
+    bool interrupted = false; // by the user: nothing is reported
+    bool late = false;        // out of time: only the report is left
+
+    explicit correction(smesh &of)
+        : mesh(of), element_count(of.elements.count), last_percentage(static_cast<int>(of.progress_start))
+    {
+    }
+    bool must_end()
+    {
+        interrupted = interrupted || mpp_is_interrupted(mesh);
+        late = late || veldra_clock_seconds() - start_time > mesh.intersection_seconds;
+        return interrupted || late;
+    }
+    bool has_ended() const { return interrupted || late; }
+};
+
+} // namespace
 
 // ---- Messages ----
+
+static void report_progress(correction &c, int cycle)
+{
+    const smesh &mesh = c.mesh;
+    const double step = (mesh.progress_end - mesh.progress_start) / steps_of_progress;
+    const int percentage = static_cast<int>(cycle * step + std::trunc(mesh.progress_start));
+    if (mesh.verbosity < 1 || percentage == c.last_percentage)
+        return;
+    c.last_percentage = percentage;
+    const double value = percentage, of_pass = (100 * cycle - 100) / last_cycle;
+    smesh_message(mesh, message_progress, {nullptr, 0, &value, 1},
+                  "Progress : %.2lf%%  (post processing progress : %.2lf%%)\n", value, of_pass);
+}
 
 static void report_what_is_left(const smesh &mesh, int first_count)
 {
@@ -20,15 +71,245 @@ static void report_what_is_left(const smesh &mesh, int first_count)
                       "Warning : %ld intersection(s) may be still present in the resulting mesh\n", count);
 }
 
+// ---- The schedule ----
+
+static void set_up_cycle(mpp_intersection_params &params, int cycle)
+{
+    params.cycle = cycle;
+    params.third_cycle = cycle % 3 == 0;
+    params.keep_swapping = cycle == 20;
+    params.periodic_insertion = cycle == 6;
+    params.move_reach = params.third_cycle ? std::pow(0.1, cycle / 3) : 0.05;
+    if (cycle > 1)
+        params.swap_geometric_factor = std::max(params.swap_geometric_factor - 0.2, least_geometric_factor);
+    switch (cycle) {
+    case 4: params.swap_quality_factor = 0.3; break;
+    case 6: params.swap_quality_factor = 0.2; break;
+    case 8: params.swap_quality_factor = 0.1; break;
+    case 10:
+        params.late_cycles = true;
+        params.swap_quality_factor = 0.05;
+        break;
+    case 15:
+        params.all_curve_sides = true;
+        params.swap_quality_factor = 0.001;
+        params.swap_fold_tolerance = 1e-6;
+        break;
+    case 20: params.swap_fold_tolerance = 1e-9; break;
+    default: break;
+    }
+}
+
+// Mends the shape of what the last cycles changed.
+static int sweep_swaps(smesh &mesh, int last_stamp)
+{
+    constexpr int cycles = 3;
+    smesh_swap_options options;
+    options.quality_factor = options.deviation_factor = 1.01;
+    options.fold_tolerance = 0.00015;
+    for (int e = 1; e <= mesh.elements.count; e++)
+        for (int side = 0; side < 3; side++) {
+            const smesh_element &element = mesh.element(e);
+            bool swapped = false;
+            if (is_live(element) && element.corner_count == 3 && element.pass_stamp >= last_stamp - cycles)
+                TRY(smesh_swap_edge(mesh, e, side, 0, options, swapped));
+        }
+    return status_ok;
+}
+
+// ---- Pairs ----
+
+static void mark_first(const correction &c, int element)
+{
+    if (c.params.cycle == 1 && element <= c.element_count)
+        c.mesh.element(element).flags |= smesh_element_intersecting;
+}
+
+// Each repair may delete what the next one needs.
+static int repair_crossing(correction &c, int e, int f, const smesh_shared_corners &shared, bool &unrepairable)
+{
+    smesh &mesh = c.mesh;
+    const auto are_live = [&] { return is_live(mesh.element(e)) && is_live(mesh.element(f)); };
+    TRY(mpp_intersection_insert_corners(mesh, e, f, shared, c.params, unrepairable));
+    if (unrepairable)
+        return status_ok;
+    if (c.params.late_cycles && are_live())
+        TRY(mpp_intersection_split_curve_side(mesh, e, f, c.params));
+    return are_live() ? mpp_intersection_swap_crossing_side(mesh, e, f, c.params) : status_ok;
+}
+
+static int repair_triangles(correction &c, int e, int f, int crossing, const smesh_shared_corners &shared)
+{
+    smesh &mesh = c.mesh;
+    if (mpp_intersection_pair_is_exempt(mesh, e, f))
+        return status_ok;
+    const int stamps[2] = {mesh.element(e).pass_stamp, mesh.element(f).pass_stamp};
+    mesh.element(e).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
+    if (c.params.cycle == last_cycle - 1) {
+        TRY(mpp_intersection_collapse_folded_slivers(mesh, e));
+        return is_live(mesh.element(f)) ? mpp_intersection_collapse_folded_slivers(mesh, f) : status_ok;
+    }
+    const unsigned flags = mesh.element(e).flags | mesh.element(f).flags;
+    bool given_up = false;
+    if (crossing != smesh_folded || flags & smesh_element_marked)
+        TRY(repair_crossing(c, e, f, shared, given_up));
+    else if (mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f))
+        given_up = true;
+    else
+        TRY(mpp_intersection_split_fold(mesh, e, f));
+    if (given_up) {
+        mesh.element(e).pass_stamp = stamps[0];
+        mesh.element(f).pass_stamp = stamps[1];
+    }
+    return status_ok;
+}
+
+static int test_triangles(correction &c, int e, int f)
+{
+    smesh_shared_corners shared;
+    const int crossing = smesh_triangles_intersect(c.mesh, c.mesh.element(e), c.mesh.element(f), &shared);
+    if (!crossing)
+        return status_ok;
+    mark_first(c, e);
+    mark_first(c, f);
+    return repair_triangles(c, e, f, crossing, shared);
+}
+
+static int test_wire(correction &c, int f, int w, bool may_split_side)
+{
+    smesh &mesh = c.mesh;
+    const int crossing = smesh_triangle_edge_intersect(mesh, mesh.element(f), mesh.edge(w));
+    if (!crossing)
+        return status_ok;
+    mark_first(c, f);
+    mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
+    if (crossing != smesh_edge_is_side)
+        return mpp_intersection_repair_wire_pair(mesh, f, w, c.params);
+    return may_split_side ? mpp_intersection_split_wire_side(mesh, f, w) : status_ok;
+}
+
+// ---- Scans ----
+// What a repair appends is looked at in the next cycle.
+
+static bool is_checked(correction &c)
+{
+    return ++c.mesh.tested_intersections % tests_between_checks != 0 || !c.must_end();
+}
+
+static int scan_element(correction &c, int e, int count)
+{
+    smesh &mesh = c.mesh;
+    vec3 min, max;
+    smesh_element_bbox(mesh, mesh.element(e), min, max);
+    smesh_grid_walk walk(mesh, min, max, c.params.cycle == 1 ? e : 0);
+    while (is_live(mesh.element(e)) && walk.next()) {
+        if (walk.item == e || walk.item > count)
+            continue;
+        if (!is_checked(c))
+            return status_ok;
+        TRY(walk.item > 0 ? test_triangles(c, e, walk.item) : test_wire(c, e, -walk.item, true));
+    }
+    return status_ok;
+}
+
+static int scan_elements(correction &c, bool &any)
+{
+    const int count = c.mesh.elements.count;
+    for (int e = 1; e <= count && !c.has_ended(); e++) {
+        if (e % items_between_checks == 0 && c.must_end())
+            return status_ok;
+        const smesh_element &element = c.mesh.element(e);
+        if (!is_live(element) || element.corner_count != 3 || element.pass_stamp < c.last_stamp)
+            continue;
+        any = true;
+        TRY(scan_element(c, e, count));
+    }
+    return status_ok;
+}
+
+static int scan_wires(correction &c, bool &any)
+{
+    smesh &mesh = c.mesh;
+    const int count = mesh.edges.count;
+    for (int w = 1; w <= count && !c.has_ended(); w++) {
+        if (w % items_between_checks == 0 && c.must_end())
+            return status_ok;
+        const smesh_edge &edge = mesh.edge(w);
+        if (!is_live(edge) || edge.pass_stamp < c.last_stamp || edge.supports.count == 0 ||
+            mesh.support(edge, 0).kind != smesh_edge_on_wire)
+            continue;
+        any = true;
+        vec3 min, max;
+        smesh_edge_bbox(mesh, edge, min, max);
+        smesh_grid_walk walk(mesh, min, max);
+        while (is_live(mesh.edge(w)) && walk.next())
+            if (walk.item > 0) {
+                if (!is_checked(c))
+                    return status_ok;
+                TRY(test_wire(c, walk.item, w, false));
+            }
+    }
+    return status_ok;
+}
+
+// ---- The pass ----
+
+static int run_cycle(correction &c, int cycle, bool &any)
+{
+    smesh &mesh = c.mesh;
+    any = false;
+    report_progress(c, cycle);
+    if (c.must_end())
+        return status_ok;
+    c.last_stamp = mesh.pass_stamp++;
+    set_up_cycle(c.params, cycle);
+    TRY(smesh_refill_element_grid(mesh));
+    if (cycle == 6 || cycle == 9 || cycle == 12)
+        TRY(sweep_swaps(mesh, c.last_stamp));
+    if (cycle == 21)
+        multimap_clear(mesh.vertex_links);
+    TRY(scan_elements(c, any));
+    TRY(scan_wires(c, any));
+    if (cycle == 1)
+        for (const smesh_element &element : mesh.elements)
+            c.first_count += (element.flags & smesh_element_intersecting) != 0;
+    return status_ok;
+}
+
+static int set_up(smesh &mesh)
+{
+    constexpr int keys = 10;
+    mesh.intersection_count = 0;
+    mesh.pass_stamp = 1;
+    for (smesh_element &element : mesh.elements) {
+        element.pass_stamp = 1;
+        element.flags &= ~smesh_element_intersecting;
+    }
+    for (smesh_edge &edge : mesh.edges)
+        edge.pass_stamp = 1;
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (is_live(mesh.vertex(v)))
+            mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
+    return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
+}
+
 static int correct(smesh &mesh)
 {
-    mesh.intersection_count = 0;
-    bool interrupted = mpp_is_interrupted(mesh);
-    if (interrupted)
+    TRY(set_up(mesh));
+    correction c(mesh);
+    bool any = true;
+    for (int cycle = 1; cycle < last_cycle && any && !c.has_ended(); cycle++)
+        TRY(run_cycle(c, cycle, any));
+    if (c.interrupted)
         return status_ok;
-    TRY(mpp_list_intersections(mesh, 0, interrupted));
-    if (!interrupted)
-        report_what_is_left(mesh, mesh.intersection_count);
+    report_progress(c, last_cycle);
+    const int last_stamp = mesh.pass_stamp++;
+    TRY(smesh_refill_element_grid(mesh));
+    TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
+    if (c.interrupted)
+        return status_ok;
+    report_progress(c, last_cycle + 1);
+    report_what_is_left(mesh, c.first_count);
     return status_ok;
 }
 
@@ -38,5 +319,8 @@ int mpp_correct_intersections(smesh &mesh)
         return status_error;
     const int status = correct(mesh);
     mesh.element_grid.reset();
+    mesh.vertex_links = {};
+    for (smesh_face_info *face : mesh.faces)
+        face->grid.reset();
     return status;
 }

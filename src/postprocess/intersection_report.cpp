@@ -13,12 +13,6 @@ bool mpp_is_interrupted(const smesh &mesh)
     return mesh.interrupt && mesh.interrupt(&stop, mesh.interrupt_data) == status_ok && stop;
 }
 
-static bool lies_on_flat_face(const smesh &mesh, const smesh_element &element)
-{
-    const smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-    return face && face->flags & smesh_face_flat;
-}
-
 static bool touches_curve(const smesh &mesh, const smesh_element &element)
 {
     for (int k = 0; k < element.corner_count; k++)
@@ -30,7 +24,7 @@ static bool touches_curve(const smesh &mesh, const smesh_element &element)
 bool mpp_intersection_pair_is_exempt(const smesh &mesh, int e, int f)
 {
     const smesh_element &a = mesh.element(e), &b = mesh.element(f);
-    return lies_on_flat_face(mesh, a) && lies_on_flat_face(mesh, b) && !touches_curve(mesh, a) &&
+    return mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f) && !touches_curve(mesh, a) &&
            !touches_curve(mesh, b);
 }
 

@@ -1,12 +1,156 @@
 // The last means against folded second-order elements: cut quadrangles in two, take nodes off the CAD.
-#include "postprocess/passes.h"
 
-int mpp_split_quadratic_quadrangle(smesh &, int)
+#include "postprocess/cuts.h"
+#include "postprocess/jacobian.h"
+#include "postprocess/passes.h"
+#include "postprocess/second_order.h"
+#include "postprocess/work_list.h"
+
+constexpr int most_rounds = 101;
+
+// ---- Quadrangles ----
+
+namespace
 {
+
+// The triangle that a diagonal cuts off a quadrangle, named by its corner away from that: the places of its corners,
+// and of its nodes among those of the quadrangle. The centre becomes the node on the diagonal.
+struct cut_off {
+    int corners[3], nodes[3];
+
+    explicit cut_off(int apex) : corners{(apex + 3) % 4, apex, (apex + 1) % 4}, nodes{(apex + 3) % 4, apex, 4} {}
+};
+
+} // namespace
+
+// How sound both triangles are that meet at the diagonal beside a corner: infinitely, or else the sum of the worst
+// values of the folded ones.
+static double judge_diagonal(const smesh &mesh, const smesh_element_points &points, int apex)
+{
+    double sum = INFINITY;
+    for (const cut_off &triangle : {cut_off(apex), cut_off((apex + 2) % 4)}) {
+        vec3 corners[3], nodes[3];
+        for (int k = 0; k < 3; k++) {
+            corners[k] = points.corners[triangle.corners[k]];
+            nodes[k] = points.nodes[triangle.nodes[k]];
+        }
+        const smesh_jacobian jacobian = smesh_quadratic_triangle_check(mesh, corners, nodes);
+        if (!jacobian.valid)
+            sum = (sum == INFINITY ? 0 : sum) + jacobian.worst_value;
+    }
+    return sum;
+}
+
+// Cuts a quadrangle, which becomes the triangle at `apex`; the other one is new.
+static int cut_quadrangle(smesh &mesh, int quadrangle, int apex)
+{
+    const smesh_element old = mesh.element(quadrangle);
+    const cut_off triangles[2] = {cut_off(apex), cut_off((apex + 2) % 4)};
+    smesh_element_cut cut;
+    cut.element = quadrangle;
+    cut.part_count = 2;
+    for (int i = 0; i < 2; i++)
+        for (int k = 0; k < 3; k++) {
+            cut.parts[i].corners[k] = old.corners[triangles[i].corners[k]];
+            cut.parts[i].supports[k] = smesh_corner_support(mesh, old, triangles[i].corners[k]);
+        }
+    bool made = false;
+    TRY(smesh_cut(mesh, 0, 0, &cut, 1, made));
+    for (int i = 0; i < 2; i++) {
+        smesh_element &element = i == 0 ? mesh.element(quadrangle) : mesh.elements.back();
+        for (int k = 0; k < 3; k++)
+            element.nodes[k] = old.nodes[triangles[i].nodes[k]];
+        element.nodes[3] = element.nodes[4] = 0;
+        element.flags |= smesh_element_second_order;
+    }
+    mesh.split_quadrangles++;
     return status_ok;
 }
 
-int mpp_rectify_jacobians(smesh &)
+// Gives new elements a periodic id of their own.
+static int make_images(smesh &mesh, int first)
 {
+    mesh.largest_element_id++;
+    for (int i = first; i <= mesh.elements.count; i++) {
+        mesh.element(i).periodic_id = mesh.largest_element_id;
+        for (int j = first; j <= mesh.elements.count; j++)
+            TRY(hash_stored(multimap_insert(mesh.element_images, i, j)));
+    }
+    return status_ok;
+}
+
+int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
+{
+    if (!smesh_element_jacobian_invalid(mesh, quadrangle))
+        return status_ok;
+    const smesh_element old = mesh.element(quadrangle);
+    const smesh_element_points points = smesh_get_element_points(mesh, old);
+    const int apex = judge_diagonal(mesh, points, 0) > judge_diagonal(mesh, points, 1) ? 0 : 1;
+    const int first = mesh.elements.count + 1;
+    if (!old.periodic_id)
+        return cut_quadrangle(mesh, quadrangle, apex);
+
+    // Its images are cut along the same diagonal, whatever their own nodes say.
+    buffer<int_pair> images; // with the corner that becomes the triangle
+    for (const int j : multimap_items(mesh.element_images, quadrangle)) {
+        int corners[4];
+        if (is_live(mesh.element(j)) && smesh_match_corners(mesh, old, mesh.element(j), corners))
+            TRY(images.append({j, corners[apex]}));
+    }
+    for (const int_pair &image : images)
+        TRY(cut_quadrangle(mesh, image.a, image.b));
+    return make_images(mesh, first);
+}
+
+// ---- Nodes that leave the CAD ----
+
+static int remember_off_geometry(smesh &mesh, int node)
+{
+    constexpr int least_buckets = 11;
+    if (mesh.off_geometry.heads.empty())
+        TRY(int_set_resize(mesh.off_geometry, std::max(mesh.vertices.count / 100, least_buckets), 0));
+    return hash_stored(int_set_insert(mesh.off_geometry, node));
+}
+
+// Moves the node of a side towards its straight place, unless it is there.
+static int straighten_side(smesh &mesh, mpp_work_list &list, int element, int side, bool &moved)
+{
+    const smesh_element &e = mesh.element(element);
+    const int a = e.corners[side], b = e.corners[e.next(side)], node = e.nodes[side];
+    const smesh_vertex &vertex = mesh.vertex(node);
+    if (vertex.supports.count == 1 && vertex.straight_moves >= smesh_most_straight_moves)
+        return status_ok;
+    const smesh_face_info *face = mesh.support(e, 0).face;
+    const bool at_once = face && face->flags & smesh_face_degenerate;
+    TRY(mpp_quadratic_straight_node(mesh, a, b, node, !at_once));
+    TRY(remember_off_geometry(mesh, node));
+    moved = true;
+    return mpp_work_list_queue_beside(mesh, list, element, a, b);
+}
+
+static int mpp_rectify_element_jacobian(smesh &mesh, mpp_work_list &list, int element, int corner)
+{
+    const smesh_element &e = mesh.element(element);
+    bool moved = false;
+    TRY(mpp_work_list_queue(list, element));
+    TRY(straighten_side(mesh, list, element, corner, moved));
+    TRY(straighten_side(mesh, list, element, e.previous(corner), moved));
+    return moved ? status_ok : straighten_side(mesh, list, element, e.next(corner), moved);
+}
+
+int mpp_rectify_jacobians(smesh &mesh)
+{
+    mpp_work_list list;
+    TRY(mpp_work_list_start(mesh, list));
+    for (int round = 0; round < most_rounds && !list.current.empty(); round++) {
+        for (const int i : list.current) {
+            smesh_jacobian jacobian;
+            if (!smesh_element_jacobian_invalid(mesh, i, &jacobian) || jacobian.worst_corner < 0)
+                continue;
+            TRY(mpp_rectify_element_jacobian(mesh, list, i, jacobian.worst_corner));
+            mesh.state_flags |= smesh_state_rectified;
+        }
+        mpp_work_list_turn(list);
+    }
     return status_ok;
 }

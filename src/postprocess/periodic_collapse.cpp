@@ -1,5 +1,5 @@
-// Collapses that keep periodic images alike: the images of an edge are all planned on the mesh as it is, and carried out
-// when every plan is possible. None may touch another one, or the plans would not hold.
+// Collapses that keep periodic images alike: the images of an edge are all planned on the mesh as it is, and carried
+// out when every plan is possible. None may touch another one, or the plans would not hold.
 
 #include "postprocess/collapse.h"
 

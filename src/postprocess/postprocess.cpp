@@ -5,8 +5,8 @@
 #include "postprocess/postprocess.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
+#include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
 
 constexpr int no_memory_message = 3000;
@@ -157,10 +157,7 @@ static int finish_nodes(smesh &mesh)
     if (mesh.element_order != 2)
         return status_ok;
     mesh.invalid_jacobians.clear();
-    for (int i = 1; i <= mesh.elements.count; i++)
-        if (is_live(mesh.element(i)) && mesh.element(i).flags & smesh_element_second_order &&
-            smesh_element_jacobian_invalid(mesh, i))
-            TRY(mesh.invalid_jacobians.append(i));
+    TRY(mpp_collect_folded(mesh, mesh.invalid_jacobians));
     if (!mesh.invalid_jacobians.empty())
         mesh.state_flags |= smesh_state_invalid_jacobians;
     return mpp_quadratic_build_node_map(mesh);

@@ -129,32 +129,38 @@ static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &leng
     bool allowed = false;
     TRY(is_allowed(mesh, a, b, allowed));
     const bool is_tiny = l2 < lengths.removed2;
-    if (!allowed || !(is_tiny || (has(mesh, smesh_option_optimise_tiny_edges) &&
-                                  (round.is_first || !round.is_constrained))))
+    if (!allowed ||
+        !(is_tiny || (has(mesh, smesh_option_optimise_tiny_edges) && (round.is_first || !round.is_constrained))))
         return status_ok;
     return on_surface ? collapse(mesh, a, b, round, is_tiny ? round.quality_factor : least_gain, collapsed)
                       : smesh_collapse_tiny_edge(mesh, a, b, round.is_constrained, collapsed);
 }
 
-// Repeats until no edge collapses; `left` counts those that stay.
+// Repeats until no edge collapses; `left` counts those that stay. A collapse can make new tiny edges, so that the last
+// word belongs to a new collection.
 static int remove_edges(smesh &mesh, const tiny_lengths &lengths, const major_round &round, int &left)
 {
     buffer<tiny_edge> edges;
     TRY(collect_edges(mesh, lengths.tried2, edges));
-    for (int collapses = 1; collapses > 0;) {
+    for (bool is_complete = true;;) {
         smesh_report_counter(mesh, "small_edges.candidat.count", edges.count);
         smesh_report_counter(mesh, "face.count", mesh.elements.count);
         heap_sort_by_weight(edges.count, edges.data);
-        collapses = left = 0;
+        int collapses = left = 0;
         for (const tiny_edge &edge : edges) {
             bool counts = false, collapsed = false;
             TRY(try_edge(mesh, edge, lengths, round, counts, collapsed));
             collapses += collapsed;
             left += counts && !collapsed;
         }
-        refresh_edges(mesh, lengths.tried2, edges);
+        if (collapses == 0 && is_complete)
+            return status_ok;
+        is_complete = collapses == 0;
+        if (is_complete)
+            TRY(collect_edges(mesh, lengths.tried2, edges));
+        else
+            refresh_edges(mesh, lengths.tried2, edges);
     }
-    return status_ok;
 }
 
 // ---- Flat elements ----

@@ -21,8 +21,7 @@ static bool is_held(const smesh &mesh, int v, int other, bool constrained)
         return true;
     if (!by_kinds)
         return false;
-    const bool along_required =
-        edges.classified == 2 && edges.side && kind(mesh.edge(edges.side)) != smesh_kind_free;
+    const bool along_required = edges.classified == 2 && edges.side && kind(mesh.edge(edges.side)) != smesh_kind_free;
     return !(edges.classified == 0 || along_required) ||
            (edges.several_objects && !(mesh.vertex(v).flags & smesh_vertex_ghost));
 }
@@ -110,9 +109,8 @@ int smesh_can_collapse_edge(const smesh &mesh, int a, int b, bool &possible)
     constexpr int usual_count = 6;
     pair_hash sides;
     TRY(hash_resize(sides, usual_count, usual_count));
-    TRY(for_each_opposite_side(mesh, a, [&](const int_pair &side) {
-        return hash_stored(hash_insert<same_members>(sides, side));
-    }));
+    TRY(for_each_opposite_side(
+        mesh, a, [&](const int_pair &side) { return hash_stored(hash_insert<same_members>(sides, side)); }));
     possible = true;
     return for_each_opposite_side(mesh, b, [&](const int_pair &side) {
         possible = possible && !hash_find<same_members>(sides, side);

@@ -278,14 +278,13 @@ void surface_mesher_report_points(const dcm_face &face)
 // first.
 static uint32_t segment_kind(int flags)
 {
-    constexpr uint32_t inside_second = 7; // the second region lies on both sides: no boundary at all
     if (!(flags & background_edge_border))
         return 0;
     if (!(flags & background_edge_segment))
         return mesh2d_kind_inside_second;
     if (flags & background_edge_degenerate)
         return mesh2d_kind_outside_second_degenerate;
-    return flags & background_edge_property ? inside_second : mesh2d_kind_outside_second;
+    return flags & background_edge_property ? mesh2d_kind_inside_both : mesh2d_kind_outside_second;
 }
 
 int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)

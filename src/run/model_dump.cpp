@@ -114,12 +114,17 @@ static int fill(const dcm &model, tags shown, mesh_dump &dump)
     return status_ok;
 }
 
+int pass_fill_mesh_dump(const dcm &model, mesh_dump &dump)
+{
+    return fill(model, tags::ids, dump);
+}
+
 int pass_write_face_meshes(dcm &model, const char *name)
 {
     if (!name)
         return status_error;
     mesh_dump dump;
-    TRY(fill(model, tags::ids, dump));
+    TRY(pass_fill_mesh_dump(model, dump));
     return dump.try_write("%s.mesh", name);
 }
 

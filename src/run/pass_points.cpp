@@ -24,31 +24,6 @@ template <class visitor> static void for_each_point_use(dcm &model, visitor &&vi
             visit(face.points[k]);
 }
 
-namespace
-{
-
-// What the model keeps of a point.
-struct point_record {
-    aniso_metric boundary_size, size;
-    vec3 xyz;
-    unsigned flags;
-};
-
-} // namespace
-
-static point_record read_point(const dcm &model, int point)
-{
-    return {model.boundary_sizes[point], model.sizes[point], model.xyz[point], model.point_flags[point]};
-}
-
-static void write_point(dcm &model, int point, const point_record &record)
-{
-    model.boundary_sizes[point] = record.boundary_size;
-    model.sizes[point] = record.size;
-    model.xyz[point] = record.xyz;
-    model.point_flags[point] = record.flags;
-}
-
 int pass_compact_points(dcm &model)
 {
     buffer<int> numbers;
@@ -58,14 +33,17 @@ int pass_compact_points(dcm &model)
         numbers[i] = i;
     for_each_point_use(model, [&](int &point) { numbers[point] = 0; });
     int count = 0;
-    for (int point = 0; point < numbers.count; point++)
-        if (numbers[point] >= 0) {
-            if (count != point)
-                write_point(model, count, read_point(model, point));
-            numbers[point] = count++;
-        }
+    for (int &number : numbers)
+        if (number >= 0)
+            number = count++;
     if (count == numbers.count)
         return status_ok;
+    TRY(dcm_for_each_point_array(model, [&](auto &array) {
+        for (int point = 0; point < numbers.count; point++)
+            if (numbers[point] >= 0)
+                array[numbers[point]] = array[point];
+        return status_ok;
+    }));
     for_each_point_use(model, [&](int &point) { point = numbers[point]; });
     return dcm_points_resize(model, count);
 }
@@ -75,19 +53,21 @@ static int move_points(dcm &model, const buffer<int> &numbers)
 {
     buffer<char> moved;
     TRY(moved.resize(numbers.count));
-    for (int first = 0; first < numbers.count; first++) {
-        if (moved[first] || numbers[first] == first)
-            continue;
-        point_record record = read_point(model, first);
-        int point = first;
-        do {
-            point = numbers[point];
-            const point_record next = read_point(model, point);
-            write_point(model, point, record);
-            record = next;
-            moved[point] = 1;
-        } while (point != first);
-    }
+    TRY(dcm_for_each_point_array(model, [&](auto &array) {
+        moved.fill(0);
+        for (int first = 0; first < numbers.count; first++) {
+            if (moved[first] || numbers[first] == first)
+                continue;
+            auto carried = array[first];
+            int point = first;
+            do {
+                point = numbers[point];
+                std::swap(array[point], carried);
+                moved[point] = 1;
+            } while (point != first);
+        }
+        return status_ok;
+    }));
     for_each_point_use(model, [&](int &point) { point = numbers[point]; });
     return status_ok;
 }

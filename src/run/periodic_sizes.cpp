@@ -7,6 +7,8 @@
 #include "run/run.h"
 #include "sizing/process.h"
 
+constexpr int reported_from = 4; // verbose level
+
 namespace
 {
 
@@ -19,11 +21,11 @@ struct size_sync {
     size_stamp stamp = 0;
     double change = 0; // the largest relative decrease so far
 
-    // A size of 0 is unset: it constrains nobody.
+    // A size of 0 or below is unset: it constrains nobody.
     void lower(int point, float smallest[3]) const
     {
         for (int i = 0; i < count; i++)
-            if (const float size = sizes[point].data()[first + i]; size != 0 && size < smallest[i])
+            if (const float size = sizes[point].data()[first + i]; size > 0 && size < smallest[i])
                 smallest[i] = size;
     }
 
@@ -35,8 +37,8 @@ struct size_sync {
             float &size = sizes[point].data()[first + i];
             if (smallest[i] == INFINITY || size == smallest[i])
                 continue;
-            if (size != 0)
-                change = std::max(change, (static_cast<double>(size) - smallest[i]) / size);
+            if (size != 0) // a negative one is filled, as a whole change
+                change = std::max(change, size < 0 ? 1 : (static_cast<double>(size) - smallest[i]) / size);
             size = smallest[i];
             changed = true;
         }
@@ -154,7 +156,8 @@ static int sync_all(size_sync sync, double &change)
     TRY(sync_edges(sync, members, group));
     TRY(sync_vertices(sync));
     change = sync.change;
-    veldra_message_format(*sync.model.run, "pmove max : %lf\n", change);
+    if (sync.model.run->verbose >= reported_from)
+        veldra_message_format(*sync.model.run, "pmove max : %lf\n", change);
     return status_ok;
 }
 

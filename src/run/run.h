@@ -10,6 +10,7 @@
 #include <atomic>
 
 struct dcm;
+struct mesh_dump;
 struct veldra_process;
 
 // ---- Passes ----
@@ -40,6 +41,9 @@ void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that
 // curves apart by their ids; the second one, in the debug directory, shows only what belongs to groups of faces.
 [[nodiscard]] int pass_write_face_meshes(dcm &model, const char *name);
 [[nodiscard]] int pass_write_hyperpatch_mesh(dcm &model, const char *name);
+
+// Makes the mesh of the first one, whose vertices are the model points.
+[[nodiscard]] int pass_fill_mesh_dump(const dcm &model, mesh_dump &dump);
 
 // ---- Surface stage ----
 

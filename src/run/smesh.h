@@ -181,7 +181,7 @@ struct smesh_element {
     int pass_stamp = 0;          // of the last pass that changed it
     smesh_list supports;         // of smesh_element_support
     int setup_support_count = 0; // when post-processing began
-    float quality = 0;
+    float quality = 0; // 1 is best, 0 is flat; the face mesher's measure is the inverse
     int corner_count = 0; // 3 or 4
     unsigned flags = 0;   // kind and smesh_element_
 

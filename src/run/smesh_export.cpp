@@ -18,9 +18,15 @@ constexpr int triangle_jacobian_message = 8425;
 
 constexpr int hyperpatch_border_tag = -1;
 
-bool is_exported(const smesh_edge &edge)
+// The edges that somebody marked, and those of wires: a mesh has nothing else of a wire.
+bool is_exported(const smesh &mesh, const smesh_edge &edge)
 {
-    return is_live(edge) && (kind(edge) != 0 || edge.tag != 0);
+    if (!is_live(edge) || kind(edge) != 0 || edge.tag != 0)
+        return is_live(edge);
+    for (int k = 0; k < edge.supports.count; k++)
+        if (mesh.support(edge, k).kind == smesh_edge_on_wire)
+            return true;
+    return false;
 }
 
 } // namespace
@@ -67,7 +73,8 @@ static int smesh_number_output(smesh &mesh)
                        [](const smesh_element &element) { return is_live(element) && element.corner_count == 3; }));
     TRY(number_records(mesh.elements, output.quadrangle_ids, output.quadrangles,
                        [](const smesh_element &element) { return is_live(element) && element.corner_count != 3; }));
-    return number_records(mesh.edges, output.edge_ids, output.edges, is_exported);
+    return number_records(mesh.edges, output.edge_ids, output.edges,
+                          [&mesh](const smesh_edge &edge) { return is_exported(mesh, edge); });
 }
 
 // Marks the edges that separate hyperpatches, so that they are exported although they have no tag.

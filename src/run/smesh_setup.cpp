@@ -203,8 +203,7 @@ static int group_sides(const smesh &mesh, buffer<int> &first, buffer<int> &other
 }
 
 // Visits every side once, as its two vertices and the number of its elements.
-template <class function>
-static void for_each_side(const buffer<int> &first, const buffer<int> &others, function visit)
+template <class function> static void for_each_side(const buffer<int> &first, const buffer<int> &others, function visit)
 {
     for (int v = 1; v + 1 < first.count; v++)
         for (int k = first[v], next = k; k < first[v + 1]; k = next) {
@@ -317,15 +316,22 @@ double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2)
     return measure > 0 ? triangle_quality_factor * 0.5 * length(cross(p1 - p0, p2 - p0)) / measure : 0;
 }
 
-double smesh_element_quality(const smesh &mesh, const smesh_element &element)
+double smesh_corners_quality(const vec3 *corners, int count)
 {
-    const auto corner = [&](int k) -> const vec3 & { return mesh.vertex(element.corners[k % 4]).xyz; };
-    if (element.corner_count == 3)
-        return smesh_triangle_quality(corner(0), corner(1), corner(2));
+    if (count == 3)
+        return smesh_triangle_quality(corners[0], corners[1], corners[2]);
     double quality = INFINITY;
     for (int k = 0; k < 4; k++)
-        quality = std::min(quality, smesh_triangle_quality(corner(k), corner(k + 1), corner(k + 2)));
+        quality = std::min(quality, smesh_triangle_quality(corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4]));
     return quadrangle_quality_factor * quality;
+}
+
+double smesh_element_quality(const smesh &mesh, const smesh_element &element)
+{
+    vec3 corners[4];
+    for (int k = 0; k < element.corner_count; k++)
+        corners[k] = mesh.vertex(element.corners[k]).xyz;
+    return smesh_corners_quality(corners, element.corner_count);
 }
 
 double smesh_element_update_quality(smesh &mesh, int i)

@@ -23,7 +23,8 @@ void smesh_compute_bbox(smesh &mesh);
 // 1 for an equilateral triangle, 0 for a degenerate one.
 double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2);
 
-// 1 for an equilateral triangle or a square.
+// 1 for an equilateral triangle or a square, given by 3 or 4 corners.
+double smesh_corners_quality(const vec3 *corners, int count);
 double smesh_element_quality(const smesh &mesh, const smesh_element &element);
 
 // Recomputes and stores the quality of a live element.

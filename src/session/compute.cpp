@@ -160,14 +160,8 @@ static void report_missing_steps(veldra_session &session)
         bool on;
         const char *state;
     } options[] = {
-        {"gradation", o.gradation >= 1, "acts along curves alone so far"},
-        {"element_order", o.element_order == 2, missing},
-        {"volume_gradation", o.volume_gradation >= 1, missing},
         {"use_volume_proximity", o.use_volume_proximity != 0, missing},
         {"use_surface_proximity", o.use_surface_proximity != 0, missing},
-        {"remove_tiny_edges", o.remove_tiny_edges != 0, missing},
-        {"optimise_tiny_edges", o.optimise_tiny_edges != 0, missing},
-        {"force_bad_surface_element_removal", o.force_bad_surface_element_removal != 0, missing},
     };
     for (const auto &option : options)
         if (option.on) {
@@ -179,8 +173,8 @@ static void report_missing_steps(veldra_session &session)
 
 static void reconcile_sizes(veldra_options &o)
 {
-    if (o.physical_size_mode == option_mode_none && o.geometric_size_mode == option_mode_none) {
-        o.physical_size_mode = option_mode_global;
+    if (o.physical_size_mode == size_mode_none && o.geometric_size_mode == size_mode_none) {
+        o.physical_size_mode = size_mode_global;
         o.metric = 0;
     }
 }

@@ -17,7 +17,7 @@ static constexpr option_word element_generations[] = {
     {"triangle", 0}, {"quad_dominant", 1}, {"full_quad", 2}, {"local", local_generation}};
 static constexpr option_word element_orders[] = {{"linear", 1}, {"quadratic", 2}};
 static constexpr option_word size_modes[] = {
-    {"none", option_mode_none}, {"global", option_mode_global}, {"local", option_mode_local}};
+    {"none", size_mode_none}, {"global", size_mode_global}, {"local", size_mode_local}};
 static constexpr option_word metrics[] = {{"isotropic", 0}, {"anisotropic", 1}};
 static constexpr option_word gradation_algorithms[] = {{"delaunay", 1}, {"octree", 2}};
 static constexpr option_word proximity_algorithms[] = {{"octree", 2}, {"tetra", 1}};

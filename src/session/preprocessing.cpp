@@ -174,7 +174,7 @@ static int hand_over(veldra_session &session, kordo_process &process)
 {
     session_share_callbacks(session, process.context, process);
     TRY(kordo_set_param(&process, "progress_max", "5"));
-    if (session.options.geometric_size_mode == option_mode_none)
+    if (session.options.geometric_size_mode == size_mode_none)
         TRY(kordo_set_param(&process, "use_legacy_curvature_approximation", "1"));
     kordo_process_drop_input(process);
     process.cad = session.used.cad;

@@ -2,6 +2,8 @@
 // angles in radians. Lengths stay relative here where the caller gave them so.
 #include "session/session.h"
 
+#include "gradation/gradation.h"
+
 #include <cmath>
 
 static constexpr double longest_share_of_size = 0.8; // a wanted size is exceeded by some edges, the forced one by none
@@ -12,11 +14,6 @@ static constexpr double proximity_gradation = 1.3;          // when sizes follow
 static constexpr double meshflow_gradation = 2, meshflow_angle = 40; // degrees
 
 // ---- Sizes ----
-
-static int size_mode(int mode)
-{
-    return mode == option_mode_local ? size_mode_local : mode == option_mode_global ? size_mode_global : size_mode_none;
-}
 
 // A length that the caller left alone keeps its default. One set to the absolute value 0 is 0.
 static void take_length(const length_option &given, double standard, double &absolute, double &relative)
@@ -43,8 +40,8 @@ static void set_max_size(const veldra_options &o, veldra_params &params)
 static void set_sizes(const veldra_session &session, veldra_params &params)
 {
     const veldra_options &o = session.options;
-    params.physical_mode = size_mode(o.physical_size_mode);
-    params.geometric_mode = size_mode(o.geometric_size_mode);
+    params.physical_mode = o.physical_size_mode;
+    params.geometric_mode = o.geometric_size_mode;
     if (o.metric)
         params.flags |= params_anisotropic;
     take_length(o.min_size, (o.metric ? standard_min_aniso_size : standard_min_size).relative, params.min_size,
@@ -167,7 +164,6 @@ static unsigned run_flags(const veldra_session &session)
         {run_thin_strips, o.optimize_thin_strips},
         {run_more_thin_strips, o.increase_thin_strips_optimization},
         {run_valid, o.valid & 1},
-        {run_local_elements, o.element_generation_local},
         {run_size_computation, o.size_computation & 1},
         {run_optimise, o.optimisation},
         {run_patch_independent, o.allow_patch_independent},
@@ -216,6 +212,7 @@ int veldra_process_init(veldra_session *session)
 
     run.flags = run_flags(*session);
     TRY(set_diagnostics(*session, run));
+    run.grade_sizes = gradation_compute_sizes;
     run.size_computation_ratio = o.size_computation_ratio;
     run.refined_ridges_angle = o.refined_ridges_angle;
     if (params.geometric_mode == size_mode_none && !params.anisotropic())

@@ -10,10 +10,6 @@
 
 // ---- Options ----
 
-constexpr int option_mode_none = 0; // size modes as the session keeps them; the run has its own order
-constexpr int option_mode_local = 1;
-constexpr int option_mode_global = 2;
-
 // What a run takes for a length that was never set, relative to the model, and how the option then reads.
 struct standard_length {
     double relative;
@@ -46,8 +42,8 @@ struct veldra_options {
     double destructuring_coefficient = 0;
 
     // Sizes.
-    int physical_size_mode = option_mode_none;
-    int geometric_size_mode = option_mode_none;
+    int physical_size_mode = size_mode_none;
+    int geometric_size_mode = size_mode_none;
     length_option global_physical_size;
     length_option max_size;
     length_option min_size;

@@ -367,7 +367,7 @@ struct dcm {
     records<dcm_curve_spec> curve_specs;
     buffer<dcm_face_spec> face_specs;
 
-    // Per model point, in step: dcm_points_resize and dcm_points_reserve.
+    // Per model point, in step: dcm_for_each_point_array names them all.
     buffer<aniso_metric> boundary_sizes; // given to the face mesher, and returned by it for the points that it makes
     buffer<aniso_metric> sizes;          // the size field
     buffer<vec3> xyz;
@@ -402,6 +402,16 @@ inline dcm_edge &dcm_edge_of(dcm &model, const int_pair &use)
 inline const dcm_edge &dcm_edge_of(const dcm &model, const int_pair &use)
 {
     return model.faces[use.a].edges[use.b];
+}
+
+// Calls visit(array) for every array that has an entry a model point, until one answers a status other than 0. Points
+// are added, dropped and renumbered through this list: an array that it lacks ends at the wrong points.
+template <class function> int dcm_for_each_point_array(dcm &model, function visit)
+{
+    TRY(visit(model.boundary_sizes));
+    TRY(visit(model.sizes));
+    TRY(visit(model.point_flags));
+    return visit(model.xyz);
 }
 
 // Sets the number of model points; new ones are zero.

@@ -13,11 +13,7 @@
 int dcm_points_resize(dcm &model, int count)
 {
     TRY(dcm_points_reserve(model, count - model.point_count()));
-    // Nothing fails any more.
-    TRY(model.boundary_sizes.resize(count));
-    TRY(model.sizes.resize(count));
-    TRY(model.point_flags.resize(count));
-    return model.xyz.resize(count);
+    return dcm_for_each_point_array(model, [&](auto &array) { return array.resize(count); }); // nothing fails any more
 }
 
 int dcm_points_reserve(dcm &model, int more)
@@ -27,10 +23,7 @@ int dcm_points_reserve(dcm &model, int more)
     if (more > INT32_MAX - model.point_count())
         return status_no_memory;
     const int count = model.point_count() + more;
-    TRY(model.boundary_sizes.reserve(count));
-    TRY(model.sizes.reserve(count));
-    TRY(model.point_flags.reserve(count));
-    return model.xyz.reserve(count);
+    return dcm_for_each_point_array(model, [&](auto &array) { return array.reserve(count); });
 }
 
 static void widen(const vec3 &point, vec3 &min, vec3 &max)

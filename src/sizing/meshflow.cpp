@@ -12,6 +12,7 @@ constexpr float frame_none = 0, frame_free = 1, frame_fixed = 2;
 
 constexpr double frame_tolerance = 0.02; // on the cosines between two frames that agree
 constexpr double straight = 0.99999;     // cosine
+constexpr double bent = 0.766044;        // cosine of 40 degrees: where the boundary bends by less it has no corner
 constexpr int most_sweeps = 500;
 
 namespace
@@ -38,7 +39,7 @@ static flow_vertex classify(const size_background_mesh &mesh, int p, int q, int 
         return flow_vertex::on_a_point;
     u = u / length(u);
     w = w / length(w);
-    if (dot(u, w) <= -straight)
+    if (dot(u, w) <= -bent)
         return flow_vertex::usual;
     const vec3 turn = u + w;
     const int triangle = mesh.vertex_triangle[p];

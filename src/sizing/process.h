@@ -16,7 +16,7 @@ struct line_mesher;
 
 // ---- Parameters ----
 
-constexpr int size_mode_none = 0;
+constexpr int size_mode_none = 0; // of physical and of geometric sizes
 constexpr int size_mode_global = 1;
 constexpr int size_mode_local = 2;
 
@@ -111,7 +111,6 @@ constexpr unsigned run_correct_surface_intersections = 0x2;
 constexpr unsigned run_thin_strips = 0x4;
 constexpr unsigned run_more_thin_strips = 0x8;
 constexpr unsigned run_valid = 0x10; // sends the validation counters
-constexpr unsigned run_local_elements = 0x20;
 constexpr unsigned run_size_computation = 0x40;
 constexpr unsigned run_optimise = 0x80;
 constexpr unsigned run_patch_independent = 0x100;
@@ -148,7 +147,7 @@ struct veldra_process {
     int verbose = 0;
     double destructuring = 0; // coefficient, 0 is none
     char element_code[element_code_size] = "";
-    orvel_element_generation_map *element_generation = nullptr; // borrowed, with run_local_elements
+    orvel_element_generation_map *element_generation = nullptr; // borrowed, null without
     double size_computation_ratio = 0;
     double refined_ridges_angle = 0; // degrees
 

@@ -261,12 +261,29 @@ float size_background_interp_iso_graded(const size_background_mesh &mesh, const 
                                         int triangle)
 {
     const int *v = corners_of(mesh, triangle);
-    double size = params.max_size;
+    double size = params.max_size, largest = 0;
     for (int k = 0; k < 3; k++)
-        if (has_size(mesh, v[k]))
-            size = std::min(size, static_cast<double>(mesh.sizes[v[k] - 1].size()) +
-                                      params.gradation_log * length(mesh.xyz[v[k] - 1] - xyz));
-    return static_cast<float>(size);
+        if (has_size(mesh, v[k])) {
+            const double corner = static_cast<double>(mesh.sizes[v[k] - 1].size());
+            size = std::min(size, corner + params.gradation_log * length(mesh.xyz[v[k] - 1] - xyz));
+            largest = std::max(largest, corner);
+        }
+    // Between the vertices the size grows above none of them, or every pass would come out coarser.
+    return static_cast<float>(largest > 0 ? std::min(size, largest) : size);
+}
+
+// Lowers the sizes of a metric to the largest ones that the corners of a triangle have along its axes.
+static void bound_by_corners(const size_background_mesh &mesh, const int v[3], aniso_metric &metric)
+{
+    const vec3 e1 = metric_direction1(metric), e2 = metric_direction2(metric), axes[3] = {e1, e2, cross(e1, e2)};
+    for (int i = 0; i < 3; i++) {
+        double largest = 0;
+        for (int k = 0; k < 3; k++)
+            if (has_size(mesh, v[k]))
+                largest = std::max(largest, metric_size_along(mesh.sizes[v[k] - 1], axes[i]));
+        if (largest > 0)
+            metric.sizes[i] = std::min(metric.sizes[i], static_cast<float>(largest));
+    }
 }
 
 void size_background_interp_metric(const size_background_mesh &mesh, const veldra_params &params, const vec3 &xyz,
@@ -279,6 +296,7 @@ void size_background_interp_metric(const size_background_mesh &mesh, const veldr
             const double growth = params.gradation_log * length(mesh.xyz[v[k] - 1] - xyz);
             size_combine_metrics(params, out, size_grow_metric(mesh.sizes[v[k] - 1], growth), out);
         }
+    bound_by_corners(mesh, v, out);
 }
 
 // Adds to the sizes of a metric those that another one has along its axes.

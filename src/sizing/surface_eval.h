@@ -41,7 +41,7 @@ inline void surface_eval_move(mesh2d_surface_eval &at, const vec2 &uv)
 [[nodiscard]] int cad_eval_get_point(mesh2d_surface_eval &at, vec3 &point);
 
 // Evaluates point and derivatives into the record, at the nearest place around uv where the surface is regular; found
-// is 1 when there is one. Leaves the record's flags to the caller.
+// is 1 when there is one, or when the last place tried will do. Leaves the record's flags to the caller.
 [[nodiscard]] int cad_eval_find_regular_point(mesh2d_surface_eval &at, int second_derivatives, int &found);
 
 // The first derivatives at the record's uv, through cad_eval_find_regular_point.

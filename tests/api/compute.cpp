@@ -16,9 +16,9 @@ TEST(compute, needs_a_model)
 TEST(compute, admits_what_it_cannot_do_yet)
 {
     session_on_model on(model_square);
-    on.set("element_order", "quadratic");
+    on.set("use_surface_proximity", "yes");
     EXPECT_EQ(on.compute(), 0);
-    EXPECT_EQ(on.said, "The option element_order is not available yet\n");
+    EXPECT_EQ(on.said, "The option use_surface_proximity is not available yet\n");
 }
 
 TEST(compute, refuses_a_missing_debug_directory)

@@ -31,9 +31,19 @@ TEST(preprocessing, knows_the_way_round_a_pole)
             orvel_cad_get_face(on.model->cad, 1, &face);
             orvel_cad_face_set_surface_periodicity(face, periodic, 0, periodic * 2 * std::numbers::pi, 0);
             on.set("global_physical_size", "0.05r");
+            on.set("process_sliver_patches_recognition", "1"); // all corners of a sphere's boundary lie on one line
             ASSERT_EQ(on.compute(), 0) << on.said;
             EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-3), "") << on.model->name << periodic;
         }
+}
+
+// Edges without a tag are left out of a mesh, but a wire has nothing else.
+TEST(preprocessing, keeps_wires_without_a_tag)
+{
+    session_on_model on(model_wire);
+    on.set("tags", "clear");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-3), "");
 }
 
 TEST(preprocessing, tells_its_progress_and_keeps_its_tolerances)

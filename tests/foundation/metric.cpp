@@ -105,6 +105,15 @@ TEST(metric, combination)
     EXPECT_EQ(metric_direction1(iso).y, 1);
     EXPECT_EQ(metric_direction1(out).y, 1);
 
+    // Of two isotropic ones, the heavier one or else the first keeps its directions.
+    for (const float weight : {0.0F, 2.0F}) {
+        aniso_metric a = make_metric({1, 0, 0}, {0, 1, 0}, {1, 1, 1}, 1);
+        aniso_metric b = make_metric({0, 0, 1}, {1, 0, 0}, {2, 2, 2}, weight);
+        metric_combine(0, a, b, out);
+        EXPECT_EQ(metric_direction1(out).x, weight > 1 ? 0 : 1);
+        expect_sizes(out, {1, 1, 1});
+    }
+
     // The heavier one gives the directions, the first when they are alike.
     for (const double weight : {0.0, 1.0, 2.0}) {
         aniso_metric a = make_metric({1, 0, 0}, {0, 1, 0}, {1, 10, 10}, 1);

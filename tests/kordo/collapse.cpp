@@ -136,7 +136,9 @@ TEST(collapse, makes_one_vertex_of_degenerated_curves)
         uint32_t flags;   // of the curve
         int uses, points; // of its edge; points of the CAD at its ends
         bool degenerates;
+        bool joined = false; // its ends are one vertex before
     } cases[] = {{"at the apex", 1, 0, 1, 0, true},
+                 {"between ends that became one vertex", 0.5, 0, 1, 0, true, true},
                  {"a step below it", 0.9, 0, 1, 0, false},
                  {"declared by the caller", 0.999, kordo_curve_degenerated_candidate, 2, 0, true},
                  {"shared", 1, 0, 2, 0, false},
@@ -154,6 +156,8 @@ TEST(collapse, makes_one_vertex_of_degenerated_curves)
         curve.flags |= c.flags;
         if (c.uses == 2)
             kordo_model_merge_xyz_edges(f.model, curve.xyz_edge_id, face.curves[0]->xyz_edge_id);
+        if (c.joined)
+            join(curve, kordo_first_end, curve, kordo_last_end);
         ASSERT_EQ(kordo_face_merge_degenerated_ends(face), 0);
         EXPECT_EQ((curve.flags & kordo_curve_degenerated) != 0, c.degenerates);
         EXPECT_EQ(kordo_curve_vertex(curve, 0).id == kordo_curve_vertex(curve, 1).id, c.degenerates);

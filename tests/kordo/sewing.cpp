@@ -147,6 +147,35 @@ TEST(sewing, cuts_a_long_edge_where_two_short_ones_meet_it)
     EXPECT_EQ(count_vertices(f.model), 8);
 }
 
+// An edge that runs on past its corner passes a neighbour's corner more closely than the corner itself does.
+TEST(sewing, prefers_a_corner_to_an_edge_that_passes_it)
+{
+    kordo_fixture f;
+    f.process->options.process_3d_topology = 1;
+    add_kordo_face(f, {}, {{{0, 0}, {1.002, 0}}, {{1, 3e-5}, {1, 1}}, {{1, 1}, {0, 1}}, {{0, 1}, {0, 0}}});
+    add_kordo_face(f, {.o = {1, 2e-6, 0}, .x = {0, 1, 0}, .y = {0, 0, 1}}, kordo_rectangle({0, 0}, {1, 1}));
+    number_kordo_model(f);
+    for (kordo_face *face : f.model.faces)
+        close_face(*face);
+    ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+    EXPECT_EQ(count_uses(f.model), (uses{{1, 6}, {2, 1}}));
+    EXPECT_EQ(f.model.faces[0]->curves.count(), 4);
+}
+
+TEST(sewing, closes_a_seam_whose_sides_are_divided_differently)
+{
+    kordo_fixture f;
+    kordo_face &face = *add_kordo_face(f, {.kind = model_surface::cylinder},
+                                       {kordo_segment({0, 0}, {2 * pi, 0}, 32), kordo_segment({2 * pi, 0}, {2 * pi, 1}),
+                                        kordo_segment({2 * pi, 1}, {0, 1}, 32), kordo_segment({0, 1}, {0, 0.4}),
+                                        kordo_segment({0, 0.4}, {0, 0})});
+    number_kordo_model(f);
+    close_face(face);
+    ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
+    EXPECT_EQ(count_uses(f.model), (uses{{1, 2}, {2, 2}}));
+    EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
 TEST(sewing, joins_any_number_of_faces_along_one_edge)
 {
     kordo_fixture f;

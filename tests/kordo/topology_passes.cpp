@@ -1,7 +1,10 @@
 // Faces that no body needs: without a surface, mere slivers, or hanging on an edge of others.
 #include "kordo/xyztopo/topology_passes.h"
+#include "kordo/xyztopo/sewing.h"
 #include "sizing/cad_properties.h"
 #include "support/kordo_output.h"
+
+#include <numbers>
 
 namespace
 {
@@ -90,4 +93,28 @@ TEST(topology_passes, takes_fins_off_a_body)
         EXPECT_EQ(f.process->options.sewing_tolerance.absolute > tolerance, manifold);
         EXPECT_EQ(check_kordo_model(f.model), "");
     }
+}
+
+// Two copies of a pipe have an edge on each side of their seams; the one that stays closes its own.
+TEST(topology_passes, closes_the_seam_of_a_face_that_was_there_twice)
+{
+    kordo_fixture f;
+    f.process->options.process_3d_topology = 1;
+    f.process->options.remove_duplicate_cad_faces = 1;
+    for (int copy = 0; copy < 2; copy++)
+        add_kordo_face(f, {.kind = model_surface::cylinder}, kordo_rectangle({0, 0}, {2 * std::numbers::pi, 1}, 32));
+    number_kordo_model(f);
+    for (kordo_face *face : f.model.faces)
+        for (int i = 0; i < 4; i++) {
+            const kordo_curve &a = *face->curves[i], &b = *face->curves[(i + 1) % 4];
+            kordo_face_merge_uv_points(*face, a.uv_point_ids[1], b.uv_point_ids[0]);
+            kordo_model_merge_xyz_vertices(f.model, a.xyz_vertex_ids[1], b.xyz_vertex_ids[0]);
+        }
+    ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+    ASSERT_EQ(kordo_process_topology(f.model, 0, 0), 0);
+    EXPECT_EQ(f.model.removed_duplicate_count, 1);
+    for (const kordo_face *face : f.model.faces)
+        for (int i = 0; kordo_face_is_present(face) && i < 4; i++)
+            EXPECT_EQ(kordo_curve_xyz_edge(*face->curves[i]).use_count, i % 2 ? 2 : 1);
+    EXPECT_EQ(check_kordo_model(f.model), "");
 }

@@ -78,6 +78,31 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     }
 }
 
+TEST(uv_domain, cuts_curves_at_the_seam_on_the_surface)
+{
+    kordo_fixture fixture;
+    kordo_face &face =
+        *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                        {kordo_segment({0, 0}, {turn, 0}, 7), kordo_segment({turn + 0.5, 1}, {0.5, 1}, 7)});
+    number_kordo_model(fixture);
+    ASSERT_EQ(kordo_face_process_uv_domain(face), 0);
+    int pieces = 0;
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_edge(curve))
+            continue;
+        pieces++;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            const curve_sample &at = kordo_curve_end(*curve, end);
+            vec3 xyz;
+            ASSERT_EQ(orvel_cad_face_surface(face.cad_face, at.uv.data(), xyz.data(), nullptr, nullptr, nullptr,
+                                             nullptr, nullptr),
+                      0);
+            EXPECT_LT(length(xyz - at.xyz), 1e-9);
+        }
+    }
+    EXPECT_GT(pieces, 4); // two circles, one of them cut, and both banks of the seam
+}
+
 TEST(uv_domain, runs_out_of_memory_with_a_sound_model)
 {
     for (int64_t n = 0, done = 0; !done; n++) {

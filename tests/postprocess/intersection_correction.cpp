@@ -4,6 +4,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/intersection.h"
 #include "run/smesh_setup.h"
+#include "support/allocation.h"
 #include "support/messages.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace
 {
@@ -62,9 +64,9 @@ template <class list> std::vector<int> as_vector(const list &items)
     return {items.begin(), items.end()};
 }
 
-int correct(smesh &mesh)
+int correct(smesh &mesh, double seconds = 60)
 {
-    mesh.intersection_seconds = 60;
+    mesh.intersection_seconds = seconds;
     EXPECT_EQ(smesh_make_element_grid(mesh), 0);
     return mpp_correct_intersections(mesh);
 }
@@ -80,6 +82,71 @@ bool warns(const message_texts &texts, size_t count)
     return std::find(texts.begin(), texts.end(),
                      "Warning : " + std::to_string(count) +
                          " intersection(s) may be still present in the resulting mesh\n") != texts.end();
+}
+
+// One of the two sides of a thin wall, bent like a bowl: u and v are lengths.
+struct bowl {
+    double size, height, shift; // of the square that it covers, and along z
+};
+
+int evaluate_bowl(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                  double dvv[3], void *data)
+{
+    const bowl &b = *static_cast<const bowl *>(data);
+    const double bend = b.height / (b.size * b.size), u = uv[0], v = uv[1];
+    const auto set = [](double *to, const vec3 &value) {
+        if (to)
+            std::copy_n(value.data(), 3, to);
+    };
+    set(xyz, {u, v, bend * (u * u + v * v) + b.shift});
+    set(du, {1, 0, 2 * bend * u}), set(dv, {0, 1, 2 * bend * v});
+    set(duu, {0, 0, 2 * bend}), set(duv, {}), set(dvv, {0, 0, 2 * bend});
+    return 0;
+}
+
+void add_bowl(orvel_cad *cad, int id, bowl &b)
+{
+    constexpr int samples = 65;
+    orvel_cad_face *face = orvel_cad_face_new(cad, id, evaluate_bowl, &b);
+    const double h = 0.5 * b.size;
+    const vec2 corners[4] = {{-h, -h}, {h, -h}, {h, h}, {-h, h}};
+    for (int k = 0; k < 4; k++) {
+        std::vector<vec2> uv;
+        std::vector<vec3> xyz(samples);
+        for (int i = 0; i < samples; i++) {
+            uv.push_back(corners[k] + i / (samples - 1.0) * (corners[(k + 1) % 4] - corners[k]));
+            evaluate_bowl(uv.back().data(), xyz[static_cast<size_t>(i)].data(), nullptr, nullptr, nullptr, nullptr,
+                          nullptr, &b);
+        }
+        const int first = 4 * id - 3, next = (k + 1) % 4;
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, first + k, samples, uv[0].data(), xyz[0].data());
+        orvel_cad_edge_set_extremities(edge, first + k, first + next);
+        orvel_cad_edge_set_uv_extremities(edge, first + k, first + next);
+        orvel_cad_edge_set_coorientation(edge, 1);
+    }
+}
+
+// A square of n x n cells with vertices moved at random inside it, so that two sheets don't match.
+face_elements uneven_square(double size, int n, unsigned seed)
+{
+    std::mt19937 generator(seed);
+    std::uniform_real_distribution<double> shift(-0.25, 0.25);
+    face_elements face;
+    for (int i = 0; i <= n; i++)
+        for (int j = 0; j <= n; j++) {
+            const auto place = [&](int k) {
+                return (k + (k > 0 && k < n ? shift(generator) : 0)) * size / n - size / 2;
+            };
+            const bool inside = i > 0 && i < n && j > 0 && j < n;
+            const vec2 on_grid{i * size / n - size / 2, j * size / n - size / 2};
+            face.uv.push_back(inside ? vec2{place(i), place(j)} : on_grid);
+        }
+    for (int i = 0; i < n; i++)
+        for (int j = 0; j < n; j++) {
+            const int a = i * (n + 1) + j, b = a + n + 1, c = b + 1, d = a + 1;
+            face.elements.insert(face.elements.end(), {{a, b, c}, {a, c, d}});
+        }
+    return face;
 }
 
 } // namespace
@@ -105,25 +172,31 @@ TEST(intersection_correction, leaves_a_clean_mesh_alone)
     EXPECT_FALSE(mesh.element_grid);
 }
 
-// Nothing can help where the CAD crosses itself.
-TEST(intersection_correction, reports_faces_that_cross_as_a_test_of_all_pairs_does)
+// Nothing can help where the CAD crosses itself: every repair would only spoil the mesh.
+TEST(intersection_correction, reports_faces_that_cross_and_leaves_them)
 {
     const context_owner owner;
     const model_surface flat, upright{model_surface::plane, {0.31, 0.22, -0.47}, {0.6, 0.8, 0}, {0.1, 0, 1}};
-    const cad_model_ptr model = model_patches(owner.context, {{flat, {0, 0}, {1, 1}}, {upright, {0, 0}, {1, 1}}});
-    smesh mesh;
-    message_texts texts;
-    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 9), 0);
-    listen(mesh, texts);
-    const crossing_items before = find_all(mesh);
-    EXPECT_GT(before.pairs, 10);
-    const int vertices = mesh.vertices.count;
-    EXPECT_EQ(correct(mesh), 0);
-    const crossing_items after = find_all(mesh);
-    EXPECT_EQ(after.pairs, before.pairs);
-    EXPECT_EQ(mesh.vertices.count, vertices);
-    EXPECT_EQ(as_vector(mesh.intersecting_elements), after.elements);
-    EXPECT_TRUE(warns(texts, after.elements.size()));
+    const model_surface ball{model_surface::sphere}, beside{model_surface::sphere, {1.1, 0.3, 0.2}};
+    const vec2 low{-1.6, -1.2}, high{1.6, 1.2}, beyond{4.7, 1.2};
+    const std::vector<model_patch> cases[] = {{{flat, {0, 0}, {1, 1}}, {upright, {0, 0}, {1, 1}}},
+                                              {{ball, low, high}, {beside, {1.5, -1.2}, beyond}}};
+    for (const std::vector<model_patch> &patches : cases) {
+        const cad_model_ptr model = model_patches(owner.context, patches);
+        smesh mesh;
+        message_texts texts;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 13), 0);
+        listen(mesh, texts);
+        const crossing_items before = find_all(mesh);
+        EXPECT_GT(before.pairs, 20);
+        const int vertices = mesh.vertices.count;
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_EQ(find_all(mesh).pairs, before.pairs);
+        EXPECT_EQ(mesh.vertices.count, vertices);
+        EXPECT_EQ(mesh.swapped_edges, 0);
+        EXPECT_EQ(as_vector(mesh.intersecting_elements), before.elements);
+        EXPECT_TRUE(warns(texts, before.elements.size()));
+    }
 }
 
 TEST(intersection_correction, reports_a_wire_that_pierces_a_face)
@@ -133,8 +206,7 @@ TEST(intersection_correction, reports_a_wire_that_pierces_a_face)
         vec3 from, to;
         bool pierces;
     } cases[] = {
-        {{0.3, 0.2, 0.1}, {2.1, 1.3, 0.4}, true},
-        {{1, 0, 0}, {2, 0, 0}, false}, // from a vertex outwards
+        {{0.3, 0.2, 0.1}, {2.1, 1.3, 0.4}, true}, {{1, 0, 0}, {2, 0, 0}, false}, // from a vertex outwards
     };
     for (const auto &c : cases) {
         const cad_model_ptr model = model_sphere(owner.context);
@@ -152,4 +224,131 @@ TEST(intersection_correction, reports_a_wire_that_pierces_a_face)
         EXPECT_EQ(as_vector(mesh.intersecting_elements), after.elements);
         EXPECT_EQ(warns(texts, after.edges.size() + after.elements.size()), c.pierces);
     }
+}
+
+// The elements of a bent wall are larger than it is thick.
+TEST(intersection_correction, repairs_thin_walls_of_any_size)
+{
+    const context_owner owner;
+    for (const double size : {10.0, 0.001}) {
+        SCOPED_TRACE(size);
+        bowl sides[2] = {{size, 0.5 * size, 0}, {size, 0.5 * size, 0.0008 * size}};
+        orvel_cad *cad = orvel_cad_new(owner.context);
+        add_bowl(cad, 1, sides[0]);
+        add_bowl(cad, 2, sides[1]);
+        {
+            smesh mesh;
+            ASSERT_EQ(
+                make_given_smesh(mesh, owner.context, cad, {uneven_square(size, 10, 1), uneven_square(size, 10, 2)}),
+                0);
+            const crossing_items before = find_all(mesh);
+            EXPECT_GT(before.pairs, 50);
+            smesh_watch watch(mesh);
+            EXPECT_EQ(correct(mesh), 0);
+            EXPECT_EQ(find_all(mesh).pairs, 0);
+            EXPECT_EQ(mesh.intersecting_elements.count, 0);
+            EXPECT_EQ(watch.check(1e-4 * size), "");
+            for (const smesh_element &element : mesh.elements)
+                EXPECT_TRUE(!is_live(element) || element.quality > 0.02);
+        }
+        orvel_cad_delete(cad);
+    }
+}
+
+// A wire runs closely below a bent sheet: chords of the one cross chords of the other.
+TEST(intersection_correction, parts_a_wire_from_a_sheet)
+{
+    const context_owner owner;
+    bowl sheet{10, 5, 0};
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    add_bowl(cad, 1, sheet);
+    std::vector<vec3> points;
+    for (int i = 0; i <= 400; i++) {
+        const vec2 uv = vec2{-4.3, -1.1} + i / 400.0 * vec2{8.7, 1.9};
+        points.push_back({uv.x, uv.y, 0.05 * dot(uv, uv) - 0.002});
+    }
+    orvel_cad_wire *wire = orvel_cad_wire_new_newton1(cad, 1, 401, points[0].data());
+    orvel_cad_wire_set_extremities(wire, 101, 102);
+    {
+        smesh mesh;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, cad, 7), 0);
+        EXPECT_GT(find_all(mesh).pairs, 3);
+        const smesh_watch watch(mesh);
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_EQ(find_all(mesh).pairs, 0);
+        EXPECT_EQ(watch.check(1e-3), "");
+    }
+    orvel_cad_delete(cad);
+}
+
+// Whoever stops the pass gets a sound mesh without a report; whoever gives it no time gets the report.
+TEST(intersection_correction, can_be_stopped)
+{
+    const context_owner owner;
+    for (const bool stopped : {true, false}) {
+        bowl sides[2] = {{10, 5, 0}, {10, 5, 0.008}};
+        orvel_cad *cad = orvel_cad_new(owner.context);
+        add_bowl(cad, 1, sides[0]);
+        add_bowl(cad, 2, sides[1]);
+        {
+            smesh mesh;
+            ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 10, 1), uneven_square(10, 10, 2)}),
+                      0);
+            if (stopped)
+                mesh.interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
+            const smesh_watch watch(mesh);
+            EXPECT_EQ(correct(mesh, 0), 0);
+            EXPECT_EQ(watch.check(1e-3), "");
+            EXPECT_EQ(as_vector(mesh.intersecting_elements), stopped ? std::vector<int>() : find_all(mesh).elements);
+            EXPECT_FALSE(mesh.element_grid);
+        }
+        orvel_cad_delete(cad);
+    }
+}
+// One vertex has gone through the other side of the wall.
+TEST(intersection_correction, puts_a_vertex_back_that_pierces_a_sheet)
+{
+    const context_owner owner;
+    bowl sides[2] = {{10, 1, 0}, {10, 1, 0.15}};
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    add_bowl(cad, 1, sides[0]);
+    add_bowl(cad, 2, sides[1]);
+    {
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 10, 1), uneven_square(10, 10, 1)}), 0);
+        EXPECT_EQ(find_all(mesh).pairs, 0);
+        int pushed = 0;
+        for (int v = 1; v <= mesh.vertices.count; v++)
+            if (!pushed && mesh.vertex(v).supports.count == 1 &&
+                length(vec2{mesh.vertex(v).xyz.x, mesh.vertex(v).xyz.y}) < 1)
+                pushed = v;
+        ASSERT_GT(pushed, 0);
+        mesh.vertex(pushed).xyz.z += 0.25;
+        for (const int i : multimap_items(mesh.vertex_elements, pushed))
+            smesh_element_update_quality(mesh, i);
+        smesh_update_triangle_normals(mesh);
+        EXPECT_GT(find_all(mesh).pairs, 0);
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_EQ(find_all(mesh).pairs, 0);
+    }
+    orvel_cad_delete(cad);
+}
+
+TEST(intersection_correction, answers_when_memory_runs_out)
+{
+    const context_owner owner;
+    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.03}};
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    add_bowl(cad, 1, sides[0]);
+    add_bowl(cad, 2, sides[1]);
+    every_allocation_fails_in_turn([&] {
+        const int64_t failing = orvel_memory_fail_after(-1); // not while the mesh is made
+        smesh mesh;
+        EXPECT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 5, 1), uneven_square(10, 5, 2)}), 0);
+        mesh.intersection_seconds = 60;
+        EXPECT_EQ(smesh_make_element_grid(mesh), 0);
+        orvel_memory_fail_after(failing);
+        return mpp_correct_intersections(mesh);
+    });
+    orvel_cad_delete(cad);
 }

@@ -11,7 +11,6 @@
 #include "support/smesh_model.h"
 
 #include <random>
-#include <set>
 
 namespace
 {
@@ -30,22 +29,6 @@ void set_defaults(smesh &mesh)
     mesh.option_flags = default_options;
     mesh.optimisation_level = 1;
     mesh.inverse_aspect_ratio = 0.001;
-}
-
-int euler(const smesh &mesh)
-{
-    std::set<std::pair<int, int>> sides;
-    std::set<int> vertices;
-    int elements = 0;
-    for (const smesh_element &element : mesh.elements) {
-        elements += is_live(element);
-        for (int k = 0; is_live(element) && k < element.corner_count; k++) {
-            const int a = element.corners[k], b = element.corners[element.next(k)];
-            vertices.insert(a);
-            sides.insert({std::min(a, b), std::max(a, b)});
-        }
-    }
-    return static_cast<int>(vertices.size()) - static_cast<int>(sides.size()) + elements;
 }
 
 double worst_quality(const smesh &mesh)
@@ -113,7 +96,7 @@ TEST(swap_pass, improves_a_plane_mesh_however_it_lies)
         mesh.pass_stamp = 0;
         ASSERT_EQ(mpp_swap_pass(mesh, false), 0);
         EXPECT_EQ(watch.check(tolerance), "");
-        EXPECT_EQ(euler(mesh), 1);
+        EXPECT_EQ(smesh_euler(mesh), 1);
         EXPECT_GT(worst_quality(mesh), worst);
         EXPECT_GT(mesh.swapped_edges, 300);
         swaps[tilted] = mesh.swapped_edges;
@@ -163,7 +146,7 @@ TEST(postprocess, keeps_every_model_whole)
         watch.before.uv_areas.clear(); // beside a pole they may change
         EXPECT_EQ(mpp_run(mesh), 0);
         EXPECT_EQ(watch.check(1e-3), ""); // the curves are sampled
-        EXPECT_EQ(euler(mesh), model->euler);
+        EXPECT_EQ(smesh_euler(mesh), model->euler);
         EXPECT_FALSE(mesh.element_grid);
     }
 }

@@ -65,11 +65,13 @@ TEST(background, sizes_between_the_vertices)
         ASSERT_GT(t, 0);
         EXPECT_NEAR(size_background_interp_iso(background, s.params(), uv, t), field(xyz), 1e-5);
         for (const double rate : {0.0, 0.2}) {
-            double bound = s.params().max_size;
+            double bound = s.params().max_size, largest = 0;
             for (int k = 0; k < 3; k++) {
                 const vec3 &corner = background.xyz[background.mesh->elements[t - 1].vertices[k] - 1];
                 bound = std::min(bound, field(corner) + rate * length(corner - xyz));
+                largest = std::max(largest, field(corner));
             }
+            bound = std::min(bound, largest);
             s.params().gradation_log = rate;
             EXPECT_NEAR(size_background_interp_iso_graded(background, s.params(), xyz, t), bound, 1e-5);
         }

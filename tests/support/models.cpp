@@ -595,13 +595,19 @@ cad_model_ptr model_waves(orvel_context *context, const model_options &options)
     return m.done(2 * wave_area(), 1, false, {2, 1, 3 * wave_height});
 }
 
-cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, const model_options &options)
+cad_model_ptr model_cut_box(orvel_context *context, const std::vector<double> (&cuts)[3], const model_options &options)
 {
-    maker m(context, options, "divided box");
-    const int n[3] = {nx, ny, nz};
+    maker m(context, options, "cut box");
+    int n[3];
+    vec3 extent;
+    for (int axis = 0; axis < 3; axis++) {
+        n[axis] = static_cast<int>(cuts[axis].size()) - 1;
+        extent[axis] = cuts[axis].back() - cuts[axis].front();
+    }
     // Curves run along an axis from a point of the grid.
-    const auto point = [&](const int(&at)[3]) { return 1 + at[0] + (nx + 1) * (at[1] + (ny + 1) * at[2]); };
+    const auto point = [&](const int(&at)[3]) { return 1 + at[0] + (n[0] + 1) * (at[1] + (n[1] + 1) * at[2]); };
     const auto curve = [&](const int(&at)[3], int axis) { return 3 * point(at) + axis; };
+    const auto place = [&](const int(&at)[3], int axis) { return cuts[axis][static_cast<size_t>(at[axis])]; };
     for (int normal = 0; normal < 3; normal++)
         for (int far = 0; far < 2; far++) {
             const int u = (normal + (far ? 1 : 2)) % 3, v = (normal + (far ? 2 : 1)) % 3; // u x v points outwards
@@ -614,17 +620,28 @@ cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, 
                         corners[k][v] = j + (k >= 2);
                     }
                     model_surface plane;
-                    plane.o = {1.0 * corners[0][0], 1.0 * corners[0][1], 1.0 * corners[0][2]};
+                    plane.o = {place(corners[0], 0), place(corners[0], 1), place(corners[0], 2)};
                     plane.x = plane.y = {};
                     plane.x[u] = plane.y[v] = 1;
                     m.add_face(plane);
                     m.add_rectangle(
-                        {0, 0}, {1, 1},
+                        {0, 0},
+                        {place(corners[2], u) - place(corners[0], u), place(corners[2], v) - place(corners[0], v)},
                         {curve(corners[0], u), curve(corners[1], v), curve(corners[3], u), curve(corners[0], v)},
                         {point(corners[0]), point(corners[1]), point(corners[2]), point(corners[3])}, {1, 1, -1, -1});
                 }
         }
-    return m.done(2 * (nx * ny + ny * nz + nz * nx), 2, true, {1.0 * nx, 1.0 * ny, 1.0 * nz});
+    return m.done(2 * (extent.x * extent.y + extent.y * extent.z + extent.z * extent.x), 2, true, extent);
+}
+
+cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, const model_options &options)
+{
+    std::vector<double> cuts[3];
+    const int counts[3] = {nx, ny, nz};
+    for (int axis = 0; axis < 3; axis++)
+        for (int i = 0; i <= counts[axis]; i++)
+            cuts[axis].push_back(i);
+    return model_cut_box(context, cuts, options);
 }
 
 cad_model_ptr model_crossed(orvel_context *context, const model_options &options)

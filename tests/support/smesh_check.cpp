@@ -1,6 +1,7 @@
 #include "support/smesh_check.h"
 
 #include <cstdlib>
+#include <set>
 
 std::string check_smesh(const smesh &mesh, double tolerance)
 {
@@ -18,6 +19,22 @@ std::string smesh_watch::check(double tolerance) const
 {
     text_buffer faults;
     return smesh_check(mesh, tolerance, &before, faults) == status_ok ? faults.c_str() : "out of memory";
+}
+
+int smesh_euler(const smesh &mesh)
+{
+    std::set<std::pair<int, int>> sides;
+    std::set<int> vertices;
+    int elements = 0;
+    for (const smesh_element &element : mesh.elements) {
+        elements += is_live(element);
+        for (int k = 0; is_live(element) && k < element.corner_count; k++) {
+            const int a = element.corners[k], b = element.corners[element.next(k)];
+            vertices.insert(a);
+            sides.insert({std::min(a, b), std::max(a, b)});
+        }
+    }
+    return static_cast<int>(vertices.size()) - static_cast<int>(sides.size()) + elements;
 }
 
 double smesh_volume(const smesh &mesh)

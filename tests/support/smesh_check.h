@@ -17,5 +17,8 @@ struct smesh_watch {
     std::string check(double tolerance = 1e-6) const;
 };
 
+// Vertices - sides + elements, of the live elements.
+int smesh_euler(const smesh &mesh);
+
 // Volume enclosed by the elements by the divergence theorem, positive when their normals point outwards.
 double smesh_volume(const smesh &mesh);

@@ -72,15 +72,15 @@ static int carry_on(int status)
 }
 
 // A phase of the whole model under its title.
-static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &))
+static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &), int level = title_level)
 {
-    send_title(model, title);
+    send_title(model, title, level);
     return phase(model);
 }
 
-static int analyse(kordo_model &model)
+static int analyse(kordo_model &model, int level = title_level)
 {
-    return run(model, "Analysing topology...\n", kordo_model_analyse_topology);
+    return run(model, "Analysing topology...\n", kordo_model_analyse_topology, level);
 }
 
 static int analyse_in_debug(kordo_model &model)
@@ -331,7 +331,7 @@ static int clean(kordo_model &model)
 {
     const kordo_options &options = model.process->options;
     if (options.remove_duplicate_cad_faces)
-        TRY(run(model, "Processing XYZ topology - step 4...\n", kordo_remove_duplicate_faces));
+        TRY(run(model, "Processing XYZ topology - step 4...\n", kordo_keep_single_faces));
     TRY(analyse_in_debug(model));
     TRY(run(model, "Cleaning faces - step 1...\n", collapse_null_curves));
     TRY(analyse_in_debug(model));
@@ -353,7 +353,7 @@ static int clean(kordo_model &model)
         dump(model, "g", "Writing optimised2 CAD to %s\n");
     }
     if (options.remove_duplicate_cad_faces)
-        TRY(carry_on(run(model, "Removing duplicate faces...\n", kordo_remove_duplicate_faces)));
+        TRY(carry_on(run(model, "Removing duplicate faces...\n", kordo_keep_single_faces)));
     return carry_on(kordo_remove_null_faces(model));
 }
 
@@ -398,8 +398,9 @@ static int repair(kordo_model &model)
     TRY(import_topology(model));
     TRY(process_3d_topology(model));
     TRY(clean_without_slivers(model));
+    process.working_mode = kordo_mode_normal; // periodic edges are compared with the usual tolerances
     send_progress(process, 1);
-    TRY(analyse(model));
+    TRY(analyse(model, 10));
     kordo_print_summary(model);
 
     return enforce_periodicity(model);

@@ -467,6 +467,8 @@ struct kordo_model {
     int output_required_point_count = 0;
     int inserted_ghost_count = 0;
 
+    buffer<curve_sample> new_samples; // of the curve that is being sampled, kept for its memory
+
     ~kordo_model();
 };
 

@@ -131,7 +131,8 @@ static void decide_corners(closure &c)
             c.corners[u][v] = !a || !b ? corner_none : a == 1 && b == 1 ? corner_free : corner_inside;
             count[c.corners[u][v]]++;
         }
-    if (!(c.face.flags & kordo_face_reversed) && count[corner_inside] == 0 && count[corner_free] < 4) {
+    const bool corners_stand = c.face.flags & kordo_face_reversed || count[corner_inside] > 0 || count[corner_free] == 4;
+    if (!corners_stand || count[corner_none] == 4) {
         std::fill_n(&c.corners[0][0], 4, corner_none);
         const bool u_bounded = none(0, 0) && none(0, 1), v_bounded = none(1, 0) && none(1, 1);
         if (u_bounded || v_bounded) {

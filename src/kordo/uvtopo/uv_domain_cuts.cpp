@@ -3,6 +3,7 @@
 // end that lies on the border, the end changes sides.
 #include "kordo/uvtopo/uv_domain_cuts.h"
 
+#include "kordo/core/curve_geometry.h"
 #include "kordo/core/curve_sampling.h"
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/period_window.h"
@@ -14,6 +15,7 @@
 
 constexpr double border_margin = 1e-6; // distance from the border in periods
 constexpr int most_looks = 8;          // at one curve; its pieces are curves of their own
+constexpr int most_halvings = 50;      // on the way to a border
 
 struct period_jump {
     int sample = 0;             // the last one before it
@@ -74,8 +76,37 @@ static int keep_part_at_end(kordo_curve &curve, int end, period_jump &jump, cons
     return insert_sample(curve, at_first ? curve.first_sample + 1 : curve.last_sample, sample);
 }
 
-static int cut_in_two(kordo_curve &curve, const period_jump &jump)
+// Finds where the edge itself crosses the border, since the chord between two samples leaves the surface. False when
+// the edge does not say.
+static bool find_crossing(const kordo_curve &curve, const period_jump &jump, const vec2 &period, curve_sample &crossing)
 {
+    if (!curve.cad_edge || (jump.u_sign != 0) == (jump.v_sign != 0))
+        return false;
+    const curve_geometry geometry = curve_read_geometry(curve);
+    const int axis = jump.u_sign != 0 ? 0 : 1, sign = jump.u_sign + jump.v_sign;
+    const double border = sign > 0 ? curve.face->working_range.high[axis] : curve.face->working_range.low[axis];
+    const curve_sample &from = curve.samples[jump.sample], &to = curve.samples[jump.sample + 1];
+    const double step = length(to.uv + vec2{jump.u_sign * period.x, jump.v_sign * period.y} - from.uv);
+    double before = from.t, after = to.t;
+    for (int i = 0; i < most_halvings && before != after; i++) {
+        const double t = 0.5 * (before + after);
+        if (!curve_sample_on_face(geometry, t, crossing))
+            return false;
+        kordo_face_take_period(*curve.face, from.uv, crossing.uv);
+        if (!(length(crossing.uv - from.uv) <= 2 * step))
+            return false; // the samples have left the edge
+        (sign * (crossing.uv[axis] - border) < 0 ? before : after) = t;
+    }
+    if (!(std::fabs(crossing.uv[axis] - border) <= border_margin * period[axis]))
+        return false;
+    crossing.uv[axis] = border;
+    return crossing.t != from.t && crossing.t != to.t;
+}
+
+static int cut_in_two(kordo_curve &curve, period_jump jump, const vec2 &period)
+{
+    if (curve_sample crossing; find_crossing(curve, jump, period, crossing))
+        TRY(insert_sample(curve, ++jump.sample, crossing));
     kordo_curve *piece = nullptr;
     TRY(kordo_curve_split(curve, jump.sample, 0, 0, true, false, piece));
     if (!piece)
@@ -110,7 +141,7 @@ static int cut_at_jump(kordo_curve &curve, period_jump jump, const vec2 &period)
         return status_ok;
     const bool first_on_border = first == end_at_jump::on_border, last_on_border = last == end_at_jump::on_border;
     if (!first_on_border && !last_on_border)
-        return cut_in_two(curve, jump);
+        return cut_in_two(curve, jump, period);
     if (first_on_border != last_on_border &&
         change_side(curve, first_on_border ? kordo_first_end : kordo_last_end, jump))
         return status_ok;

@@ -118,6 +118,15 @@ static bool is_false_closed(const kordo_curve &curve)
     return is_closed(curve) && curve.xyz_length * curve.xyz_length <= bend2 * length2(chord);
 }
 
+// Has the curve been left without length, since its ends became one vertex? Only a face that has it for itself, a side
+// that nobody else knows, may do without it in space.
+static bool is_shrunk(const kordo_curve &curve)
+{
+    return !(curve.flags & kordo_curve_point_curve) && kordo_curve_xyz_edge(curve).use_count == 1 &&
+           is_false_closed(curve) &&
+           kordo_curve_uv_point(curve, kordo_first_end).id != kordo_curve_uv_point(curve, kordo_last_end).id;
+}
+
 int kordo_collapse_false_closed_curves(kordo_model &model)
 {
     int count = 0;
@@ -129,7 +138,10 @@ int kordo_collapse_false_closed_curves(kordo_model &model)
             if (!kordo_curve_has_length(curve) || (curve->flags & kordo_curve_point_curve) || !is_false_closed(*curve))
                 continue;
             kordo_trace(model, 20, "False closed curve %ld @%ld \n", curve->xyz_edge_id, face->face_id);
-            count += try_collapse_edge(*curve);
+            if (try_collapse_edge(*curve))
+                count++;
+            else if (is_shrunk(*curve))
+                curve->flags |= kordo_curve_degenerated;
         }
     }
     if (count > 0)
@@ -177,7 +189,7 @@ int kordo_face_merge_degenerated_ends(kordo_face &face)
     if (face.flags & kordo_face_removed)
         return status_ok;
     for (kordo_curve *curve : face.curves) {
-        if (!kordo_curve_has_length(curve) || !kordo_curve_is_point_in_space(*curve))
+        if (!kordo_curve_has_length(curve) || !(kordo_curve_is_point_in_space(*curve) || is_shrunk(*curve)))
             continue;
         if (!is_closed(*curve)) {
             if (!model.process->options.discard_input_topology && has_two_input_points(*curve))

@@ -363,6 +363,29 @@ static void finish_marks(kordo_model &model)
 
 // ---- Ends of curves ----
 
+// The vertex of the nearest curve end of a face within the full tolerance of the end that is sewn, or 0. Corners whose
+// edges miss each other are common, and an edge that passes such a corner is easily nearer than the corner itself.
+static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, const kordo_face &face)
+{
+    const int_set &ids = ids_near(pass, end.p);
+    double nearest = INFINITY;
+    int vertex_id = 0;
+    for (int i = 1; i <= ids.count(); i++) {
+        const kordo_curve *curve = pass.model.edge_curve_refs[ids.key(i)].curve;
+        if (!can_be_sewn(pass, curve) || curve->face != &face || !(curve->flags & kordo_curve_boundary))
+            continue;
+        const double reach = kordo_sewing_tolerance(*curve, *curve) / pass.scale;
+        for (const int e : {kordo_first_end, kordo_last_end}) {
+            const double distance = length(kordo_curve_end(*curve, e).xyz - end.p);
+            if (distance <= reach && distance < nearest) {
+                nearest = distance;
+                vertex_id = curve->xyz_vertex_ids[e];
+            }
+        }
+    }
+    return vertex_id;
+}
+
 static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, double shortest,
                      verdict &result)
 {
@@ -387,8 +410,14 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
     if (fate == snapped::inside && must_stay_whole(pass, target))
         return status_ok;
     result = verdict::next;
+    if (fate != snapped::inside)
+        return status_ok;
+    if (const int corner = vertex_of_face_near(pass, end, *target.face)) {
+        end.left = end.left || pass.scale < 1;
+        return pass.scale < 1 ? status_ok : kordo_merge_vertices_collapsing_curves(pass.model, end.vertex_id(), corner);
+    }
     int pieces = 0;
-    return fate == snapped::inside ? project(pass, end, target, pieces) : status_ok;
+    return project(pass, end, target, pieces);
 }
 
 static int sew_curve_end(sewing_pass &pass, kordo_curve &curve, int which)

@@ -2,6 +2,7 @@
 // space. Ends that lie together are one vertex when the way between them over the surface leads round it.
 #include "kordo/xyztopo/sewing.h"
 
+#include "foundation/geometry.h"
 #include "kordo/core/identities.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "kordo/xyztopo/proximity_grid.h"
@@ -54,6 +55,45 @@ static void join_ends(const kordo_curve &curve, int end)
     }
 }
 
+// Cuts the free curves of a face where an end of another one lies on their inside: the two sides of a seam need not be
+// divided alike.
+static int cut_opposite(const kordo_curve &curve, int end)
+{
+    constexpr double closest = 0.3; // of the shortest curve at the end
+    constexpr uint32_t whole =
+        kordo_curve_seam | kordo_curve_required | kordo_curve_required_discretization | kordo_curve_point_curve;
+    const kordo_face &face = *curve.face;
+    kordo_model &model = *face.model;
+    const curve_sample from = kordo_curve_end(curve, end);
+    const double reach = std::min(model.process->options.sewing_tolerance.absolute,
+                                  closest * kordo_shortest_curve_at(model, kordo_curve_vertex(curve, end)));
+    const int_set &ids = model.grid_cells[kordo_proximity_grid_cell_of_point(model, from.xyz)];
+    for (int i = 1; i <= ids.count(); i++) {
+        kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
+        if (other == &curve || !kordo_curve_is_free(other) || other->face != &face || (other->flags & whole) ||
+            other->sources.count > 1)
+            continue;
+        double nearest2 = reach * reach, part = 0;
+        int segment = -1;
+        for (int k = other->first_sample; k < other->last_sample; k++) {
+            double t = 0;
+            const double d2 = point_segment_dist2(from.xyz, other->samples[k].xyz, other->samples[k + 1].xyz, t);
+            if (d2 <= nearest2) {
+                nearest2 = d2;
+                segment = k;
+                part = t;
+            }
+        }
+        if (segment < 0 || length(kordo_curve_end(*other, 0).xyz - from.xyz) <= 2 * reach ||
+            length(kordo_curve_end(*other, 1).xyz - from.xyz) <= 2 * reach ||
+            !leads_round(face, from, kordo_sample_between(other->samples[segment], other->samples[segment + 1], part)))
+            continue;
+        kordo_curve *piece = nullptr;
+        TRY(kordo_curve_split(*other, segment, curve.xyz_vertex_ids[end], part, false, false, piece));
+    }
+    return status_ok;
+}
+
 // Makes one edge of a free curve and another one at the same vertex that lies on it.
 static void join_edges(const kordo_curve &curve, int end)
 {
@@ -79,10 +119,11 @@ int kordo_close_self_periodic_faces(kordo_model &model)
     for (kordo_face *face : model.faces) {
         if (!face)
             continue;
-        for (const kordo_curve *curve : face->curves)
-            for (int end = 0; end < 2 && kordo_curve_is_free(curve); end++) {
-                join_ends(*curve, end);
-                join_edges(*curve, end);
+        for (int i = 0; i < face->curves.count(); i++) // cuts append to the curves
+            for (int end = 0; end < 2 && kordo_curve_is_free(face->curves[i]); end++) {
+                join_ends(*face->curves[i], end);
+                TRY(cut_opposite(*face->curves[i], end));
+                join_edges(*face->curves[i], end);
             }
     }
     return status_ok;

@@ -71,6 +71,14 @@ static int remove_hanging_faces(kordo_model &model)
 
 // ---- The passes ----
 
+int kordo_keep_single_faces(kordo_model &model)
+{
+    const int removed = model.removed_duplicate_count;
+    TRY(kordo_remove_duplicate_faces(model));
+    const bool sewn = model.process->options.process_3d_topology && model.removed_duplicate_count > removed;
+    return sewn ? kordo_close_self_periodic_faces(model) : status_ok;
+}
+
 static double sewing_tolerance(const kordo_model &model)
 {
     return model.process->options.sewing_tolerance.absolute;
@@ -132,7 +140,7 @@ static int manifold_pass(kordo_model &model, int pass, const edge_census &census
     }
     if (model.process->options.remove_duplicate_cad_faces) {
         kordo_trace(model, 20, "Processing topology...pass %ld substep 5...\n", pass);
-        TRY(carry_on(kordo_remove_duplicate_faces(model)));
+        TRY(carry_on(kordo_keep_single_faces(model)));
     }
     if (census.non_manifold > 0) {
         kordo_trace(model, 20, "Processing topology...pass %ld substep 6...\n", pass);
@@ -154,7 +162,7 @@ int kordo_process_topology(kordo_model &model, int manifold, int closed)
     TRY(carry_on(result));
     if (options.remove_duplicate_cad_faces) {
         kordo_trace(model, 20, "Processing topology...substep 5...\n");
-        TRY(carry_on(kordo_remove_duplicate_faces(model)));
+        TRY(carry_on(kordo_keep_single_faces(model)));
     }
     edge_census census = reopen_edges(model);
     for (int pass = 1; pass <= most_passes && manifold; pass++) {

@@ -46,6 +46,33 @@ static double area_of(const d2d &triangulation)
     return area;
 }
 
+// The same from the surface's own stretch. On a surface that closes, the corners of a triangle may lie on one line in
+// space although it covers much of the face.
+static double area_on_surface(const kordo_face &face, const d2d &triangulation)
+{
+    constexpr double near = 2.0 / 3, far = 1.0 / 6; // of the corners, where the stretch is looked at
+    double area = 0;
+    for (int i = 1; i <= triangulation.triangle_count(); i++) {
+        const d2d_triangle &t = triangulation.triangles[i];
+        if (!t.vertices[0] || t.exterior)
+            continue;
+        vec2 corners[3];
+        for (int k = 0; k < 3; k++)
+            for (int axis = 0; axis < 2; axis++)
+                corners[k][axis] = (triangulation.vertices[t.vertices[k]].uv[axis] - triangulation.offset[axis]) /
+                                   triangulation.scale[axis];
+        const double share = std::abs(triangle_signed_area_2d(corners[0], corners[1], corners[2])) / 3;
+        for (int k = 0; k < 3; k++) {
+            const vec2 uv = near * corners[k] + far * (corners[(k + 1) % 3] + corners[(k + 2) % 3]);
+            vec3 xyz, du, dv;
+            if (orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), du.data(), dv.data(), nullptr, nullptr,
+                                       nullptr) == status_ok)
+                area += share * length(cross(du, dv));
+        }
+    }
+    return area;
+}
+
 // The area is compared with that of a disc of the same perimeter: 1 for a disc, about pi w / l for a strip.
 static int is_sliver_patch(kordo_face &face, double threshold, bool &sliver)
 {
@@ -67,8 +94,8 @@ static int is_sliver_patch(kordo_face &face, double threshold, bool &sliver)
         sliver = true; // its sides are too close to be told apart
     } else {
         // No area at all is left when the short sides were collapsed before.
-        const double area = area_of(*triangulation);
-        sliver = 4 * std::numbers::pi * area < threshold * boundary.length * boundary.length;
+        const double least = threshold * boundary.length * boundary.length / (4 * std::numbers::pi);
+        sliver = area_of(*triangulation) < least && area_on_surface(face, *triangulation) < least;
     }
     if (!borrowed)
         triangulation.reset();

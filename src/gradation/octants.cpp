@@ -1,0 +1,101 @@
+// Neighbours through the volume without a mesh of it: around each point, the nearest other one in each of eight
+// octants. Only those within the size at the point count, so that a thick body costs little.
+#include "gradation/gradation.h"
+
+#include "foundation/octree.h"
+#include "foundation/thread_pool.h"
+#include "sizing/process.h"
+
+#include <algorithm>
+
+constexpr int octants = 8;
+constexpr int least_points = 51; // for a thread of its own
+
+namespace
+{
+
+// A range of points that one thread searches, with the place of its current search.
+struct gradation_octant_range {
+    const dcm *model = nullptr;
+    octree *tree = nullptr;
+    int first = 0, end = 0;
+    int *found = nullptr; // eight per model point, from 1; 0 for none
+    int thread = 0;
+    int point = 0, octant = 0; // of the current search
+};
+
+} // namespace
+
+// Zero counts as negative: a point at the same place lies in the last octant.
+static int octant_of(const vec3 &d)
+{
+    return (d.x > 0 ? 0 : 4) + (d.y > 0 ? 0 : 2) + (d.z > 0 ? 0 : 1);
+}
+
+static int gradation_octant_filter(void *data, int candidate)
+{
+    const gradation_octant_range &range = *static_cast<const gradation_octant_range *>(data);
+    const buffer<vec3> &xyz = range.model->xyz;
+    return candidate != range.point + 1 && octant_of(xyz[candidate - 1] - xyz[range.point]) == range.octant;
+}
+
+static void gradation_octant_task(void *argument)
+{
+    gradation_octant_range &range = *static_cast<gradation_octant_range *>(argument);
+    const dcm &model = *range.model;
+    const bool metrics = model.run->params.anisotropic();
+    for (int &p = range.point = range.first; p < range.end; p++) {
+        const aniso_metric &size = model.sizes[p];
+        const float radius = metrics ? *std::min_element(size.sizes, size.sizes + 3) : size.size();
+        for (range.octant = 0; range.octant < octants; range.octant++) {
+            double distance = 0;
+            range.found[octants * p + range.octant] =
+                octree_get_nearest(*range.tree, octree_vertex, model.xyz[p], distance, static_cast<double>(radius),
+                                   gradation_octant_filter, &range, range.thread);
+        }
+    }
+}
+
+static int search_on_threads(buffer<gradation_octant_range> &ranges)
+{
+    owned<thread_pool> pool = thread_pool_new_plain(ranges.count);
+    if (!pool)
+        return status_no_memory;
+    int submitted = 0, status = status_ok;
+    for (; submitted < ranges.count && status == status_ok; submitted += status == status_ok)
+        status = thread_pool_submit(*pool, gradation_octant_task, &ranges[submitted]);
+    for (int i = 0; i < submitted; i++)
+        thread_pool_take(*pool);
+    return status;
+}
+
+int gradation_volume_pairs_octant(const dcm &model, pair_hash &pairs)
+{
+    const int n = model.point_count();
+    const int threads = std::clamp(std::min(model.run->params.thread_count, n / least_points), 1, octree_max_threads);
+    if (n == 0)
+        return status_ok;
+    octree_mesh points;
+    points.vertices = {n, model.xyz.data, sizeof(vec3)};
+    owned<octree> tree = octree_new(points, threads);
+    buffer<int> found;
+    buffer<gradation_octant_range> ranges;
+    if (!tree)
+        return status_no_memory;
+    TRY(found.resize(octants * n));
+    for (int k = 0; k < threads; k++) {
+        const auto start = [&](int thread) { return static_cast<int>(int64_t{n} * thread / threads); };
+        TRY(ranges.append({&model, tree.get(), start(k), start(k + 1), found.data, k}));
+    }
+    if (threads == 1)
+        gradation_octant_task(&ranges[0]);
+    else
+        TRY(search_on_threads(ranges));
+
+    const int count = static_cast<int>(std::count_if(found.begin(), found.end(), [](int c) { return c != 0; }));
+    TRY(pair_hash_resize(pairs, std::max(count, 1), count));
+    for (int i = 0; i < found.count; i++)
+        if (found[i])
+            TRY(hash_stored(pair_hash_insert(pairs, {i / octants + 1, found[i]})));
+    return status_ok;
+}

@@ -1,0 +1,115 @@
+// The passes that collapse: unwanted vertices, flat elements and tiny edges go, and everything else stays.
+#include "postprocess/passes.h"
+
+#include "run/smesh_setup.h"
+#include "support/models.h"
+#include "support/smesh_check.h"
+#include "support/smesh_model.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+struct context_owner {
+    orvel_context *context = orvel_context_new();
+    ~context_owner() { orvel_context_delete(context); }
+};
+
+constexpr unsigned default_options = smesh_option_respect_geometry | smesh_option_respect_tags |
+                                     smesh_option_respect_required | smesh_option_correct_intersections |
+                                     smesh_option_tiny_edge_avoid_intersections;
+
+int vertex_at(const smesh &mesh, const vec3 &xyz)
+{
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (is_live(mesh.vertex(v)) && length(mesh.vertex(v).xyz - xyz) < 1e-9)
+            return v;
+    return 0;
+}
+
+} // namespace
+
+static void require_curve(smesh &mesh, const vec3 &from, const vec3 &to)
+{
+    for (int i = 0; i < 5; i++) {
+        const int a = vertex_at(mesh, (1 - i / 5.0) * from + i / 5.0 * to),
+                  b = vertex_at(mesh, (1 - (i + 1) / 5.0) * from + (i + 1) / 5.0 * to);
+        set_kind(mesh.edge(smesh_find_curve_edge(mesh, a, b)), smesh_kind_required);
+        set_kind(mesh.vertex(a), smesh_kind_required);
+        set_kind(mesh.vertex(b), smesh_kind_required);
+    }
+}
+
+// Curves of the box have points that the caller imposed, and one vertex that he didn't.
+TEST(ghost_vertices, go_along_imposed_curves)
+{
+    const struct {
+        vec3 place;
+        bool two_curves; // are imposed
+        bool removed;
+    } cases[] = {{{0.4, 0, 0}, false, true}, {{1, 0, 0}, true, true}, {{1, 0, 0}, false, false}};
+    const context_owner owner;
+    const cad_model_ptr model = model_box(owner.context);
+    for (const auto &c : cases) {
+        smesh mesh;
+        mesh.option_flags = default_options;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 5), 0);
+        require_curve(mesh, {0, 0, 0}, {1, 0, 0});
+        if (c.two_curves)
+            require_curve(mesh, {1, 0, 0}, {1, 1, 0});
+        const int ghost = vertex_at(mesh, c.place);
+        set_kind(mesh.vertex(ghost), smesh_kind_free);
+        mesh.vertex(ghost).flags |= smesh_vertex_ghost;
+        const smesh_watch watch(mesh);
+        bool removed = false;
+        ASSERT_EQ(mpp_remove_ghost_vertex(mesh, ghost, true, removed), 0);
+        EXPECT_EQ(removed, c.removed);
+        EXPECT_EQ(is_live(mesh.vertex(ghost)), !c.removed);
+        EXPECT_EQ(mesh.removed_ghosts, c.removed);
+        EXPECT_EQ(watch.check(), "");
+    }
+}
+
+// The border between the first two of four tiles comes from a sewn mesh. It has a vertex in between.
+TEST(boundary_regularisation, evens_out_segments)
+{
+    const struct {
+        double before, behind; // the segments on either side of the vertex, in sizes
+        int vertices;          // left in between
+    } cases[] = {{1.02, 0.98, 1}, {0.4, 0.4, 0}, {0.6, 1.4, 1}, {1.4, 0.6, 1}};
+    const context_owner owner;
+    const cad_model_ptr model = model_tiles(owner.context, 2);
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.before);
+        const double size = 1 / (c.before + c.behind), y = c.before * size;
+        const std::vector<std::vector<int>> fan = {{5, 0, 1}, {5, 1, 2}, {5, 2, 3}, {5, 3, 4}, {5, 4, 0}};
+        const face_elements left{{{0, 0}, {1, 0}, {1, y}, {1, 1}, {0, 1}, {0.4, 0.5}}, fan},
+            right{{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, y}, {0.6, 0.5}}, fan},
+            above{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, {{0, 1, 2}, {0, 2, 3}}};
+        smesh mesh;
+        mesh.option_flags = default_options;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {left, right, above, above}), 0);
+        for (const double y_end : {0.0, 1.0})
+            for (const int k : {0, 1})
+                mesh.support(mesh.edge(smesh_find_curve_edge(mesh, vertex_at(mesh, {1, y, 0}),
+                                                             vertex_at(mesh, {1, y_end, 0}))),
+                             k)
+                    .hyperpatch_tag = 1;
+        for (aniso_metric &s : mesh.sizes)
+            s.size() = static_cast<float>(size);
+
+        EXPECT_NE(mpp_regularise_boundary_edges(mesh, 0.05, 0.6), 0) << "nobody asked for it";
+        mesh.state_flags |= smesh_state_regularise_boundary;
+        const smesh_watch watch(mesh);
+        ASSERT_EQ(mpp_regularise_boundary_edges(mesh, 0.05, 0.6), 0);
+        EXPECT_EQ(watch.check(), "");
+        int vertices = 0;
+        for (const smesh_vertex &v : mesh.vertices)
+            if (is_live(v) && v.xyz.x == 1 && v.xyz.y > 0 && v.xyz.y < 1) {
+                vertices++;
+                EXPECT_NEAR(v.xyz.y / size, 1, 0.05);
+            }
+        EXPECT_EQ(vertices, c.vertices);
+    }
+}
