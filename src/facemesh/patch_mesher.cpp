@@ -427,9 +427,9 @@ static int mesh_frontally(patch_mesher &mesher)
         return status_ok;
     if (!(mesher.flags & patch_optimise))
         TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
-    TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
+    TRY(mesh2d_fullquad_split(mesh)); // concave ones leave halves turned over, until the next step
     if (mesher.layer_count > 0)
-        TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
+        TRY(mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);
 }
 

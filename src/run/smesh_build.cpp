@@ -173,7 +173,7 @@ static int add_vertices(assembly &a)
         // Wires, fixed elements and whatever else no face mesher sees have the size of the point alone.
         const aniso_metric &given = a.model.boundary_sizes[point];
         const bool is_given = given.size() != 0 || given.sizes[0] != 0; // as a size, or as a metric
-        a.mesh.sizes[point] = is_given ? given : a.model.sizes[point];
+        a.mesh.sizes[point] = is_given || point >= a.model.sizes.count ? given : a.model.sizes[point];
     }
     for (const dcm_face &face : a.model.faces)
         TRY(add_face_points(a, face));
