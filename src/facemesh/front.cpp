@@ -231,7 +231,7 @@ int mesh2d_generate_frontal(mesh2d &mesh)
     for (mesh2d_length_polyline &polyline : mesh.polylines)
         polyline.eval = &context.eval;
     int status = status_ok;
-    if (!(mesh.flags & mesh2d_optimise))
+    if (!(mesh.flags & mesh2d_optimise) || !is_triangle_mode(mesh))
         status = mesh2d_swap_pass(mesh, 1);
     if (status == status_ok)
         status = fill_domain(context);

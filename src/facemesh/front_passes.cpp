@@ -314,10 +314,11 @@ int mesh2d_frontal_force_triangles(mesh2d_frontal_context &context)
 struct closing_test {
     mesh2d &mesh;
     mesh2d_length_polyline &polyline;
+    const bool by_plane; // as for an existing apex
 
-    closing_test(mesh2d &tested, double step) : mesh(tested), polyline(tested.polylines[0])
+    closing_test(mesh2d &tested, double step)
+        : mesh(tested), polyline(tested.polylines[0]), by_plane(tested.flags & mesh2d_anisotropic)
     {
-        polyline.flags = mesh2d_polyline_refine;
         mesh.minimum_step = step;
     }
     ~closing_test() { polyline.flags |= mesh2d_polyline_refine; }
@@ -326,14 +327,14 @@ struct closing_test {
     bool are_short(const mesh2d_triangle &t, int corner, double limit)
     {
         mesh2d_length_end apex;
-        if (mesh2d_vertex_end(mesh, t.vertices[corner], false, apex) != status_ok)
+        if (mesh2d_vertex_end(mesh, t.vertices[corner], by_plane, apex) != status_ok)
             return false;
         const uint32_t apex_flags = mesh.points[t.vertices[corner]].flags;
         for (int v : {t.vertices[next_corner(corner)], t.vertices[previous_corner(corner)]}) {
             mesh2d_length_end end;
             const bool tight = (apex_flags | mesh.points[v].flags) & mesh2d_point_tight;
-            polyline.flags = tight ? 0 : mesh2d_polyline_refine;
-            if (mesh2d_vertex_end(mesh, v, false, end) != status_ok ||
+            polyline.flags = tight ? 0 : mesh2d_polyline_refine | (by_plane ? mesh2d_polyline_length_2d : 0);
+            if (mesh2d_vertex_end(mesh, v, by_plane, end) != status_ok ||
                 mesh2d_integrate_length(mesh, apex, end, polyline) != status_ok ||
                 !(polyline.samples.back().length_3d <= limit))
                 return false;

@@ -132,27 +132,30 @@ static vec2 high_over_edge(const mesh2d_length_end ends[2])
 // ---- Existing apex ----
 
 // Whether the inner triangle's third vertex can serve as the apex.
-static bool mesh2d_frontal_existing_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, const mesh2d_size &size_a,
-                                         const mesh2d_size &size_b, int &vertex)
+static bool mesh2d_frontal_existing_apex(mesh2d &mesh, const mesh2d_front_candidate &candidate,
+                                         const mesh2d_length_end ends[2], int &vertex)
 {
     const double limit = mesh.max_size != 0 || mesh.respect_chordal_error != 0 ? strict_apex_limit : apex_limit;
     vertex = 0;
     for (int v : mesh.triangles[candidate.inner_triangle].vertices)
         if (v != candidate.a && v != candidate.b)
             vertex = v;
+    // A metric may say nothing of lengths across the surface, and then only the plane tells an edge through a thin body
+    // from a short one.
+    const bool anisotropic = mesh.flags & mesh2d_anisotropic;
     mesh2d_length_end apex;
-    if (!vertex || mesh2d_vertex_end(mesh, vertex, false, apex) != status_ok)
+    if (!vertex || mesh2d_vertex_end(mesh, vertex, anisotropic, apex) != status_ok)
         return false;
 
     mesh2d_length_polyline &polyline = mesh.polylines[0];
     const uint8_t flags = polyline.flags;
-    polyline.flags &= static_cast<uint8_t>(~mesh2d_polyline_length_2d);
-    const auto near = [&](int v, const mesh2d_size &size) {
-        const mesh2d_length_end end = {mesh.points[v].uv, mesh.points[v].xyz, {}, size};
+    if (!anisotropic)
+        polyline.flags &= static_cast<uint8_t>(~mesh2d_polyline_length_2d);
+    const auto near = [&](const mesh2d_length_end &end) {
         return mesh2d_integrate_length(mesh, end, apex, polyline) == status_ok &&
                polyline.samples.back().length_3d < limit;
     };
-    const bool serves = near(candidate.a, size_a) && near(candidate.b, size_b);
+    const bool serves = near(ends[0]) && near(ends[1]);
     polyline.flags = flags;
     return serves;
 }
@@ -293,7 +296,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
     mesh2d_length_end ends[2];
     TRY(mesh2d_vertex_end(mesh, candidate.a, true, ends[0]));
     TRY(mesh2d_vertex_end(mesh, candidate.b, true, ends[1]));
-    if (int apex; mesh2d_frontal_existing_apex(mesh, candidate, ends[0].size, ends[1].size, apex)) {
+    if (int apex; mesh2d_frontal_existing_apex(mesh, candidate, ends, apex)) {
         candidate.flags |= mesh2d_candidate_existing_apex;
         point.vertex = apex;
         accepted = 1;

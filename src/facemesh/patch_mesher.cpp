@@ -14,6 +14,7 @@
 #include "facemesh/rings.h"
 #include "facemesh/structured_grid.h"
 #include "facemesh/unfold.h"
+#include "facemesh/untangle.h"
 #include "foundation/option.h"
 
 static bool makes(const patch_mesher &mesher, const char *elements)
@@ -537,6 +538,7 @@ static int compute(patch_mesher &mesher)
         TRY(mesh_structured(mesher));
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
+    TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
     TRY(patch_mesher_finish(mesher));
     return patch_mesher_store_result(mesher);
 }

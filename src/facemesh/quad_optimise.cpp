@@ -6,6 +6,7 @@
 #include "facemesh/front.h"
 #include "facemesh/full_quads.h"
 #include "facemesh/optimise.h"
+#include "facemesh/untangle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -141,7 +142,10 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
-    return mesh.midpoints.heads.empty() ? status_ok : mesh2d_fullquad_prepare_split(mesh);
+    if (mesh.midpoints.heads.empty())
+        return status_ok;
+    TRY(mesh2d_untangle(mesh, 0));
+    return mesh2d_fullquad_prepare_split(mesh);
 }
 
 int mesh2d_optimise_quads(mesh2d &mesh)

@@ -84,19 +84,6 @@ static bool is_examined(const line_mesh_segment &segment)
            !(segment.edge->flags & line_edge_degenerated);
 }
 
-static bool meet_by_nature(const line_mesh_segment &a, const line_mesh_segment &b)
-{
-    for (const line_mesh_segment *of_a = a.first_twin; of_a; of_a = of_a->next_twin)
-        for (const line_mesh_segment *of_b = b.first_twin; of_b; of_b = of_b->next_twin)
-            if (of_a->edge->face == of_b->edge->face)
-                return true; // a matter of that face's own crossings
-    for (int i = 0; i < 2; i++)
-        for (int j = 0; j < 2; j++)
-            if (line_segment_vertex(a, i).point == line_segment_vertex(b, j).point)
-                return true;
-    return false;
-}
-
 // The squared distance up to which a segment counts as on its curve.
 static double least_deviation2(const line_mesh_segment &segment)
 {
@@ -155,10 +142,74 @@ static int refine(line_mesh_segment &segment)
     return line_mesh_halve_segment(segment, created);
 }
 
+static bool share_point(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    for (int i = 0; i < 2; i++)
+        for (int j = 0; j < 2; j++)
+            if (line_segment_vertex(a, i).point == line_segment_vertex(b, j).point)
+                return true;
+    return false;
+}
+
+// The twins of two segments that lie on one face; false when there are none.
+static bool find_common_face(line_mesh_segment &a, line_mesh_segment &b, line_mesh_segment *(&twins)[2])
+{
+    for (line_mesh_segment *of_a = a.first_twin; of_a; of_a = of_a->next_twin)
+        for (line_mesh_segment *of_b = b.first_twin; of_b; of_b = of_b->next_twin)
+            if (of_a->edge->face == of_b->edge->face) {
+                twins[0] = of_a;
+                twins[1] = of_b;
+                return true;
+            }
+    return false;
+}
+
+// Whether a place stands between a segment and the curve behind it.
+static bool cuts_off(const line_mesh_segment &segment, const vec3 &place)
+{
+    constexpr double largest_offset = 0.3; // of the place from the plane of both, over the distance between them
+    const vec3 a = line_segment_vertex(segment, 0).xyz, chord = line_segment_vertex(segment, 1).xyz - a;
+    const double whole = length2(chord), along = dot(place - a, chord);
+    if (!(along > 0 && along < whole))
+        return false;
+    // Where the curve passes the place.
+    const vec3 *support = segment.edge->support_xyz;
+    int i = segment.first_support + 1;
+    while (i < segment.last_support && dot(support[i] - a, chord) < along)
+        i++;
+    const vec3 from = i == segment.first_support + 1 ? a : support[i - 1];
+    const vec3 to = i == segment.last_support ? a + chord : support[i];
+    const double step = dot(to - from, chord);
+    const vec3 curve = step > 0 ? from + (along - dot(from - a, chord)) / step * (to - from) : from;
+    const vec3 foot = a + along / whole * chord, gap = curve - foot, off = place - foot;
+    const double width2 = length2(gap), share = width2 > 0 ? dot(off, gap) / width2 : 0;
+    return width2 > least_deviation2(segment) && share > 0 && share < 1 &&
+           length2(off - share * gap) < largest_offset * largest_offset * width2;
+}
+
 static void stamp_twins(const line_mesh_segment &segment, int stamp)
 {
     for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
         twin->stamp = stamp;
+}
+
+// In the plane of their face two chords may lie side by side although in space one leaves out an end of the other:
+// where the face is narrower than its boundary bends.
+static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int &hits)
+{
+    for (int i = 0; i < 2; i++) {
+        line_mesh_segment &segment = *twins[i];
+        const auto is_left_out = [&](int end) {
+            const line_mesh_vertex &vertex = line_segment_vertex(*twins[1 - i], end);
+            return cuts_off(segment, vertex.xyz) && !line_chord_cuts_off(segment, segment, line_vertex_uv(vertex));
+        };
+        if (!is_left_out(0) && !is_left_out(1))
+            continue;
+        stamp_twins(segment, stamp);
+        TRY(refine(segment));
+        hits++;
+    }
+    return status_ok;
 }
 
 // Tests every segment that changed since the last round against those around it.
@@ -172,7 +223,8 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
         segment.visit = ++visit;
         vec3 low, high;
         line_mesh_entity_bbox(segment, low, high);
-        const double margin = touch * length(high - low);
+        const double chord2 = length2(high - low), bulge2 = segment.length * segment.length - chord2;
+        const double margin = std::max(touch * std::sqrt(chord2), bulge2 > 0 ? 0.5 * std::sqrt(bulge2) : 0);
         const vec3 around{margin, margin, margin};
         grid3d_box_iter it;
         grid3d_box_iter_begin(it, *mesher.grid, low - around, high + around);
@@ -182,9 +234,14 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
                 continue;
             line_mesh_segment &other = *mesher.groups[q - 1];
             const bool had_its_turn = round == 1 && q < s && other.stamp >= changed_since;
-            if (had_its_turn || !is_examined(other) || other.visit == visit || meet_by_nature(segment, other))
+            if (had_its_turn || !is_examined(other) || other.visit == visit || share_point(segment, other))
                 continue;
             other.visit = visit;
+            line_mesh_segment *twins[2];
+            if (find_common_face(segment, other, twins)) {
+                TRY(part_across_face(twins, mesher.stamp, hits));
+                continue;
+            }
             if (!line_segments_intersect_3d(segment, other) || are_inseparable(segment, other))
                 continue;
             stamp_twins(segment, mesher.stamp);

@@ -16,6 +16,7 @@
 constexpr int most_rounds = 11;
 constexpr int first_round_to_give_up = 10;
 constexpr int most_density = 10;
+constexpr int most_triangles = 20; // of one search
 
 namespace
 {
@@ -291,8 +292,15 @@ static int find_place(const folding &f, const node_place &place, node_search &se
     triangle.element = place.element;
     triangle.corners[0] = place.pivot;
     triangle.corners[1] = place.other;
-    int side = 0, counts[2] = {0, 0};
+    int side = 0, counts[2] = {0, 0}, visited[most_triangles][2], visited_count = 0;
     while (step_across(f.mesh, search.face, triangle, side)) {
+        for (int k = 0; k < visited_count; k++)
+            if (visited[k][0] == triangle.element && visited[k][1] == triangle.half)
+                return status_ok;
+        if (visited_count == most_triangles)
+            return status_ok;
+        visited[visited_count][0] = triangle.element;
+        visited[visited_count++][1] = triangle.half;
         count_samples(f, search, triangle, counts);
         sample_triangle(search, triangle, counts);
         if (search.is_sound || !search.is_near)

@@ -56,14 +56,10 @@ double determinant(const vec3 points[10], const double l[4], bool absolute)
             if (j != i)
                 gradients[i] += 4 * l[j] * points[node_of[i][j]];
     }
-    vec3 d[3]; // along the edges from corner 0
-    for (int k = 0; k < 3; k++) {
-        d[k] = gradients[k + 1] - gradients[0];
-        const double norm = absolute ? 0 : length(d[k]);
-        if (norm > 0)
-            d[k] = d[k] / norm;
-    }
-    return dot(d[0], cross(d[1], d[2]));
+    const vec3 d[3] = {gradients[1] - gradients[0], gradients[2] - gradients[0], gradients[3] - gradients[0]};
+    const double volume = dot(d[0], cross(d[1], d[2]));
+    const double norm = absolute ? 1 : std::sqrt(length2(d[0]) * length2(d[1]) * length2(d[2]));
+    return norm > 0 ? volume / norm : 0;
 }
 
 // The determinant at the points of the tetrahedron's cubic lattice, and the Bernstein coefficients that give it there.

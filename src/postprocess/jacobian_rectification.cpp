@@ -24,21 +24,24 @@ struct cut_off {
 } // namespace
 
 // How sound both triangles are that meet at the diagonal beside a corner: infinitely, or else the sum of the worst
-// values of the folded ones.
+// values of the folded ones. Beside a reflex corner one of them would lie on the other.
 static double judge_diagonal(const smesh &mesh, const smesh_element_points &points, int apex)
 {
     double sum = INFINITY;
-    for (const cut_off &triangle : {cut_off(apex), cut_off((apex + 2) % 4)}) {
+    vec3 normals[2];
+    for (int i = 0; i < 2; i++) {
+        const cut_off triangle((apex + 2 * i) % 4);
         vec3 corners[3], nodes[3];
         for (int k = 0; k < 3; k++) {
             corners[k] = points.corners[triangle.corners[k]];
             nodes[k] = points.nodes[triangle.nodes[k]];
         }
+        normals[i] = cross(corners[1] - corners[0], corners[2] - corners[0]);
         const smesh_jacobian jacobian = smesh_quadratic_triangle_check(mesh, corners, nodes);
         if (!jacobian.valid)
             sum = (sum == INFINITY ? 0 : sum) + jacobian.worst_value;
     }
-    return sum;
+    return dot(normals[0], normals[1]) < 0 ? -INFINITY : sum;
 }
 
 // Cuts a quadrangle, which becomes the triangle at `apex`; the other one is new.
@@ -85,7 +88,10 @@ int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
         return status_ok;
     const smesh_element old = mesh.element(quadrangle);
     const smesh_element_points points = smesh_get_element_points(mesh, old);
-    const int apex = judge_diagonal(mesh, points, 0) > judge_diagonal(mesh, points, 1) ? 0 : 1;
+    const double worth[2] = {judge_diagonal(mesh, points, 0), judge_diagonal(mesh, points, 1)};
+    if (worth[0] == -INFINITY && worth[1] == -INFINITY) // its sides cross
+        return status_ok;
+    const int apex = worth[0] > worth[1] ? 0 : 1;
     const int first = mesh.elements.count + 1;
     if (!old.periodic_id)
         return cut_quadrangle(mesh, quadrangle, apex);

@@ -154,30 +154,21 @@ static void follow(orvel_cad_edge *edge, orvel_cad_face *face, double end, const
 static int project_on_edge(visit &v, smesh_vertex_support &support)
 {
     projection &p = v.p;
-    int32_t is_free = 0;
-    if (orvel_cad_edge_query_property(support.edge(), cad_edge_free, &is_free) != status_ok || is_free)
-        return status_ok;
-    double range[2] = {0, 0};
-    if (p.pass == 1) {
-        orvel_cad_edge *original = nullptr;
-        TRY(orvel_cad_edge_get_original_geometry(support.edge(), support.uv.x, &original, &support.original_uv.x,
-                                                 &range[0], &range[1]));
-        support.original = original;
-    }
     auto *edge = static_cast<orvel_cad_edge *>(support.original);
     orvel_cad_face *face = nullptr;
-    if (edge)
-        TRY(orvel_cad_edge_get_face(edge, &face));
     vec3 target;
     bool is_in_space = false;
     double &t = support.original_uv.x;
+    TRY(orvel_cad_edge_get_face(edge, &face));
     if (!face)
         return status_ok;
     v.has_curve = true;
     if (!evaluate(edge, face, t, target, is_in_space))
         return status_ok;
-    if (p.pass == 1 && range[0] != range[1] && !v.is_at(target)) {
+    if (p.pass == 1 && !v.is_at(target)) {
         const double start = t;
+        double range[2];
+        TRY(orvel_cad_edge_get_original_geometry(support.edge(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
         for (int end = 1; end >= 0 && t == start; end--)
             follow(edge, face, range[end], v.xyz(), t, target);
     }
@@ -198,18 +189,12 @@ static int project_on_edge(visit &v, smesh_vertex_support &support)
 static int project_on_wire(visit &v, smesh_vertex_support &support)
 {
     projection &p = v.p;
-    orvel_cad_wire *wire = nullptr;
-    double t = 0, range[2] = {0, 0};
-    TRY(orvel_cad_wire_get_original_geometry(support.wire(), support.uv.x, &wire, &t, &range[0], &range[1]));
-    if (p.pass == 1) {
-        support.original = wire;
-        support.original_uv.x = t;
-    }
+    auto *wire = static_cast<orvel_cad_wire *>(support.original);
     const auto at = [wire](double parameter, vec3 &xyz) {
         return orvel_cad_wire_curve(wire, parameter, xyz.data(), nullptr, nullptr) == status_ok;
     };
     vec3 target, ends[2];
-    if (!wire || !at(support.original_uv.x, target))
+    if (!at(support.original_uv.x, target))
         return status_ok;
     bool moved = v.is_at(target);
     if (!moved && !v.is_placed() && !v.has_curve)
@@ -219,7 +204,11 @@ static int project_on_wire(visit &v, smesh_vertex_support &support)
         p.counts.on_curves++;
         return status_ok;
     }
-    if (v.is_placed() || v.has_curve || !at(range[0], ends[0]) || !at(range[1], ends[1]))
+    if (v.is_placed() || v.has_curve)
+        return status_ok;
+    double range[2];
+    TRY(orvel_cad_wire_get_original_geometry(support.wire(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
+    if (!at(range[0], ends[0]) || !at(range[1], ends[1]))
         return status_ok;
     for (int i = 0; i < most_halvings; i++) {
         const double middle = 0.5 * (range[0] + range[1]);
@@ -253,8 +242,7 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     vec2 uv = support.original_uv;
     vec3 target;
     const double near = near_surface * p.mesh.diagonal;
-    TRY(surface_newton_project(face, v.xyz(), uv, target, near * near, &search));
-    if (!(search.gain > 0))
+    if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok || !(search.gain > 0))
         return status_ok;
     bool moved = v.has_curve, whole = false;
     if (!v.has_curve)
@@ -271,16 +259,10 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
 static int project_on_face(visit &v, smesh_vertex_support &support)
 {
     projection &p = v.p;
-    if (p.pass == 1) {
-        orvel_cad_face *original = nullptr;
-        TRY(orvel_cad_face_get_original_geometry(support.face(), support.uv.data(), &original,
-                                                 support.original_uv.data()));
-        support.original = original;
-    }
     auto *face = static_cast<orvel_cad_face *>(support.original);
     vec3 target;
-    if (!face || orvel_cad_face_surface(face, support.original_uv.data(), target.data(), nullptr, nullptr, nullptr,
-                                        nullptr, nullptr) != status_ok)
+    if (orvel_cad_face_surface(face, support.original_uv.data(), target.data(), nullptr, nullptr, nullptr, nullptr,
+                               nullptr) != status_ok)
         return status_ok;
     bool moved = v.is_at(target);
     if (!moved && !v.is_placed() && !v.has_curve)
@@ -304,14 +286,8 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
 static int project_on_vertex(visit &v, smesh_vertex_support &support)
 {
     projection &p = v.p;
-    if (p.pass == 1) {
-        orvel_cad_vertex *original = nullptr;
-        TRY(orvel_cad_vertex_get_original_geometry(support.cad_vertex(), &original));
-        support.original = original;
-    }
     vec3 target;
-    if (!support.original ||
-        orvel_cad_vertex_get_coordinates(static_cast<orvel_cad_vertex *>(support.original), target.data()) != status_ok)
+    if (orvel_cad_vertex_get_coordinates(static_cast<orvel_cad_vertex *>(support.original), target.data()) != status_ok)
         return status_ok;
     bool moved = v.is_at(target);
     if (!moved) {
@@ -341,7 +317,11 @@ static int visit_vertex(projection &p, int vertex)
     for (const auto &step : steps)
         for (int k = 0; k < p.mesh.vertex(vertex).supports.count; k++) {
             smesh_vertex_support &support = p.mesh.support(p.mesh.vertex(vertex), k);
-            if (support.kind == step.kind && !(support.flags & (smesh_support_on_original | smesh_support_set_aside)))
+            if (support.kind != step.kind || support.flags & (smesh_support_on_original | smesh_support_set_aside))
+                continue;
+            if (p.pass == 1)
+                TRY(map_support(support));
+            if (support.original && !(v.flags() & smesh_vertex_moved)) // else it left its place for good
                 TRY(step.project(v, support));
         }
     return status_ok;

@@ -93,20 +93,25 @@ int mpp_put_on_face(const smesh &mesh, orvel_cad_face *face, const vec3 &point, 
 namespace
 {
 
-// Nodes that are images of each other, as trees: each node names one nearer to the root of its set.
+// Nodes that are images of each other, as trees: each node names one nearer to the root of its set, which names itself.
+// 0 stands for a vertex that is no periodic node. A node on the axis of a rotation is its own image.
 struct node_sets {
     buffer<int> parents;
 
     int root(int node)
     {
+        if (!parents[node])
+            parents[node] = node;
         while (parents[node] != node)
             node = parents[node] = parents[parents[node]];
         return node;
     }
     void join(int a, int b)
     {
-        if (a && b)
-            parents[std::max(root(a), root(b))] = std::min(root(a), root(b));
+        if (!a || !b)
+            return;
+        const int first = root(a), second = root(b);
+        parents[std::max(first, second)] = std::min(first, second);
     }
 };
 
@@ -142,8 +147,6 @@ int mpp_quadratic_number_periodic_nodes(smesh &mesh)
 {
     node_sets sets;
     TRY(sets.parents.resize(mesh.vertices.count + 1));
-    for (int i = 1; i <= mesh.vertices.count; i++)
-        sets.parents[i] = i;
     TRY(for_each_image(mesh, [&](const smesh_element &element, const smesh_element &image, const int(&corners)[4]) {
         for (int k = 0; k < (element.corner_count == 3 ? 3 : 5); k++)
             sets.join(element.nodes[k], image.nodes[image_of_node(image, corners, k)]);
@@ -159,14 +162,11 @@ int mpp_quadratic_number_periodic_nodes(smesh &mesh)
             if (j > i && is_live(mesh.edge(j)))
                 sets.join(node, smesh_find_edge_mid_node(mesh, mesh.edge(j).vertices[0], mesh.edge(j).vertices[1]));
     }
-    // The root of a set is its first node.
     for (int i = 1; i <= mesh.vertices.count; i++) {
-        const int root = sets.root(i);
-        if (root == i)
+        if (!sets.parents[i])
             continue;
-        if (!mesh.vertex(root).periodic_id)
-            mesh.vertex(root).periodic_id = ++mesh.largest_vertex_id;
-        mesh.vertex(i).periodic_id = mesh.vertex(root).periodic_id;
+        const int root = sets.root(i); // the first node of its set
+        mesh.vertex(i).periodic_id = root == i ? ++mesh.largest_vertex_id : mesh.vertex(root).periodic_id;
     }
     return status_ok;
 }

@@ -255,8 +255,22 @@ static int mpp_quadratic_centre_node(smesh &mesh, smesh_element &element)
 
 // ---- The pass ----
 
+// Makes room for all nodes at once: half a side for each element at it, and the centres.
+static int reserve_nodes(smesh &mesh)
+{
+    int64_t halves = 0;
+    for (const smesh_element &element : mesh.elements)
+        halves += !is_live(element) ? 0 : element.corner_count == 4 ? 6 : 3;
+    if (mesh.vertex_supports.count + halves / 2 >= INT32_MAX)
+        return status_no_memory;
+    const int nodes = static_cast<int>(halves / 2);
+    TRY(smesh_reserve(mesh, nodes, 0, 0));
+    return smesh_reserve_supports(mesh, nodes, 0, 0);
+}
+
 int mpp_quadratic_create_nodes(smesh &mesh)
 {
+    TRY(reserve_nodes(mesh));
     for (smesh_element &element : mesh.elements) {
         if (!is_live(element))
             continue;

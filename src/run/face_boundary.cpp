@@ -8,6 +8,7 @@
 #include "foundation/geometry.h"
 #include "foundation/mesh_dump.h"
 #include "foundation/text.h"
+#include "run/face_segments.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
@@ -96,34 +97,6 @@ int surface_mesher_prepare_face(dcm_face &face)
 }
 
 // ---- Export ----
-
-// Calls visit(edge, edge number, start, end) for every segment of the boundary, with its local vertices. The points
-// inside an edge follow one another in the order in which they were gathered.
-template <class visitor> static int for_each_segment(const dcm_face &face, visitor &&visit)
-{
-    int next = 1; // the vertex that was gathered next
-    for (int k = 0; k < face.edges.count; k++) {
-        const dcm_edge &edge = face.edges[k];
-        int ends[2];
-        for (int end = 0; end < 2; end++) {
-            const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[end]);
-            if (!known)
-                return status_error;
-            ends[end] = *known + 1;
-        }
-        if (ends[0] == next)
-            next++;
-        const int segments = edge.discretization.points.count - 1;
-        for (int j = 1, start = ends[0]; j <= segments; j++) {
-            const int end = j < segments ? next++ : ends[1];
-            TRY(visit(edge, k + 1, start, end));
-            start = end;
-        }
-        if (ends[1] == next)
-            next++;
-    }
-    return status_ok;
-}
 
 static int segment_count(const dcm_face &face)
 {

@@ -99,8 +99,7 @@ struct smesh_element_support {
     smesh_face_info *face = nullptr;                                         // none for a polygonal face
     int corners[3] = {smesh_no_support, smesh_no_support, smesh_no_support}; // vertex supports
     int element = 0;
-    int kind = 0;                 // smesh_element_on_
-    double bulges[3] = {0, 0, 0}; // how far the CAD curve strays from each side in the uv plane; 0 off curves
+    int kind = 0; // smesh_element_on_
 };
 
 // ---- Vertices, edges, elements ----
@@ -164,8 +163,7 @@ struct smesh_edge {
 };
 
 constexpr unsigned smesh_element_deleted = 0x8;
-constexpr unsigned smesh_element_second_order = 0x10; // has its nodes
-constexpr unsigned smesh_element_jacobian_valid = 0x20;
+constexpr unsigned smesh_element_second_order = 0x10;  // has its nodes
 constexpr unsigned smesh_element_normal_valid = 0x40;  // the cached normal is up to date
 constexpr unsigned smesh_element_touched = 0x80;       // changed, or found intersecting by its last test
 constexpr unsigned smesh_element_marked = 0x100;       // by a refresh of the element grid around a vertex

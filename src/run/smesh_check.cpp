@@ -3,6 +3,7 @@
 #include "run/smesh_check.h"
 
 #include "foundation/geometry.h"
+#include "run/smesh_export.h"
 #include "run/smesh_setup.h"
 
 #include <algorithm>
@@ -197,6 +198,20 @@ struct checker {
         }
     }
 
+    // Elements that share a side share its node.
+    void check_nodes(int i)
+    {
+        const smesh_element &element = mesh.element(i);
+        const int n = element.corner_count;
+        for (int k = 0; k < (n == 3 ? 3 : 5); k++) {
+            expect(is_vertex(element.nodes[k]), "element %d: node %d\n", i, element.nodes[k]);
+            if (k < n)
+                expect(smesh_find_edge_mid_node(mesh, element.corners[k], element.corners[element.next(k)]) ==
+                           element.nodes[k],
+                       "element %d: side %d has another node\n", i, k);
+        }
+    }
+
     const vec3 &corner(const smesh_element &element, int k) const { return mesh.vertex(element.corners[k]).xyz; }
 
     void check_shape(int i)
@@ -259,6 +274,8 @@ struct checker {
             if (!is_live(mesh.element(i)))
                 continue;
             check_shape(i);
+            if (mesh.element(i).flags & smesh_element_second_order)
+                check_nodes(i);
             if (mesh.element_grid && mesh.element(i).corner_count == 3)
                 check_grid(i);
         }

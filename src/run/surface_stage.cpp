@@ -10,6 +10,7 @@
 #include "foundation/text.h"
 #include "foundation/thread_pool.h"
 #include "run/periodic_mesh.h"
+#include "run/shared_sides.h"
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
@@ -424,5 +425,5 @@ int surface_mesher_run(dcm &model)
     if (status != status_ok)
         veldra_message_format(run, "Failure in the sequential surface mesh generation\n");
     keep_boundary_sizes(model);
-    return status;
+    return status == status_ok ? surface_mesher_part_shared_sides(model) : status;
 }

@@ -133,3 +133,35 @@ TEST(elements, stretches_as_the_metric_says)
     };
     EXPECT_GT(lengths_within(on.mesh(), measure, 0.7, 1.42), 0.95);
 }
+
+// Curved elements have their nodes exactly on the CAD when its edges are functions, and none folds.
+TEST(elements, bends_with_the_surface)
+{
+    for (const model_case &model : all_models())
+        for (const char *generation : {"triangle", "quad_dominant", "full_quad"}) {
+            session_on_model on(model.make, {.callbacks = true});
+            SCOPED_TRACE(on.model->name + " " + generation);
+            on.set("element_order", "quadratic");
+            on.set("element_generation", generation);
+            on.set("global_physical_size", "0.1r");
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.1, 1e-9), "");
+            std::string faults;
+            const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+            EXPECT_EQ(facts.nodes, facts.edges + facts.quadrangles);
+        }
+}
+
+// Elements as large as the holes of a plate bend until they fold.
+TEST(elements, unfolds_what_bends_too_far)
+{
+    for (const char *generation : {"triangle", "quad_dominant"}) {
+        session_on_model on(
+            [](orvel_context *context, const model_options &o) { return model_plate(context, 100, o); });
+        on.set("element_order", "quadratic");
+        on.set("element_generation", generation);
+        on.set("global_physical_size", "0.8");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said.find("invalid jacobian"), std::string::npos) << on.said;
+    }
+}

@@ -8,37 +8,40 @@
 namespace
 {
 
+constexpr int32_t curved_triangle = 2003;
+
 struct corner {
     int32_t id; // periodic
     vec3 place;
 };
 
-// The corners of the triangles of a face by their periodic ids.
+// The corners and nodes of the triangles of a face by their periodic ids.
 std::map<int32_t, std::vector<corner>> triangles_of(orvel_mesh *mesh, int face)
 {
     std::map<int32_t, std::vector<corner>> found;
     int32_t count = 0;
     orvel_mesh_get_triangle_count(mesh, &count);
     for (int32_t i = 1; i <= count; i++) {
-        int32_t tag = 0, id = 0, vertices[3];
+        int32_t tag = 0, id = 0, vertices[8], type = 0;
         orvel_mesh_get_triangle_tag(mesh, i, &tag);
         if (tag != face)
             continue;
         orvel_mesh_get_triangle_periodic_id(mesh, i, &id);
         orvel_mesh_get_triangle_vertices(mesh, i, vertices);
+        orvel_mesh_get_triangle_extra_vertices(mesh, i, &type, vertices + 3);
         std::vector<corner> &corners = found[id];
         EXPECT_TRUE(corners.empty()) << id;
-        for (const int32_t vertex : vertices) {
+        for (int k = 0; k < (type == curved_triangle ? 6 : 3); k++) {
             corner c;
-            orvel_mesh_get_vertex_periodic_id(mesh, vertex, &c.id);
-            orvel_mesh_get_vertex_coordinates(mesh, vertex, c.place.data());
+            orvel_mesh_get_vertex_periodic_id(mesh, vertices[k], &c.id);
+            orvel_mesh_get_vertex_coordinates(mesh, vertices[k], c.place.data());
             corners.push_back(c);
         }
     }
     return found;
 }
 
-void expect_same_mesh(const session_on_model &on, orvel_mesh *mesh, const face_pair &pair)
+void expect_same_mesh(const session_on_model &on, orvel_mesh *mesh, const face_pair &pair, double scale = 1)
 {
     const auto triangles = triangles_of(mesh, pair.face), images = triangles_of(mesh, pair.image);
     ASSERT_FALSE(triangles.empty());
@@ -48,8 +51,8 @@ void expect_same_mesh(const session_on_model &on, orvel_mesh *mesh, const face_p
         for (const corner &c : corners) {
             int fits = 0;
             for (const corner &image : images.at(id))
-                fits +=
-                    image.id == c.id && c.id > 0 && length(image.place - pair.map(c.place)) < 1e-5 * on.model->diagonal;
+                fits += image.id == c.id && c.id > 0 &&
+                        length(image.place - scale * pair.map(c.place / scale)) < 1e-5 * on.model->diagonal;
             EXPECT_EQ(fits, 1);
         }
     }
@@ -67,17 +70,26 @@ TEST(periodic, faces_of_the_output_correspond)
         {model_sector, sector_pairs},
         {model_twins<model_surface::cylinder>, twin_pairs},
         {model_twins<model_surface::sphere>, twin_pairs},
+        {model_twins<model_surface::wave>, twin_pairs},
     };
+    const struct {
+        const char *option, *value;
+        bool callbacks; // else the points of the edges are as many chords, which differ
+        double scale;
+    } variants[] = {{"gradation", "0", false, 1},
+                    {"gradation", "1.3", false, 1},
+                    {"element_order", "quadratic", true, 1},
+                    {"element_order", "quadratic", true, 1e-6}};
     for (const auto &c : cases)
-        for (const char *gradation : {"0", "1.3"}) {
-            session_on_model on(c.make);
-            SCOPED_TRACE(on.model->name + gradation);
+        for (const auto &variant : variants) {
+            session_on_model on(c.make, {.callbacks = variant.callbacks, .scale = variant.scale});
+            SCOPED_TRACE(on.model->name + variant.value + " " + std::to_string(variant.scale));
             on.set("global_physical_size", "0.03r");
-            on.set("gradation", gradation);
+            on.set(variant.option, variant.value);
             ASSERT_EQ(on.compute(), 0) << on.said;
             EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.05, 1e-3), "");
             for (const face_pair &pair : c.pairs)
-                expect_same_mesh(on, on.mesh(), pair);
+                expect_same_mesh(on, on.mesh(), pair, variant.scale);
         }
 }
 

@@ -46,9 +46,10 @@ int tessellate(double, double, double, void *, orvel_mesh *mesh, void *data)
 }
 
 // A bump over the unit circle in the plane, or under it, closed along its seam and pole.
-kordo_face &add_cap(kordo_fixture &f, double side)
+kordo_face &add_cap(kordo_fixture &f, double side, double unit)
 {
-    const model_surface sphere{.kind = model_surface::sphere, .o = {0, 0, -0.5 * side}, .z = {0, 0, side}};
+    const model_surface sphere{
+        .kind = model_surface::sphere, .o = {0, 0, -0.5 * unit * side}, .z = {0, 0, side}, .r = unit};
     kordo_face &face = *add_kordo_face(f, sphere, kordo_rectangle({0, pi / 6}, {2 * pi, pi / 2}, 64));
     for (const int i : {1, 2, 3})
         face.curves[i]->flags |= kordo_curve_seam;
@@ -158,9 +159,9 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
 }
 
 // The second one on the other side of the plane, or on the same.
-static void set_up_caps(kordo_fixture &f, double second)
+static void set_up_caps(kordo_fixture &f, double second, double unit = 1)
 {
-    const kordo_face &a = add_cap(f, 1), &b = add_cap(f, second);
+    const kordo_face &a = add_cap(f, 1, unit), &b = add_cap(f, second, unit);
     number_kordo_model(f);
     ASSERT_EQ(pair_hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
     share_edges(f.model, a, b);
@@ -173,15 +174,17 @@ static void set_up_caps(kordo_fixture &f, double second)
 
 TEST(duplicate_faces, curved_ones_are_compared_in_space)
 {
-    for (const double second : {1.0, -1.0}) {
-        kordo_fixture f;
-        set_up_caps(f, second);
-        EXPECT_GT(f.model.faces[0]->surface_analysis.deviation, 0.01);
-        for (int run = 0; run < 2; run++) {
-            EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
-            EXPECT_EQ(count_removed(f.model), second == 1 ? 1 : 0);
+    for (const double unit : {1.0, 1e6})
+        for (const double second : {1.0, -1.0}) {
+            kordo_fixture f;
+            f.process->options.sewing_tolerance.absolute = 0.001 * unit;
+            set_up_caps(f, second, unit);
+            EXPECT_GT(f.model.faces[0]->surface_analysis.deviation, 0.01 * unit);
+            for (int run = 0; run < 2; run++) {
+                EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
+                EXPECT_EQ(count_removed(f.model), second == 1 ? 1 : 0) << unit;
+            }
         }
-    }
 }
 
 TEST(duplicate_faces, a_failing_projection_proves_nothing)

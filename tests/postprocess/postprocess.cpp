@@ -136,19 +136,22 @@ TEST(swap_pass, crosses_curves_only_where_geometry_need_not_stay)
 TEST(postprocess, keeps_every_model_whole)
 {
     const context_owner owner;
-    for (const auto make : {model_square, model_cylinder, model_sphere, model_torus, model_box, model_periodic_box}) {
-        const cad_model_ptr model = make(owner.context, {});
-        SCOPED_TRACE(model->name);
-        smesh mesh;
-        set_defaults(mesh);
-        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 12), 0);
-        smesh_watch watch(mesh);
-        watch.before.uv_areas.clear(); // beside a pole they may change
-        EXPECT_EQ(mpp_run(mesh), 0);
-        EXPECT_EQ(watch.check(1e-3), ""); // the curves are sampled
-        EXPECT_EQ(smesh_euler(mesh), model->euler);
-        EXPECT_FALSE(mesh.element_grid);
-    }
+    for (const auto make : {model_square, model_cylinder, model_sphere, model_torus, model_box, model_periodic_box})
+        for (const int order : {1, 2})
+            for (const bool quadrangles : {false, true}) {
+                const cad_model_ptr model = make(owner.context, {});
+                SCOPED_TRACE(model->name + " of order " + std::to_string(order) + (quadrangles ? ", quadrangles" : ""));
+                smesh mesh;
+                set_defaults(mesh);
+                mesh.element_order = order;
+                ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 12, quadrangles), 0);
+                smesh_watch watch(mesh);
+                watch.before.uv_areas.clear(); // beside a pole they may change
+                EXPECT_EQ(mpp_run(mesh), 0);
+                EXPECT_EQ(watch.check(1e-3), ""); // the curves are sampled
+                EXPECT_EQ(smesh_euler(mesh), model->euler);
+                EXPECT_FALSE(mesh.element_grid);
+            }
 }
 
 TEST(postprocess, reports_its_counters_in_order)
@@ -179,14 +182,16 @@ TEST(postprocess, answers_when_memory_runs_out)
 {
     const context_owner owner;
     const cad_model_ptr model = model_box(owner.context);
-    every_allocation_fails_in_turn([&] {
-        const int64_t failing = orvel_memory_fail_after(-1); // not while the mesh is made
-        smesh mesh;
-        set_defaults(mesh);
-        EXPECT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2), 0);
-        orvel_memory_fail_after(failing);
-        return mpp_run(mesh);
-    });
+    for (const int order : {1, 2})
+        every_allocation_fails_in_turn([&] {
+            const int64_t failing = orvel_memory_fail_after(-1); // not while the mesh is made
+            smesh mesh;
+            set_defaults(mesh);
+            mesh.element_order = order;
+            EXPECT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2, order == 2), 0);
+            orvel_memory_fail_after(failing);
+            return mpp_run(mesh);
+        });
 }
 
 TEST(postprocess, takes_a_mesh_without_elements)

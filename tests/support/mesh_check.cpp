@@ -13,24 +13,31 @@ struct element {
     int corners;
     int32_t v[4];
     int32_t tag;
+    int32_t nodes[5]; // of a curved element: on each side, then in the middle of a quadrangle
+    int node_count;
 };
 
 std::vector<element> elements_of(orvel_mesh *mesh)
 {
     std::vector<element> all;
-    int32_t triangles = 0, quadrangles = 0;
+    constexpr int32_t curved_triangle = 2003, curved_quadrangle = 3005;
+    int32_t triangles = 0, quadrangles = 0, type = 0;
     orvel_mesh_get_triangle_count(mesh, &triangles);
     orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
     for (int32_t i = 1; i <= triangles; i++) {
-        element e{3, {}, 0};
+        element e{3, {}, 0, {}, 0};
         orvel_mesh_get_triangle_vertices(mesh, i, e.v);
         orvel_mesh_get_triangle_tag(mesh, i, &e.tag);
+        orvel_mesh_get_triangle_extra_vertices(mesh, i, &type, e.nodes);
+        e.node_count = type == curved_triangle ? 3 : 0;
         all.push_back(e);
     }
     for (int32_t i = 1; i <= quadrangles; i++) {
-        element e{4, {}, 0};
+        element e{4, {}, 0, {}, 0};
         orvel_mesh_get_quadrangle_vertices(mesh, i, e.v);
         orvel_mesh_get_quadrangle_tag(mesh, i, &e.tag);
+        orvel_mesh_get_quadrangle_extra_vertices(mesh, i, &type, e.nodes);
+        e.node_count = type == curved_quadrangle ? 5 : 0;
         all.push_back(e);
     }
     return all;
@@ -61,6 +68,19 @@ bool is_inverted(const cad_model &model, const element &e, const vec3 &normal, c
     return orientation * dot(normal, outwards) < -0.5 * length(normal) * length(outwards); // a sliver may stand upright
 }
 
+// The nodes of curved elements: on which side each lies, and whether it lies near that.
+struct node_table {
+    std::map<int32_t, std::pair<int32_t, int32_t>> sides;
+
+    bool take(orvel_mesh *mesh, int32_t node, int32_t a, int32_t b)
+    {
+        const auto side = std::minmax(a, b);
+        const vec3 middle = 0.5 * (position(mesh, a) + position(mesh, b));
+        return sides.try_emplace(node, side).first->second == std::pair<int32_t, int32_t>(side) &&
+               length(position(mesh, node) - middle) <= 0.5 * length(position(mesh, a) - position(mesh, b));
+    }
+};
+
 double corner_angle(const vec3 &before, const vec3 &at, const vec3 &after)
 {
     return std::atan2(length(cross(before - at, after - at)), dot(before - at, after - at)) * 57.29577951308232;
@@ -77,6 +97,7 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
     std::vector<char> used(static_cast<size_t>(vertex_count) + 1);
     std::map<std::pair<int32_t, int32_t>, std::array<int, 2>> sides; // uses of an edge in both directions
     std::set<std::array<int32_t, 4>> seen;
+    node_table nodes;
     double deviation = 0;
     int corners = 0;
     facts.min_length = 1e300;
@@ -105,6 +126,18 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
                 facts.distance =
                     std::max(facts.distance, model->surfaces[static_cast<size_t>(e.tag - 1)].distance(p[k]));
         }
+        for (int k = 0; k < e.node_count; k++) {
+            const int next = (k + 1) % e.corners, a = k < e.corners ? k : 0, b = k < e.corners ? next : 2;
+            if (e.nodes[k] < 1 || e.nodes[k] > vertex_count || !nodes.take(mesh, e.nodes[k], e.v[a], e.v[b])) {
+                out << "node " << e.nodes[k] << " between " << e.v[a] << " and " << e.v[b] << "\n";
+                continue;
+            }
+            used[static_cast<size_t>(e.nodes[k])] = 2;
+            if (on_model)
+                facts.distance =
+                    std::max(facts.distance,
+                             model->surfaces[static_cast<size_t>(e.tag - 1)].distance(position(mesh, e.nodes[k])));
+        }
         const vec3 normal = e.corners == 3 ? cross(p[1] - p[0], p[2] - p[0]) : cross(p[2] - p[0], p[3] - p[1]);
         facts.area += 0.5 * length(normal);
         facts.inverted += on_model && is_inverted(*model, e, normal, p);
@@ -126,17 +159,21 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
         facts.max_length = std::max(facts.max_length, l);
     }
     std::vector<char> on_wire(used.size());
-    int32_t edge_count = 0, ends[2];
+    int32_t edge_count = 0, ends[2], type = 0, node[5] = {};
     orvel_mesh_get_edge_count(mesh, &edge_count);
-    for (int32_t i = 1; i <= edge_count; i++)
+    for (int32_t i = 1; i <= edge_count; i++) {
         if (orvel_mesh_get_edge_vertices(mesh, i, ends) == 0)
             for (int32_t v : ends)
                 on_wire[static_cast<size_t>(v)] = 1;
+        orvel_mesh_get_edge_extra_vertices(mesh, i, &type, node); // none: the last one again
+        on_wire[static_cast<size_t>(node[0])] = 1;
+    }
     for (int32_t v = 1; v <= vertex_count; v++)
         if (!used[static_cast<size_t>(v)] && !on_wire[static_cast<size_t>(v)])
             out << "vertex " << v << " is used by nothing\n";
     facts.edges = static_cast<int>(sides.size());
     facts.vertices = static_cast<int>(std::count(used.begin(), used.end(), 1));
+    facts.nodes = static_cast<int>(std::count(used.begin(), used.end(), 2));
     facts.mean_deviation = corners ? deviation / corners : 0;
     faults = out.str();
     return facts;

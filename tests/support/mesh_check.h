@@ -7,7 +7,8 @@
 #include <string>
 
 struct mesh_facts {
-    int vertices = 0; // that an element uses
+    int vertices = 0; // that are corners of an element
+    int nodes = 0;    // of curved elements
     int edges = 0;    // sides of elements
     int triangles = 0, quadrangles = 0;
     int free_edges = 0;     // sides of one element only
@@ -24,7 +25,7 @@ struct mesh_facts {
 };
 
 // What the mesh of a model is like; its elements carry the ids of their faces as tags. `faults` receives a line for
-// every index out of range, repeated vertex, unused vertex or duplicate element.
+// every index out of range, repeated vertex, unused vertex, duplicate element, and node that is not near its one side.
 mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &faults);
 
 // Empty when the mesh is a valid mesh of the model: topology, orientation, Euler characteristic, area within `relative`

@@ -7,12 +7,12 @@
 
 constexpr int grid_steps = 10; // over the parameters of a face; the points on its border are left out
 
-static bool is_flat(const kordo_face &face, double tolerance2)
+static bool is_flat(const kordo_face &face, double tolerance)
 {
     const double deviation = face.surface_analysis.deviation;
     kordo_trace(*face.model, 100, "face @%ld : distance from a plane %e (%e) : %ld\n", face.face_id, deviation,
-                tolerance2, deviation >= 0 && deviation < tolerance2 ? 1 : 0);
-    return deviation >= 0 && deviation < tolerance2;
+                tolerance, deviation >= 0 && deviation < tolerance ? 1 : 0);
+    return deviation >= 0 && deviation < tolerance;
 }
 
 static bool are_boxes_equal(const kordo_face &a, const kordo_face &b, double tolerance2)
@@ -115,7 +115,8 @@ static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
 {
     const double sewing = a.model->process->options.sewing_tolerance.absolute;
     const double nearby = 0.001 * a.size, tolerance2 = std::min(nearby * nearby, sewing);
-    const bool flat_a = is_flat(a, sewing * sewing), flat_b = is_flat(b, sewing * sewing);
+    const double plane = 0.001 * sewing; // a share of a length: the unit of the model must not decide
+    const bool flat_a = is_flat(a, plane), flat_b = is_flat(b, plane);
     equal = flat_a && flat_b;
     if (equal || !are_boxes_equal(a, b, tolerance2))
         return status_ok;

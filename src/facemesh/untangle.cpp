@@ -1,0 +1,366 @@
+// What is sound in the parameter plane may be folded over in space: beside a boundary that bends within the surface,
+// near a singular place, or where few elements go round a thin part. And smoothing towards equal lengths may leave a
+// corner of a quadrangle near a half turn. Such elements are few; their free vertices are moved about until the worst
+// element around them is as good as it gets.
+#include "facemesh/untangle.h"
+
+#include "facemesh/quads.h"
+
+#include <algorithm>
+
+constexpr double good_sine = 0.4; // with which a search is content
+constexpr double least_gain = 1e-3;
+constexpr double least_area_left = 0.7;      // of what the elements around a vertex cover, after its move
+constexpr double least_area = 1e-6;          // in the normalised plane
+constexpr double steps[] = {0.5, 0.2, 0.05}; // of the way to a neighbour
+constexpr double least_distance = 0.3;       // of a new place from the neighbours, over that of the nearest one before
+constexpr int most_rounds = 4;               // over the mesh
+constexpr int most_moves = 10;               // of one vertex
+constexpr int largest_ball = 12;             // of triangles: a vertex among more has none to do with one element
+
+namespace
+{
+
+// A triangle or quadrangle with its corners in order, and where they face in space.
+struct spatial_element {
+    int count = 0;
+    int corners[4];
+    vec3 places[4], normals[4]; // of the surface, of length 1, or 0 where it has none
+};
+
+struct untangling {
+    mesh2d &mesh;
+    double least_quad_sine;
+    buffer<int> ball{};
+    buffer<spatial_element> around{}; // the vertex at hand
+};
+
+} // namespace
+
+static int find_corners(const mesh2d &mesh, int t, int (&corners)[4])
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    if (triangle.pair) {
+        mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
+        return 4;
+    }
+    std::copy(triangle.vertices, triangle.vertices + 3, corners);
+    return 3;
+}
+
+// The surface at a place of the normalised plane.
+static bool look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal)
+{
+    vec3 su, sv;
+    surface_eval_move(mesh.eval, to_real(mesh, uv));
+    if (cad_eval_get_derivatives(mesh.eval, su, sv) != status_ok)
+        return false;
+    xyz = mesh.eval.point;
+    normal = cross(su, sv);
+    const double size = length(normal);
+    normal = size > 0 ? normal / size : vec3{};
+    return true;
+}
+
+// The smallest sine of a corner, negative in an element that is folded over.
+static double worst_sine(const spatial_element &element)
+{
+    vec3 up;
+    for (int k = 0; k < element.count; k++)
+        up += element.normals[k];
+    const double size = length(up);
+    double worst = 1;
+    for (int k = 0; k < element.count && size > 0; k++) {
+        const vec3 &at = element.places[k];
+        const vec3 next = element.places[(k + 1) % element.count] - at;
+        const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
+        const double lengths = length(next) * length(previous);
+        worst = std::min(worst, lengths > 0 ? dot(cross(next, previous), up) / (size * lengths) : 0);
+    }
+    return worst;
+}
+
+static bool make_spatial(mesh2d &mesh, int t, spatial_element &element)
+{
+    element.count = find_corners(mesh, t, element.corners);
+    for (int k = 0; k < element.count; k++) {
+        vec3 xyz;
+        const mesh2d_point &point = mesh.points[element.corners[k]];
+        if (!look_at(mesh, point.uv, xyz, element.normals[k]))
+            return false;
+        element.places[k] = point.xyz;
+    }
+    return true;
+}
+
+// ---- Search ----
+
+// Whether an element may need help, without a look at the surface.
+static bool is_suspect(const mesh2d &mesh, int t, double least_quad_sine)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const auto normal = [&](const mesh2d_triangle &of) {
+        const vec3 &p = mesh.points[of.vertices[0]].xyz;
+        return cross(mesh.points[of.vertices[1]].xyz - p, mesh.points[of.vertices[2]].xyz - p);
+    };
+    const vec3 own = normal(triangle);
+    for (int n : triangle.neighbours)
+        if (n && in_domain(mesh, mesh.triangles[n]) && !(dot(own, normal(mesh.triangles[n])) > 0))
+            return true;
+    if (!triangle.pair || triangle.neighbours[partner_edge(triangle)] < t)
+        return false;
+    int c[4];
+    find_corners(mesh, t, c);
+    for (int k = 0; k < 4; k++) {
+        const vec3 &at = mesh.points[c[k]].xyz;
+        const vec3 next = mesh.points[c[(k + 1) % 4]].xyz - at, previous = mesh.points[c[(k + 3) % 4]].xyz - at;
+        const vec3 corner = cross(next, previous);
+        if (length2(corner) <= least_quad_sine * least_quad_sine * length2(next) * length2(previous) ||
+            dot(corner, own) <= 0)
+            return true;
+    }
+    return false;
+}
+
+static bool is_bad(untangling &u, int t)
+{
+    spatial_element element;
+    return is_suspect(u.mesh, t, u.least_quad_sine) && make_spatial(u.mesh, t, element) &&
+           worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
+}
+
+// ---- Moves ----
+
+// Points that were made here may all move now, those of seams too.
+static bool is_free_vertex(const mesh2d &mesh, int p)
+{
+    return !(mesh.points[p].flags & (mesh2d_point_given | mesh2d_point_tight)) &&
+           mesh.points[p].layer == mesh2d_layer_none;
+}
+
+// Gathers the elements around a vertex; false when it must stay.
+static int gather(untangling &u, int p, bool &movable)
+{
+    mesh2d &mesh = u.mesh;
+    movable = false;
+    TRY(mesh2d_vertex_ball(mesh, p, u.ball, largest_ball));
+    u.around.clear();
+    if (u.ball.count > largest_ball)
+        return status_ok;
+    for (int i = 0; i < u.ball.count; i++) {
+        const int t = u.ball[i], other = partner(mesh.triangles[t]);
+        if (is_pinned(mesh, t) || !in_domain(mesh, mesh.triangles[t]))
+            return status_ok;
+        if (other && std::find(u.ball.begin(), u.ball.begin() + i, other) != u.ball.begin() + i)
+            continue;
+        spatial_element element;
+        if (!make_spatial(mesh, t, element))
+            return status_ok;
+        TRY(u.around.append(element));
+    }
+    movable = !u.around.empty();
+    return status_ok;
+}
+
+static double worst_around(const buffer<spatial_element> &around)
+{
+    double worst = 1;
+    for (const spatial_element &element : around)
+        worst = std::min(worst, worst_sine(element));
+    return worst;
+}
+
+// The area of elements as seen from above, where one that is folded over takes from the others.
+static double covered_area(const buffer<spatial_element> &around)
+{
+    double area = 0;
+    for (const spatial_element &e : around) {
+        vec3 up;
+        for (int k = 0; k < e.count; k++)
+            up += e.normals[k];
+        for (int k = 1; k + 1 < e.count && length2(up) > 0; k++)
+            area += dot(cross(e.places[k] - e.places[0], e.places[k + 1] - e.places[0]), up) / (2 * length(up));
+    }
+    return area;
+}
+
+// The squared distance of a place from the nearest vertex around another one.
+static double nearest2(const buffer<spatial_element> &around, int p, const vec3 &place)
+{
+    double nearest = INFINITY;
+    for (const spatial_element &element : around)
+        for (int k = 0; k < element.count; k++)
+            if (element.corners[k] != p)
+                nearest = std::min(nearest, length2(element.places[k] - place));
+    return nearest;
+}
+
+static bool keeps_plane(const untangling &u, int p, const vec2 &uv)
+{
+    const mesh2d &mesh = u.mesh;
+    return mesh2d_point_in_box(mesh, uv) && std::all_of(u.ball.begin(), u.ball.end(), [&](int t) {
+               const mesh2d_triangle &triangle = mesh.triangles[t];
+               const int k = corner_of(triangle, p);
+               const int b = triangle.vertices[next_corner(k)], c = triangle.vertices[previous_corner(k)];
+               return signed_area(uv, mesh.points[b].uv, mesh.points[c].uv) > least_area &&
+                      !is_turned_over(mesh, p, b, c, uv);
+           });
+}
+
+// Tries steps towards the neighbours and away from them as long as they help.
+static int improve_vertex(untangling &u, int p, bool &moved)
+{
+    mesh2d &mesh = u.mesh;
+    bool movable;
+    moved = false;
+    TRY(gather(u, p, movable));
+    if (!movable)
+        return status_ok;
+    vec2 uv = mesh.points[p].uv;
+    const double area = covered_area(u.around);
+    double best = worst_around(u.around);
+    const double room2 = least_distance * least_distance * nearest2(u.around, p, mesh.points[p].xyz);
+    const auto place = [&](const vec3 &xyz, const vec3 &normal) {
+        for (spatial_element &element : u.around)
+            for (int k = 0; k < element.count; k++)
+                if (element.corners[k] == p) {
+                    element.places[k] = xyz;
+                    element.normals[k] = normal;
+                }
+    };
+    const auto try_place = [&](const vec2 &at) {
+        vec3 xyz, normal, old_xyz, old_normal;
+        if (!keeps_plane(u, p, at) || !look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2)
+            return false;
+        for (const spatial_element &element : u.around)
+            for (int k = 0; k < element.count; k++)
+                if (element.corners[k] == p) {
+                    old_xyz = element.places[k];
+                    old_normal = element.normals[k];
+                }
+        place(xyz, normal);
+        const double worst = worst_around(u.around);
+        if (worst <= best + least_gain) {
+            place(old_xyz, old_normal);
+            return false;
+        }
+        best = worst;
+        uv = at;
+        return true;
+    };
+    bool better = true;
+    for (int move = 0; move < most_moves && better && best < good_sine; move++) {
+        better = false;
+        for (const double step : steps)
+            for (int i = 0; i < u.around.count && !better; i++)
+                for (int k = 0; k < u.around[i].count && !better; k++) {
+                    const vec2 way = step * (mesh.points[u.around[i].corners[k]].uv - uv);
+                    better = u.around[i].corners[k] != p && (try_place(uv + way) || try_place(uv - way));
+                }
+        moved |= better;
+    }
+    // A vertex of a coarse mesh must not fall onto its neighbours, where the body would vanish.
+    moved = moved && covered_area(u.around) > least_area_left * area;
+    if (!moved)
+        return status_ok;
+    TRY(mesh2d_place_vertex(mesh, p, uv));
+    for (int t : u.ball)
+        mesh2d_triangle_changed(mesh, t);
+    return status_ok;
+}
+
+// ---- Swaps ----
+
+static double worst_of_triangle(mesh2d &mesh, int a, int b, int c)
+{
+    spatial_element element;
+    element.count = 3;
+    const int corners[3] = {a, b, c};
+    for (int k = 0; k < 3; k++) {
+        vec3 xyz;
+        if (!look_at(mesh, mesh.points[corners[k]].uv, xyz, element.normals[k]))
+            return -1;
+        element.places[k] = mesh.points[corners[k]].xyz;
+    }
+    return worst_sine(element);
+}
+
+// Swaps the edge of a free triangle by which the worse one of the two triangles there gains most.
+static int swap_edge(mesh2d &mesh, int t, bool &swapped)
+{
+    const auto is_swappable = [&](int n) { return is_spare(mesh, n) && mesh.triangles[n].mark == mesh2d_mark_free; };
+    int best = -1;
+    double most = least_gain;
+    swapped = false;
+    for (int k = 0; k < 3 && is_swappable(t); k++) {
+        const int n = mesh.triangles[t].neighbours[k];
+        if (!n || mesh.triangles[t].kinds[k] || !is_swappable(n))
+            continue;
+        int c[4]; // the edge runs from c[1] to c[3]
+        mesh2d_pair_corners(mesh, t, k, c);
+        if (!(signed_area(mesh, c[0], c[1], c[2]) > least_area) ||
+            !(signed_area(mesh, c[0], c[2], c[3]) > least_area) || is_turned_over(mesh, c[0], c[1], c[2]) ||
+            is_turned_over(mesh, c[0], c[2], c[3]))
+            continue;
+        const double before =
+            std::min(worst_of_triangle(mesh, c[0], c[1], c[3]), worst_of_triangle(mesh, c[1], c[2], c[3]));
+        const double after =
+            std::min(worst_of_triangle(mesh, c[0], c[1], c[2]), worst_of_triangle(mesh, c[0], c[2], c[3]));
+        if (after - before > most) {
+            most = after - before;
+            best = k;
+        }
+    }
+    swapped = best >= 0;
+    return swapped ? mesh2d_flip_edge(mesh, t, best) : status_ok;
+}
+
+// Helps one element; changed tells whether anything did.
+static int mend_element(untangling &u, int t, bool &changed)
+{
+    mesh2d &mesh = u.mesh;
+    TRY(swap_edge(mesh, t, changed));
+    if (changed && !is_bad(u, t))
+        return status_ok;
+    int corners[4];
+    const int count = find_corners(mesh, t, corners);
+    for (int k = 0; k < count; k++) {
+        bool moved = false;
+        if (is_free_vertex(mesh, corners[k]))
+            (void)improve_vertex(u, corners[k], moved); // what fails stays where it is
+        changed |= moved;
+    }
+    return status_ok;
+}
+
+int mesh2d_untangle(mesh2d &mesh, double least_quad_sine)
+{
+    if (!mesh.eval.surface)
+        return status_ok;
+    TRY(mesh2d_build_neighbours(mesh));
+    untangling u{mesh, least_quad_sine};
+    buffer<int> bad, next; // elements of this round and the next one: a change may help others beside it
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (in_domain(mesh, mesh.triangles[t]) && !is_pinned(mesh, t) && is_bad(u, t))
+            TRY(bad.append(t));
+    for (int round = 0; round < most_rounds && !bad.empty(); round++) {
+        const int stamp = mesh2d_next_visit_stamp(mesh);
+        next.clear();
+        for (const int t : bad) {
+            bool changed = false;
+            if (is_bad(u, t))
+                TRY(mend_element(u, t, changed));
+            if (!changed)
+                continue;
+            const int *n = mesh.triangles[t].neighbours;
+            for (const int around : {t, n[0], n[1], n[2]})
+                if (around && mesh.triangles[around].stamp != stamp && in_domain(mesh, mesh.triangles[around]) &&
+                    !is_pinned(mesh, around)) {
+                    mesh.triangles[around].stamp = stamp;
+                    TRY(next.append(around));
+                }
+        }
+        bad.swap(next);
+    }
+    return status_ok;
+}

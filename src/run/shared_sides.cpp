@@ -1,0 +1,345 @@
+// Faces are meshed one by one. Where two of them meet at a thin wedge, or run side by side, both may join the same two
+// points of their boundaries by a side across the face, and a face may do so where another one has a segment of a
+// curve. In space that is one side with three elements or more. All but one of these sides get a vertex in their
+// middle.
+#include "run/shared_sides.h"
+
+#include "foundation/geometry.h"
+#include "run/face_segments.h"
+#include "sizing/cad_eval.h"
+#include "sizing/process.h"
+
+#include <algorithm>
+
+constexpr int box_corners = 4; // behind the vertices of a face mesh
+
+namespace
+{
+
+// A side that two elements of a face have in common, between two vertices of its boundary.
+struct inner_side {
+    int face;
+    int ends[2];  // vertices of the face mesh
+    int next = 0; // number of the one before it between the same two points, 0 for none
+    bool parted = false;
+};
+
+struct side_search {
+    dcm &model;
+    buffer<inner_side> sides{}; // by number less 1
+    pair_map last{};            // points at both ends -> number of the last side there
+    buffer<uint8_t> is_end{};   // of every point: some side ends there
+};
+
+} // namespace
+
+// ---- Search ----
+
+// Appends the inner sides of a face. Most segments of its boundary join two vertices that follow each other.
+static int collect_sides(side_search &search, int index)
+{
+    const dcm_face &face = search.model.faces[index];
+    const int boundary_count = face.mesh->boundary_point_count;
+    buffer<uint8_t> joined; // whether a segment runs from a vertex to the next one
+    pair_hash others;       // the other segments
+    TRY(joined.resize(boundary_count + 1));
+    TRY(pair_hash_resize(others, 2 * face.edges.count, 2 * face.edges.count));
+    TRY(for_each_segment(face, [&](const dcm_edge &, int, int start, int end) -> int {
+        if (std::abs(start - end) != 1)
+            return hash_stored(pair_hash_insert_unordered(others, {start, end}));
+        joined[std::min(start, end)] = 1;
+        return status_ok;
+    }));
+    for (int i = 0; i < face.mesh->face_element_count; i++) {
+        const dcm_element &element = face.mesh->elements[i];
+        for (int k = 0; k < element.kind; k++) {
+            const int a = element.vertices[k], b = element.vertices[(k + 1) % element.kind];
+            if (a > b || b > boundary_count || (b == a + 1 && joined[a]) || hash_find<same_members>(others, {a, b}))
+                continue; // both elements have it, in opposite senses
+            TRY(search.sides.append({index, {a, b}}));
+        }
+    }
+    return status_ok;
+}
+
+static int_pair points_of(const dcm &model, const inner_side &side)
+{
+    const buffer<int> &points = model.faces[side.face].points;
+    return {points[side.ends[0] - 1], points[side.ends[1] - 1]};
+}
+
+// Chains the sides between the same two points.
+static int join_sides(side_search &search)
+{
+    const int count = search.sides.count;
+    TRY(pair_map_resize(search.last, count, count));
+    TRY(search.is_end.resize(search.model.point_count()));
+    for (int i = 0; i < count; i++) {
+        const int_pair ends = points_of(search.model, search.sides[i]);
+        if (const int *before = pair_map_find(search.last, ends))
+            search.sides[i].next = *before;
+        TRY(hash_stored(pair_map_set(search.last, ends, i + 1)));
+        search.is_end[ends.a] = search.is_end[ends.b] = 1;
+    }
+    return status_ok;
+}
+
+static void part(side_search &search, int number)
+{
+    for (; number; number = search.sides[number - 1].next)
+        search.sides[number - 1].parted = true;
+}
+
+static void part_all_between(side_search &search, int a, int b)
+{
+    if (search.is_end[a] && search.is_end[b])
+        if (const int *number = pair_map_find(search.last, {a, b}))
+            part(search, *number);
+}
+
+// Corresponding faces must stay alike, and a given element stays whole.
+static bool may_change(const dcm &model, const dcm_face &face)
+{
+    int32_t imposed = 0;
+    return !(model.periodicity && hash_value(model.periodicity->face_class_of, face.id)) &&
+           orvel_cad_face_geometry_is_imposed(face.cad, &imposed) == status_ok && !imposed;
+}
+
+// Marks the sides that must get a vertex: every one that lies along a segment, and else all but one.
+static void choose_sides(side_search &search)
+{
+    const dcm &model = search.model;
+    for (const dcm_face &face : model.faces)
+        for (const dcm_edge &edge : face.edges)
+            for (int i = 1; i < edge.points.count; i++)
+                part_all_between(search, edge.points[i - 1], edge.points[i]);
+    for (const dcm_polygonal_face &face : model.polygonal_faces)
+        for (int k = 0; k < face.side_count; k++)
+            part_all_between(search, face.points[k], face.points[(k + 1) % face.side_count]);
+    for (int id = 1; id <= search.last.count(); id++) {
+        const int last = search.last.value(id);
+        int kept = last;
+        for (int number = last; number; number = search.sides[number - 1].next)
+            if (!may_change(model, model.faces[search.sides[number - 1].face]))
+                kept = number;
+        if (search.sides[kept - 1].parted)
+            continue; // along a segment
+        part(search, last);
+        search.sides[kept - 1].parted = false;
+    }
+}
+
+// ---- Change ----
+
+namespace
+{
+
+// A face whose sides are parted.
+struct face_editor {
+    dcm_face &face;
+    pair_map elements{};    // side in the sense of an element -> that element
+    buffer<vec2> corners{}; // of the box, taken from behind the vertices
+    int given_vertices = 0; // before the change
+
+    dcm_face_mesh &mesh() { return *face.mesh; }
+    const vec3 &xyz(int vertex) const { return face.model->xyz[face.points[vertex - 1]]; }
+
+    int add_sides(int element)
+    {
+        const dcm_element &e = mesh().elements[element];
+        for (int k = 0; k < e.kind; k++)
+            TRY(hash_stored(pair_map_set_ordered(elements, {e.vertices[k], e.vertices[(k + 1) % e.kind]}, element)));
+        return status_ok;
+    }
+
+    int begin()
+    {
+        dcm_face_mesh &m = mesh();
+        given_vertices = m.vertex_count;
+        TRY(corners.reserve(box_corners));
+        for (int i = m.vertex_count; i < m.uv.count; i++)
+            TRY(corners.append(m.uv[i]));
+        m.uv.count = m.vertex_count;
+        TRY(pair_map_resize(elements, 3 * m.face_element_count, 4 * m.face_element_count));
+        for (int i = 0; i < m.face_element_count; i++)
+            TRY(add_sides(i));
+        return status_ok;
+    }
+
+    // Puts the corners of the box behind the vertices again.
+    int end()
+    {
+        dcm_face_mesh &m = mesh();
+        for (const vec2 &corner : corners)
+            TRY(m.uv.append(corner));
+        for (int i = m.face_element_count; i < m.elements.count; i++)
+            for (int &v : m.elements[i].vertices)
+                v += v > given_vertices ? m.vertex_count - given_vertices : 0;
+        return status_ok;
+    }
+};
+
+// The elements that take the place of two: at most six triangles around the new vertex.
+struct new_elements {
+    int count = 0;
+    dcm_element elements[6];
+    double worst = 0; // shape
+
+    void add(std::initializer_list<int> vertices)
+    {
+        dcm_element &e = elements[count++];
+        e.kind = static_cast<int>(vertices.size());
+        std::copy(vertices.begin(), vertices.end(), e.vertices);
+    }
+};
+
+} // namespace
+
+// The worst shape of the triangles that the corners of an element make; infinite when one is turned against a normal.
+static double worst_shape(const face_editor &editor, const dcm_element &element, const vec3 &normal)
+{
+    double worst = 0;
+    for (int k = 0; k < element.kind; k++) {
+        const vec3 &a = editor.xyz(element.vertices[(k + element.kind - 1) % element.kind]),
+                   &b = editor.xyz(element.vertices[k]), &c = editor.xyz(element.vertices[(k + 1) % element.kind]);
+        if (!(dot(cross(b - a, c - a), normal) > 0))
+            return INFINITY;
+        worst = std::max(worst, triangle_shape_quality(a, b, c));
+    }
+    return worst;
+}
+
+// Joins the new vertex to the corners of a ring, from one of them on: by quadrangles where there are any, and else by
+// triangles.
+static new_elements fill_ring(const face_editor &editor, const int *ring, int count, int centre, int first, bool quads,
+                              const vec3 &normal)
+{
+    new_elements made;
+    const auto corner = [&](int i) { return ring[(first + i) % count]; };
+    for (int i = 0; i < count;) {
+        const bool quad = quads && i + 2 <= count;
+        if (quad)
+            made.add({centre, corner(i), corner(i + 1), corner(i + 2)});
+        else
+            made.add({centre, corner(i), corner(i + 1)});
+        i += quad ? 2 : 1;
+    }
+    for (int i = 0; i < made.count; i++)
+        made.worst = std::max(made.worst, worst_shape(editor, made.elements[i], normal));
+    return made;
+}
+
+// Takes a new vertex in the middle of a side into the face mesh and the model.
+static int add_vertex(face_editor &editor, int a, int b, int &vertex)
+{
+    dcm_face &face = editor.face;
+    dcm &model = *face.model;
+    const int point = model.point_count(), pa = face.points[a - 1], pb = face.points[b - 1];
+    const vec2 uv = 0.5 * (face.mesh->uv[a - 1] + face.mesh->uv[b - 1]);
+    vec3 xyz;
+    TRY(cad_eval_face_point(face.cad, uv, xyz));
+    TRY(face.points.reserve(face.points.count + 1));
+    TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
+    TRY(dcm_points_resize(model, point + 1));
+    (void)face.points.append(point);
+    (void)face.mesh->uv.append(uv);
+    vertex = ++face.mesh->vertex_count;
+    model.xyz[point] = xyz;
+    for (buffer<aniso_metric> *sizes : {&model.sizes, &model.boundary_sizes}) {
+        (*sizes)[point] = (*sizes)[pa];
+        if (!model.run->params.anisotropic())
+            (*sizes)[point].size() = 0.5f * ((*sizes)[pa].size() + (*sizes)[pb].size());
+    }
+    return status_ok;
+}
+
+static void remove_last_vertex(dcm_face &face)
+{
+    face.points.count--;
+    face.mesh->uv.count--;
+    face.mesh->vertex_count--;
+    (void)dcm_points_resize(*face.model, face.model->point_count() - 1);
+}
+
+static int part_side(face_editor &editor, int a, int b)
+{
+    buffer<dcm_element> &elements = editor.mesh().elements;
+    const int *first = pair_map_find_ordered(editor.elements, {a, b}),
+              *second = pair_map_find_ordered(editor.elements, {b, a});
+    if (!first || !second || elements[*first].region != dcm_region_inside ||
+        elements[*second].region != dcm_region_inside)
+        return status_ok;
+    const int old[2] = {*first, *second};
+
+    // The other corners of both elements, around the side.
+    int ring[6], count = 0;
+    vec3 normal;
+    for (int side = 0; side < 2; side++) {
+        const dcm_element &e = elements[old[side]];
+        const int from = side ? a : b;
+        const int at = static_cast<int>(std::find(e.vertices, e.vertices + e.kind, from) - e.vertices);
+        for (int k = 0; k < e.kind - 1; k++)
+            ring[count++] = e.vertices[(at + k) % e.kind];
+        for (int k = 1; k + 1 < e.kind; k++)
+            normal += cross(editor.xyz(e.vertices[k]) - editor.xyz(e.vertices[0]),
+                            editor.xyz(e.vertices[k + 1]) - editor.xyz(e.vertices[0]));
+    }
+    int centre;
+    TRY(add_vertex(editor, a, b, centre));
+    new_elements best;
+    best.worst = INFINITY;
+    for (int start = 0; start < count && count > 4; start++)
+        if (const new_elements made = fill_ring(editor, ring, count, centre, start, true, normal);
+            made.worst < best.worst)
+            best = made;
+    if (best.count == 0)
+        best = fill_ring(editor, ring, count, centre, 0, false, normal);
+    if (!(best.worst < INFINITY)) {
+        remove_last_vertex(editor.face);
+        return status_ok;
+    }
+    // The first two take the places of the old ones, the others come before the elements outside the face.
+    const int outside = editor.mesh().face_element_count, added = best.count - 2;
+    TRY(elements.resize(elements.count + added));
+    std::copy_backward(elements.data + outside, elements.end() - added, elements.end());
+    for (int i = 0; i < best.count; i++) {
+        const int place = i < 2 ? old[i] : outside + i - 2;
+        best.elements[i].region = dcm_region_inside;
+        elements[place] = best.elements[i];
+        editor.mesh().face_element_count += i >= 2;
+    }
+    for (int i = 0; i < best.count; i++)
+        TRY(editor.add_sides(i < 2 ? old[i] : outside + i - 2));
+    return status_ok;
+}
+
+static int part_sides_of_face(dcm_face &face, const inner_side *sides, int count)
+{
+    face_editor editor{face};
+    TRY(editor.begin());
+    for (int i = 0; i < count; i++)
+        if (sides[i].parted)
+            TRY(part_side(editor, sides[i].ends[0], sides[i].ends[1]));
+    return editor.end();
+}
+
+int surface_mesher_part_shared_sides(dcm &model)
+{
+    side_search search{model};
+    for (int i = 0; i < model.faces.count; i++)
+        if (model.faces[i].mesh && model.faces[i].mesh->face_element_count > 0)
+            TRY(collect_sides(search, i));
+    if (search.sides.empty())
+        return status_ok;
+    TRY(join_sides(search));
+    choose_sides(search);
+    const buffer<inner_side> &sides = search.sides;
+    for (int i = 0, last = 0; i < sides.count; i = last) {
+        bool any = false;
+        for (last = i; last < sides.count && sides[last].face == sides[i].face; last++)
+            any |= sides[last].parted;
+        if (any && may_change(model, model.faces[sides[i].face]))
+            TRY(part_sides_of_face(model.faces[sides[i].face], &sides[i], last - i));
+    }
+    return status_ok;
+}

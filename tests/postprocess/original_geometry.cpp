@@ -1,0 +1,140 @@
+// A CAD made of facets, with the exact one behind it: its mesh goes onto the exact one.
+#include "postprocess/original_geometry.h"
+
+#include "postprocess/passes.h"
+#include "run/smesh_setup.h"
+#include "support/context_owner.h"
+#include "support/messages.h"
+#include "support/smesh_check.h"
+#include "support/smesh_model.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace
+{
+
+constexpr double step = 3.14159265358979323846 / 60;
+
+// The unit sphere as flat facets between points at every step of longitude and latitude. Knows its exact twin.
+struct faceted_sphere : context_owner {
+    cad_model_ptr exact = model_sphere(context, {.callbacks = true});
+    orvel_cad *cad = orvel_cad_new(context);
+    orvel_cad_face *exact_face = nullptr;
+
+    static vec3 on_sphere(const vec2 &uv)
+    {
+        return {std::cos(uv.x) * std::cos(uv.y), std::sin(uv.x) * std::cos(uv.y), std::sin(uv.y)};
+    }
+    static int facets(const double uv[2], double xyz[3], double du[3], double dv[3], double[3], double[3], double[3],
+                      void *)
+    {
+        const vec2 cell{std::floor(uv[0] / step), std::floor(uv[1] / step)};
+        const double a = uv[0] / step - cell.x, b = uv[1] / step - cell.y;
+        const auto corner = [&](int i, int j) { return on_sphere({(cell.x + i) * step, (cell.y + j) * step}); };
+        const bool lower = a + b <= 1;
+        const vec3 origin = lower ? corner(0, 0) : corner(1, 1);
+        const vec3 along_u = lower ? corner(1, 0) - origin : origin - corner(0, 1);
+        const vec3 along_v = lower ? corner(0, 1) - origin : origin - corner(1, 0);
+        const vec3 p = origin + (lower ? a : a - 1) * along_u + (lower ? b : b - 1) * along_v;
+        const vec3 values[3] = {p, along_u / step, along_v / step};
+        double *const out[3] = {xyz, du, dv};
+        for (int k = 0; k < 3; k++)
+            if (out[k])
+                std::copy_n(values[k].data(), 3, out[k]);
+        return 0;
+    }
+    static int translate(const double uv[2], orvel_cad_face **face, double exact_uv[2], void *data)
+    {
+        *face = static_cast<faceted_sphere *>(data)->exact_face;
+        std::copy_n(uv, 2, exact_uv);
+        return 0;
+    }
+
+    faceted_sphere()
+    {
+        orvel_cad_get_face(exact->cad, 1, &exact_face);
+        orvel_cad_face *face = orvel_cad_face_new(cad, 1, facets, this);
+        orvel_cad_face_set_original_geometry_translator(face, translate);
+        for (int i = 1; i <= 4; i++)
+            add_edge(face, i);
+    }
+    ~faceted_sphere() { orvel_cad_delete(cad); }
+
+    // An edge through some points of the exact one.
+    void add_edge(orvel_cad_face *face, int number)
+    {
+        constexpr int segments = 40;
+        orvel_cad_edge *from = nullptr;
+        int32_t id = 0, degenerated = 0, direction = 0, ends[2], corners[2];
+        double range[2];
+        orvel_cad_face_get_edge(exact_face, number, &from);
+        orvel_cad_edge_get_id(from, &id);
+        orvel_cad_edge_get_degenerated(from, &degenerated);
+        orvel_cad_edge_get_coorientation(from, &direction);
+        orvel_cad_edge_get_extremities(from, &ends[0], &ends[1]);
+        orvel_cad_edge_get_uv_extremities(from, &corners[0], &corners[1]);
+        orvel_cad_edge_get_range(from, &range[0], &range[1]);
+        vec2 uv[segments + 1];
+        vec3 xyz[segments + 1];
+        double t[segments + 1];
+        orvel_cad_edge *edges[segments + 1];
+        for (int k = 0; k <= segments; k++) {
+            t[k] = range[0] + (range[1] - range[0]) * k / segments;
+            orvel_cad_edge_curve(from, t[k], uv[k].data(), nullptr, nullptr);
+            xyz[k] = on_sphere(uv[k]);
+            edges[k] = from;
+        }
+        orvel_cad_edge *edge =
+            orvel_cad_edge_new_newton1_with_ea(face, id, segments + 1, uv[0].data(), xyz[0].data(), edges, t);
+        orvel_cad_edge_set_extremities(edge, ends[0], ends[1]);
+        orvel_cad_edge_set_uv_extremities(edge, corners[0], corners[1]);
+        orvel_cad_edge_set_degenerated(edge, degenerated);
+        orvel_cad_edge_set_coorientation(edge, direction);
+    }
+};
+
+double farthest_from_sphere(const smesh &mesh)
+{
+    double farthest = 0;
+    for (const smesh_vertex &vertex : mesh.vertices)
+        if (is_live(vertex))
+            farthest = std::max(farthest, std::abs(length(vertex.xyz) - 1));
+    return farthest;
+}
+
+} // namespace
+
+TEST(original_geometry, takes_every_vertex_and_takes_it_back)
+{
+    for (const int order : {1, 2}) {
+        const faceted_sphere sphere;
+        message_texts texts;
+        smesh mesh;
+        mesh.message = keep_text;
+        mesh.message_data = &texts;
+        mesh.element_order = order;
+        mesh.state_flags = smesh_state_counters;
+        mesh.option_flags = smesh_option_correct_intersections | smesh_option_intersections_done;
+        ASSERT_EQ(make_grid_smesh(mesh, sphere.context, sphere.cad, 24), 0);
+        ASSERT_EQ(order == 2 ? mpp_quadratic_create_nodes(mesh) : 0, 0);
+        EXPECT_GT(farthest_from_sphere(mesh), 1e-4);
+        smesh_watch watch(mesh);
+        const auto expect_exact = [&] {
+            texts.clear();
+            ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
+            EXPECT_LT(farthest_from_sphere(mesh), 1e-10);
+            EXPECT_EQ(watch.check(1e-2), "");
+            ASSERT_EQ(texts.size(), 9u);
+            EXPECT_EQ(texts[7], "VALID.Veldra.mpp.original_geometry.missing_exact.count = 0\n");
+            EXPECT_FALSE(mesh.element_grid);
+        };
+        expect_exact();
+        smesh_vertex &moved = mesh.vertices[mesh.vertices.count / 2];
+        moved.xyz = 0.99 * moved.xyz;
+        moved.flags &= ~smesh_vertex_on_original; // as smesh_move_vertex leaves it
+        smesh_compute_qualities(mesh);
+        expect_exact();
+    }
+}
