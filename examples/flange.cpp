@@ -1,6 +1,6 @@
 // A pipe flange with a hub, a fillet and six bolt holes, meshed finer where it is curved and around the holes. Writes
-// flange.mesh (or the file named as first argument) and prints what became of it; the second argument scales the sizes,
-// the third names the elements: triangle, quad_dominant or full_quad.
+// flange.mesh and prints what became of it. The first argument scales the sizes; options of the mesher may follow:
+// flange 0.5 element_generation=quad_dominant
 #include "orvel_veldra.h"
 
 #include <algorithm>
@@ -9,10 +9,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
-#include <vector>
+#include <string>
 
 static constexpr double pi = 3.141592653589793;
-static constexpr int samples = 360; // points on a full circle
 
 // ---- Surfaces ----
 
@@ -66,65 +65,68 @@ static int evaluate(const double uv[2], double xyz[3], double du[3], double dv[3
 
 // ---- The model ----
 
+// A circle of the model as a face sees it: around a hole or rim of a plane, or across a surface swept around the axis.
+struct circle {
+    const surface *on;
+    double x, y, radius; // in a plane
+    double v;            // on a swept surface
+};
+
+static int evaluate_circle(double t, double uv[2], double duv[2], double dduv[2], void *data)
+{
+    const circle &c = *static_cast<const circle *>(data);
+    const bool in_plane = c.on->kind == surface::plane;
+    const double x = c.radius * std::cos(t), y = c.radius * std::sin(t);
+    const double point[2] = {in_plane ? c.x + x : t, in_plane ? c.y + y : c.v};
+    const double first[2] = {in_plane ? -y : 1, in_plane ? x : 0}, second[2] = {in_plane ? -x : 0, in_plane ? -y : 0};
+    for (int i = 0; i < 2; i++) {
+        if (uv)
+            uv[i] = point[i];
+        if (duv)
+            duv[i] = first[i];
+        if (dduv)
+            dduv[i] = second[i];
+    }
+    return 0;
+}
+
 struct part {
     orvel_cad *cad;
-    std::deque<surface> surfaces; // of face i + 1; a deque, since the faces point at them
+    std::deque<surface> surfaces; // of face i + 1; deques, since the model points at what they hold
+    std::deque<circle> circles;
 
+    // A face with its front outwards (1) or turned round (-1).
     orvel_cad_face *add_face(const surface &s, int orientation)
     {
         surfaces.push_back(s);
         const int id = static_cast<int>(surfaces.size());
         orvel_cad_face *face = orvel_cad_face_new(cad, id, evaluate, &surfaces.back());
         orvel_cad_face_set_orientation(face, orientation);
-        orvel_cad_face_set_uid(face, static_cast<uint32_t>(id));
         orvel_cad_face_set_tag(face, id);
         return face;
     }
 
-    // An edge on curve `id` through points of the parameter plane, from point `first` to `last` in space; the corners
-    // are these ends in the parameter plane.
-    void add_edge(orvel_cad_face *face, int id, const std::vector<double> &uv, int first, int last, int first_corner,
-                  int last_corner)
+    // The two faces at a circle give it the same id: so the mesher knows that they are neighbours.
+    void add_edge(orvel_cad_face *face, int id, const circle &c)
     {
-        const size_t count = uv.size() / 2;
-        std::vector<double> xyz(3 * count);
-        for (size_t i = 0; i < count; i++)
-            orvel_cad_face_surface(face, &uv[2 * i], &xyz[3 * i], nullptr, nullptr, nullptr, nullptr, nullptr);
-        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, id, static_cast<int32_t>(count), uv.data(), xyz.data());
-        orvel_cad_edge_set_extremities(edge, first, last);
-        orvel_cad_edge_set_uv_extremities(edge, first_corner, last_corner);
+        circles.push_back(c);
+        circles.back().on = &surfaces.back();
+        orvel_cad_edge *edge = orvel_cad_edge_new(face, id, 0, 2 * pi, evaluate_circle, &circles.back());
         orvel_cad_edge_set_tag(edge, id);
     }
 
-    // A circle of a plane: its curve and the point where it closes have the same id.
-    void add_circle(orvel_cad_face *face, int id, double x, double y, double radius)
+    void add_circle(orvel_cad_face *plane, int id, double x, double y, double radius)
     {
-        std::vector<double> uv;
-        for (int i = 0; i <= samples; i++) {
-            const double angle = 2 * pi * (i % samples) / samples;
-            uv.insert(uv.end(), {x + radius * std::cos(angle), y + radius * std::sin(angle)});
-        }
-        add_edge(face, id, uv, id, id, id, id);
+        add_edge(plane, id, {nullptr, x, y, radius, 0});
     }
 
-    // A surface around an axis between the circles `low` at v0 and `high` at v1, cut open along a seam.
+    // A surface around an axis, between the circle `low` at v0 and the circle `high` at v1.
     void add_tube(const surface &s, int orientation, int low, int high, double v0, double v1)
     {
         orvel_cad_face *face = add_face(s, orientation);
-        const int seam = 100 + static_cast<int>(surfaces.size()), steps = s.kind == surface::fillet ? samples / 4 : 1;
-        std::vector<double> bottom, top, left, right;
-        for (int i = 0; i <= samples; i++) {
-            bottom.insert(bottom.end(), {2 * pi * i / samples, v0});
-            top.insert(top.end(), {2 * pi * i / samples, v1});
-        }
-        for (int i = 0; i <= steps; i++) {
-            left.insert(left.end(), {0, v0 + (v1 - v0) * i / steps});
-            right.insert(right.end(), {2 * pi, v0 + (v1 - v0) * i / steps});
-        }
-        add_edge(face, low, bottom, low, low, 1, 2);
-        add_edge(face, seam, right, low, high, 2, 3);
-        add_edge(face, high, top, high, high, 4, 3);
-        add_edge(face, seam, left, low, high, 1, 4);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, 2 * pi, 0);
+        add_edge(face, low, {nullptr, 0, 0, 0, v0});
+        add_edge(face, high, {nullptr, 0, 0, 0, v1});
     }
 };
 
@@ -212,20 +214,25 @@ static double smallest_angle(orvel_mesh *mesh)
 
 int main(int argc, char **argv)
 {
-    const char *file = argc > 1 ? argv[1] : "flange.mesh";
-    const double scale = argc > 2 ? std::atof(argv[2]) : 1;
-    const char *elements = argc > 3 ? argv[3] : "triangle";
+    const double scale = argc > 1 ? std::atof(argv[1]) : 1;
 
     orvel_context *context = orvel_context_new();
-    part flange{orvel_cad_new(context), {}};
+    part flange{orvel_cad_new(context), {}, {}};
     build_flange(flange, 0.4 * scale, 0.15 * scale);
 
     orvel_veldra_session *session = orvel_veldra_session_new(context);
     orvel_veldra_set_cad(session, flange.cad);
     orvel_veldra_set_param(session, "physical_size_mode", "local");
     orvel_veldra_set_param(session, "gradation", "1.2");
-    orvel_veldra_set_param(session, "element_generation", elements);
     orvel_veldra_set_sizemap_iso_cad_face(session, size_of_face, &flange);
+    for (int i = 2; i < argc; i++) {
+        const std::string option = argv[i];
+        const size_t equals = std::min(option.find('='), option.size() - 1);
+        if (orvel_veldra_set_param(session, option.substr(0, equals).c_str(), option.c_str() + equals + 1) != 0) {
+            std::printf("not an option with its value: %s\n", argv[i]);
+            return 2;
+        }
+    }
 
     const auto start = std::chrono::steady_clock::now();
     const int status = orvel_veldra_compute_mesh(session);
@@ -239,9 +246,9 @@ int main(int argc, char **argv)
     orvel_mesh_get_vertex_count(mesh, &vertices);
     orvel_mesh_get_triangle_count(mesh, &triangles);
     orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
-    std::printf("%s: %d vertices, %d triangles, %d quadrangles, smallest angle %.1f degrees, %.2f s\n", file, vertices,
+    std::printf("flange.mesh: %d vertices, %d triangles, %d quadrangles, smallest angle %.1f degrees, %.2f s\n", vertices,
                 triangles, quadrangles, smallest_angle(mesh), seconds);
-    const int written = orvel_mesh_write_mesh(mesh, file);
+    const int written = orvel_mesh_write_mesh(mesh, "flange.mesh");
 
     orvel_veldra_session_delete(session);
     orvel_cad_delete(flange.cad);

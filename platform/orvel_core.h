@@ -26,15 +26,12 @@ extern "C" {
 #pragma GCC visibility push(default)
 #endif
 
-typedef struct orvel_context orvel_context;
 typedef struct orvel_message orvel_message;
-typedef struct orvel_mesh orvel_mesh;
 typedef struct orvel_dcad orvel_dcad; /* vertices imposed on the edges and wires of a CAD */
 typedef struct orvel_dcad_edge_discretization orvel_dcad_edge_discretization;
 typedef struct orvel_dcad_wire_discretization orvel_dcad_wire_discretization;
 typedef struct orvel_sizemap orvel_sizemap;
 typedef struct orvel_element_generation_map orvel_element_generation_map;
-typedef struct orvel_tag_system orvel_tag_system;
 
 typedef void (*orvel_any_fn)(void);          /* any function: cast to its real type before the call */
 typedef void (*orvel_delete_fn)(void *data); /* frees user data or an attached object */
@@ -364,6 +361,15 @@ int orvel_sizemap_aniso_mesh_vertex_get_metric(orvel_sizemap *map, int32_t verte
 
 /* Writes the values of a map of type 4 or 8 to an ASCII file that stands beside the file of its mesh. */
 int orvel_sizemap_write_sol(orvel_sizemap *map, const char *file_name);
+
+/* The sizes that a surface needs where its boundaries come close to each other along it: a map of the mesh's vertices,
+   of type 4, or 8 when `anisotropic` is not 0. A vertex gets `layer_factor` times the distance to the boundary that it
+   faces, in a metric across the gap only and `max_size` along it; 0 when it faces none. Boundaries are the sides of one
+   triangle or of more than two, those between triangles with different tags, and those that are edges of the mesh.
+   Distances below `tolerance`, relative to the mesh, don't count. Two directions face each other when the cosine
+   between them is at most `cosine`. Null on failure. */
+orvel_sizemap *orvel_proximity2D_compute_core(orvel_mesh *mesh, double layer_factor, double max_size,
+                                              int32_t anisotropic, double tolerance, double cosine);
 
 /* ---- Element-generation maps ---- */
 

@@ -74,8 +74,7 @@ int mesh2d_find_swap_corners(const mesh2d &mesh, int t, int edge, int frozen_col
 
 static bool touches_layer(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
-    return mesh.triangles[s.t].mark == mesh2d_mark_layer || mesh.triangles[s.n].mark == mesh2d_mark_layer ||
-           (mesh.points[s.a].layer | mesh.points[s.b].layer | mesh.points[s.c].layer | mesh.points[s.d].layer);
+    return mesh.triangles[s.t].mark == mesh2d_mark_layer || mesh.triangles[s.n].mark == mesh2d_mark_layer;
 }
 
 // Signed areas before, (a, b, c) and (b, d, c), and after, (a, d, c) and (a, b, d).

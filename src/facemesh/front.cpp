@@ -15,7 +15,6 @@
 constexpr double integration_threshold = 0.6;
 constexpr double placement_step = 0.0005;
 constexpr double too_close_distance = 0.6;
-constexpr double length_ratio_bound = 1.1;
 constexpr int first_widening_pass = 3; // with meshflow the too-close distance grows from this pass on
 constexpr double widening = 0.02;
 constexpr double widest_distance = 0.8;
@@ -191,13 +190,16 @@ static int fill_domain(mesh2d_frontal_context &context)
     TRY(context.candidates.reserve(first_capacity));
     TRY(context.accepted.reserve(first_capacity));
     TRY(mesh2d_insert_workspace_init(context.workspace));
+    const bool layered =
+        mesh.layer_spec_count > 0 && (is_triangle_mode(mesh) || mesh2d_makes(mesh, "quad_dominant"));
+    if (layered)
+        TRY(mesh2d_layers_add_points_ahead(mesh, context.workspace));
     TRY(mesh2d_frontal_build_point_grid(context));
     TRY(colour_regions(context));
     if (mesh.flags & mesh2d_periodic)
         TRY(mesh2d_periodic_seams(context));
     mesh.base_point_count = mesh.point_count;
-    const bool layered = is_triangle_mode(mesh) || mesh2d_makes(mesh, "quad_dominant");
-    if (mesh.layer_spec_count > 0 && layered) {
+    if (layered) {
         TRY(mesh2d_layers_build(mesh, 0));
         mesh.base_point_count = mesh.point_count; // from here on the points of the layers stay as well
     }
@@ -221,7 +223,6 @@ int mesh2d_generate_frontal(mesh2d &mesh)
     mesh.integration_threshold = integration_threshold;
     mesh.minimum_step = placement_step;
     mesh.too_close_distance = too_close_distance;
-    mesh.length_ratio_bound = length_ratio_bound;
     mesh.base_point_count = mesh.point_count;
 
     mesh2d_frontal_context context;

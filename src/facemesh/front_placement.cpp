@@ -147,6 +147,14 @@ static bool mesh2d_frontal_existing_apex(mesh2d &mesh, const mesh2d_front_candid
     if (!vertex || mesh2d_vertex_end(mesh, vertex, anisotropic, apex) != status_ok)
         return false;
 
+    constexpr double far = 2; // straight lengths over the limit from which no way along the surface is short enough
+    for (int i = 0; i < 2; i++) {
+        double straight;
+        if (mesh2d_length_3d(mesh, ends[i].xyz, ends[i].size, apex.xyz, apex.size, straight) != status_ok ||
+            straight > far * limit)
+            return false;
+    }
+
     mesh2d_length_polyline &polyline = mesh.polylines[0];
     const uint8_t flags = polyline.flags;
     if (!anisotropic)
@@ -345,7 +353,9 @@ int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, 
     candidate.points[0].flags &= ~mesh2d_front_tight;
     candidate.flags &= ~mesh2d_candidate_existing_apex;
     int placed = 0;
-    if (place_apex(mesh, candidate, placed) == status_ok && placed)
+    if (place_apex(mesh, candidate, placed) != status_ok)
+        mesh.flags |= mesh2d_surface_failed;
+    else if (placed)
         accepted = 1;
     return status_ok;
 }

@@ -216,6 +216,27 @@ static int boundary_midpoint(const mesh2d &mesh, const mesh2d_triangle &t, int k
     return found && *found != no_midpoint ? *found : 0;
 }
 
+// The corner between two boundary edges that run nearly straight on, where the one part of the element would have a
+// corner near a half turn for ever; -1 when there is none.
+static int find_straight_corner(const mesh2d &mesh, const int *corners, int count)
+{
+    constexpr double least_sine = 0.25;
+    const auto middle = [&](int i, int j) {
+        const int *found = pair_map_find(mesh.midpoints, {corners[i], corners[j]});
+        return found && *found != no_midpoint ? *found : 0;
+    };
+    for (int i = 0; i < count; i++) {
+        const int before = middle((i + count - 1) % count, i), after = middle(i, (i + 1) % count);
+        if (!before || !after)
+            continue;
+        const vec3 &at = mesh.points[corners[i]].xyz;
+        const vec3 a = mesh.points[before].xyz - at, b = mesh.points[after].xyz - at;
+        if (dot(a, b) < 0 && length2(cross(a, b)) < least_sine * least_sine * length2(a) * length2(b))
+            return i;
+    }
+    return -1;
+}
+
 // Whether an element can be cut in parts that are no worse than wanted.
 static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, int count, element_parts wanted)
 {
@@ -228,7 +249,8 @@ static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, i
         outline.places[2 * i + 1] = middle ? mesh.points[*middle].uv : edge_middle(mesh, a, b);
     }
     vec2 centre;
-    return find_centre(outline, centre) >= wanted;
+    return find_centre(outline, centre) >= wanted &&
+           (wanted != element_parts::convex || find_straight_corner(mesh, corners, count) < 0);
 }
 
 // Whether a free triangle can be cut; if not, a midpoint that is in the way and the edge that it is to cut, and the
@@ -303,6 +325,7 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
     const double distance2 = point_segment_dist2_2d(p, a, b, where);
     const vec2 push = std::sqrt(distance2) / length(along) * vec2{-along.y, along.x};
     const int apex = triangle.vertices[edge];
+    const bool is_movable = mesh2d_is_movable(mesh.points[apex]);
     const vec2 at = mesh.points[apex].uv;
     constexpr double nearest_move = 2; // from there on it is merged into a neighbour
     buffer<int> ball;
@@ -311,7 +334,7 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
         vec2 uv = p + far * push;
         if (point_segment_dist2_2d(uv, a, b, where) < distance2)
             uv = p - far * push;
-        if (apex > mesh.base_point_count && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0) {
+        if (is_movable && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0) {
             TRY(mesh2d_vertex_ball(mesh, apex, ball));
             TRY(mesh2d_check_vertex_move(mesh, apex, uv, ball, done));
             if (done && has_room_at(mesh, apex, uv, ball) && keeps_cuts(mesh, apex, uv, ball)) {
@@ -340,6 +363,18 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
     return status_ok;
 }
 
+// Makes an edge of a chain across a seam an ordinary one: these have done their work when elements are to be cut.
+static void release_chain(mesh2d &mesh, int t, int k)
+{
+    mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[triangle.neighbours[k]];
+    const int id =
+        mesh2d_find_boundary_edge(mesh.edges, triangle.vertices[next_corner(k)], triangle.vertices[previous_corner(k)]);
+    if (!id || mesh.edges[id].second_reference != -1 || triangle.kinds[k] != mesh2d_kind_internal)
+        return;
+    mesh.edges[id].flags &= ~mesh2d_edge_recovered;
+    triangle.kinds[k] = other.kinds[edge_towards(other, t)] = mesh2d_kind_none;
+}
+
 // One visit of all elements, which swaps edges or inserts points where cutting would make worse parts than wanted.
 static int fit_elements(mesh2d &mesh, mesh2d_insert_workspace &workspace, element_parts wanted, bool swapping,
                         bool &changed)
@@ -362,12 +397,15 @@ static int fit_elements(mesh2d &mesh, mesh2d_insert_workspace &workspace, elemen
         if (mesh2d_fullquad_check_triangle(mesh, t, wanted, midpoint, edge, beyond))
             continue;
         changed = true;
+        if (beyond < 0)
+            beyond = find_straight_corner(mesh, triangle.vertices, 3); // the edge opposite gives way to one from there
         if (!swapping) {
             TRY(mesh2d_fullquad_push_point(mesh, t, midpoint, edge, workspace));
             continue;
         }
         if (beyond < 0)
             continue;
+        release_chain(mesh, t, beyond);
         if (const int n = triangle.neighbours[beyond])
             mesh2d_unpair(mesh, n);
         TRY(mesh2d_swap_with_quality(mesh, t, beyond, swapped));
@@ -591,6 +629,19 @@ static int cut_outside(mesh2d &mesh)
     return status_ok;
 }
 
+// Gives concave quadrangles the diagonal that lies inside them.
+static int mend_diagonals(mesh2d &mesh)
+{
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const int *v = triangle.vertices;
+        int done;
+        if (triangle.pair && in_domain(mesh, triangle) && signed_area(mesh, v[0], v[1], v[2]) < 0)
+            TRY(mesh2d_swap_with_quality(mesh, t, partner_edge(triangle), done));
+    }
+    return status_ok;
+}
+
 // Merges the points that the triangles beside whole edges left over.
 static int merge_leftovers(mesh2d &mesh, buffer<leftover> &leftovers)
 {
@@ -631,5 +682,6 @@ int mesh2d_fullquad_split(mesh2d &mesh)
     mesh.flags &= ~mesh2d_neighbours_valid;
     TRY(mesh2d_build_neighbours(mesh));
     mesh2d_link_vertices(mesh);
+    TRY(mend_diagonals(mesh));
     return merge_leftovers(mesh, s.leftovers);
 }

@@ -137,7 +137,9 @@ static int mesh2d_layers_end_rows(row_builder &b, int vertex, const sector_end &
     const int specification = specification_of(b.mesh, b.edges[end.edge].reference);
     TRY(add_row(b, vertex, specification, end, ahead));
     TRY(add_row(b, vertex, specification, ahead, end));
-    mesh2d_unpair(b.mesh, b.ball[ahead.position]); // the layers come between its halves
+    const int after = b.ball[ahead.position], before = b.ball[(ahead.position + b.ball.count - 1) % b.ball.count];
+    if (partner(b.mesh.triangles[after]) == before)
+        mesh2d_unpair(b.mesh, after); // the layers come between its halves
     return status_ok;
 }
 
@@ -187,6 +189,69 @@ static int index_specifications(mesh2d &mesh)
     return status_ok;
 }
 
+// ---- Ahead of free ends ----
+
+// Whether a place is at least a distance away from the corners and sides of the triangle that holds it.
+static bool has_room(const mesh2d &mesh, int t, const vec2 &uv, double distance)
+{
+    const int *v = mesh.triangles[t].vertices;
+    for (int k = 0; k < 3; k++) {
+        double where;
+        const bool is_wall = mesh.triangles[t].kinds[k];
+        const vec2 &a = mesh.points[v[next_corner(k)]].uv, &b = mesh.points[v[previous_corner(k)]].uv;
+        if (length2(a - uv) < distance * distance ||
+            (is_wall && point_segment_dist2_2d(uv, a, b, where) < distance * distance))
+            return false;
+    }
+    return true;
+}
+
+// Puts a point as far ahead of the free end of an edge as the edge is long, unless something stands there.
+static int add_point_ahead(mesh2d &mesh, mesh2d_insert_workspace &workspace, int end, int neighbour)
+{
+    constexpr double least_room = 0.5; // over the length of the edge
+    const vec2 way = mesh.points[end].uv - mesh.points[neighbour].uv, uv = mesh.points[end].uv + way;
+    int last, ok;
+    buffer<int> located;
+    if (!mesh2d_point_in_box(mesh, uv))
+        return status_ok;
+    TRY(mesh2d_locate_point(mesh, uv, mesh.points[end].triangle, located, last));
+    if (located.empty()) // on an edge
+        TRY(mesh2d_locate_point_robust(mesh, uv, last, located));
+    if (located.empty() || !in_domain(mesh, mesh.triangles[located[0]]) ||
+        !has_room(mesh, located[0], uv, least_room * length(way)))
+        return status_ok;
+    TRY(mesh2d_add_point(mesh, uv, {}, workspace.point));
+    workspace.start = located[0];
+    if (mesh2d_place_vertex(mesh, workspace.point, uv) != status_ok) { // where the CAD gives no answer
+        mesh.point_count--;
+        return status_ok;
+    }
+    TRY(mesh2d_insert_point(mesh, workspace, 0, 1, ok));
+    if (!ok)
+        mesh.point_count--;
+    return status_ok;
+}
+
+int mesh2d_layers_add_points_ahead(mesh2d &mesh, mesh2d_insert_workspace &workspace)
+{
+    buffer<int> uses; // of every point, by edges
+    TRY(index_specifications(mesh));
+    TRY(uses.resize(mesh.point_count + 1));
+    for (int id = 1; id <= mesh.edges.count(); id++)
+        for (int v : mesh.edges[id].vertices)
+            uses[v] += (mesh.edges[id].flags & mesh2d_edge_recovered) != 0;
+    for (int id = 1; id <= mesh.edges.count(); id++) {
+        const mesh2d_boundary_edge edge = mesh.edges[id];
+        if (!(edge.flags & mesh2d_edge_recovered) || !specification_of(mesh, edge.reference))
+            continue;
+        for (int k = 0; k < 2; k++)
+            if (uses[edge.vertices[k]] == 1)
+                TRY(add_point_ahead(mesh, workspace, edge.vertices[k], edge.vertices[1 - k]));
+    }
+    return status_ok;
+}
+
 static int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges)
 {
     constexpr int ahead_buckets = 11; // free ends are few
@@ -211,6 +276,15 @@ static int surface_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz)
 {
     surface_eval_move(mesh.eval, to_real(mesh, uv));
     return mesh2d_surface_point(mesh.eval, xyz);
+}
+
+// The normal has no unit length, and none at all where the surface has no derivatives.
+static int surface_and_normal_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal)
+{
+    vec3 su, sv;
+    TRY(surface_at(mesh, uv, xyz));
+    normal = cad_eval_get_derivatives(mesh.eval, su, sv) == status_ok ? cross(su, sv) : vec3{};
+    return status_ok;
 }
 
 // The step of length 1 in a direction: a short one, for the normalised plane is 10000 wide.
@@ -320,6 +394,7 @@ static bool mesh2d_layers_place_points(mesh2d &mesh, const mesh2d_layer_row &row
 
 struct growth {
     mesh2d &mesh;
+    double least2 = 0;     // squared distance from which points may come no nearer to each other
     buffer<int> ball{};    // the triangles around the point at hand
     buffer<int> located{}; // those at its next place
 };
@@ -345,8 +420,75 @@ static bool folds_triangle(const growth &g)
     });
 }
 
+// Whether a layer triangle around the point at hand lies turned over in space, as slender ones on a curved surface may
+// that are sound in the plane.
+static bool folds_layer(const growth &g, const vec3 &up)
+{
+    const mesh2d &mesh = g.mesh;
+    return std::any_of(g.ball.begin(), g.ball.end(), [&](int t) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        const auto at = [&](int k) { return mesh.points[triangle.vertices[k]].xyz; };
+        return triangle.mark == mesh2d_mark_layer && dot(cross(at(1) - at(0), at(2) - at(0)), up) < 0;
+    });
+}
+
+// Whether a point that moved comes too near a corner of the elements around it.
+static bool is_crowded(const growth &g, int id, const vec3 &before)
+{
+    const mesh2d &mesh = g.mesh;
+    const vec3 &now = mesh.points[id].xyz;
+    const auto comes_near = [&](int other) {
+        const vec3 &at = mesh.points[other].xyz;
+        return other && other != id && length2(now - at) < g.least2 && length2(now - at) < length2(before - at);
+    };
+    return std::any_of(g.ball.begin(), g.ball.end(), [&](int t) {
+        const int *v = mesh.triangles[t].vertices, *w = mesh.triangles[partner(mesh.triangles[t])].vertices;
+        return std::any_of(v, v + 3, comes_near) || std::any_of(w, w + 3, comes_near);
+    });
+}
+
+// The squared length of the shorter edge beside a row.
+static double segment_length2(const mesh2d &mesh, const mesh2d_layer_row &row)
+{
+    double shortest2 = INFINITY;
+    for (int n : row.neighbours)
+        if (n)
+            shortest2 = std::min(shortest2, length2(mesh.points[n].xyz - mesh.points[row.vertex].xyz));
+    return shortest2;
+}
+
+static bool is_convex_in_space(const mesh2d &mesh, const int (&corners)[4], const vec3 &up)
+{
+    for (int k = 0; k < 4; k++) {
+        const vec3 &at = mesh.points[corners[k]].xyz;
+        const vec3 next = mesh.points[corners[(k + 1) % 4]].xyz - at, last = mesh.points[corners[(k + 3) % 4]].xyz - at;
+        if (dot(cross(next, last), up) < 0)
+            return false;
+    }
+    return true;
+}
+
+// The sine of an obtuse corner between two points; 1 of another one.
+static double obtuse_sine(const vec3 &a, const vec3 &corner, const vec3 &b)
+{
+    const vec3 to_a = a - corner, to_b = b - corner;
+    return dot(to_a, to_b) < 0 ? length(cross(to_a, to_b)) / (length(to_a) * length(to_b)) : 1;
+}
+
+// Whether a step of one top of two rows makes a corner at the tops nearly a half turn. At the sharp corners of a face
+// it is one from the start.
+static bool flattens(const vec3 (&feet)[2], const vec3 &top, const vec3 &before, const vec3 &other_top)
+{
+    constexpr double least_sine = 0.17, noticeable = 0.95;
+    const auto worst = [&](const vec3 &at) {
+        return std::min(obtuse_sine(feet[0], at, other_top), obtuse_sine(feet[1], other_top, at));
+    };
+    const double now = worst(top);
+    return now < least_sine && now < noticeable * worst(before);
+}
+
 // Whether the outermost point of a row, which stands at its new place, leaves the quadrangles beside it convex.
-static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int point)
+static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int point, const vec3 &before, const vec3 &up)
 {
     for (int i = 0; i < 2; i++) {
         const mesh2d_layer_row &other = mesh.layers->rows[row.neighbour_rows[i]];
@@ -355,8 +497,15 @@ static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int po
         const int top = outermost_point(*mesh.layers, other);
         if (!(mesh.points[top].flags & mesh2d_point_inserted))
             continue;
-        if (!(i == 0 ? mesh2d_quad_convex_uv(mesh, row.vertex, other.vertex, top, point)
-                     : mesh2d_quad_convex_uv(mesh, other.vertex, row.vertex, point, top)))
+        int corners[4] = {row.vertex, other.vertex, top, point};
+        if (i == 1) {
+            std::swap(corners[0], corners[1]);
+            std::swap(corners[2], corners[3]);
+        }
+        if (!mesh2d_quad_convex_uv(mesh, corners[0], corners[1], corners[2], corners[3]) ||
+            (!is_triangle_mode(mesh) && !is_convex_in_space(mesh, corners, up)) ||
+            flattens({mesh.points[row.vertex].xyz, mesh.points[other.vertex].xyz}, mesh.points[point].xyz, before,
+                     mesh.points[top].xyz))
             return false;
     }
     return true;
@@ -398,8 +547,10 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     const mesh2d_point before = point;
     const int concave = count_concave(g);
     point.uv = uv;
-    const int status = surface_at(mesh, uv, point.xyz);
-    moved = status == status_ok && !folds_triangle(g) && count_concave(g) <= concave && keeps_layers(mesh, row, id);
+    vec3 up;
+    const int status = surface_and_normal_at(mesh, uv, point.xyz, up);
+    moved = status == status_ok && !folds_triangle(g) && !folds_layer(g, up) && count_concave(g) <= concave &&
+            !is_crowded(g, id, before.xyz) && keeps_layers(mesh, row, id, before.xyz, up);
     if (moved)
         point.flags |= mesh2d_point_inserted;
     else
@@ -407,27 +558,40 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     return status;
 }
 
-// Shifts the free vertices around a layer point by its next step, where that folds nothing. There are some when the
-// face was meshed before its layers grow.
+// Moves a free vertex unless that folds an element or brings two vertices together.
+static int shift_vertex(growth &g, int id, const vec2 &step, bool &moved)
+{
+    mesh2d &mesh = g.mesh;
+    const vertex_place before = mesh2d_vertex_place(mesh, id);
+    TRY(mesh2d_vertex_ball(mesh, id, g.ball));
+    const int concave = count_concave(g);
+    TRY(mesh2d_place_vertex(mesh, id, before.uv + step));
+    moved = !folds_triangle(g) && count_concave(g) <= concave && !is_crowded(g, id, before.xyz);
+    if (!moved)
+        mesh2d_put_vertex(mesh, id, before);
+    return status_ok;
+}
+
+// Shifts the free vertices around a layer point by a little more than its next step, or as far away from it. There are
+// some when the face was meshed before its layers grow.
 static int make_way(growth &g, int point, const vec2 &step)
 {
     mesh2d &mesh = g.mesh;
     buffer<int> around;
+    const auto clear = [&](int id) -> int {
+        const mesh2d_point &vertex = mesh.points[id];
+        bool moved = !mesh2d_is_movable(vertex);
+        if (!moved)
+            TRY(shift_vertex(g, id, step, moved));
+        return moved ? status_ok
+                     : shift_vertex(g, id, length(step) * unit(vertex.uv - mesh.points[point].uv), moved);
+    };
     TRY(mesh2d_vertex_ball(mesh, point, around));
     for (int t : around) {
-        const mesh2d_triangle &triangle = mesh.triangles[t];
-        const int id = triangle.vertices[next_corner(corner_of(triangle, point))];
-        mesh2d_point &vertex = mesh.points[id];
-        if (id <= mesh.base_point_count || vertex.layer != mesh2d_layer_none || (vertex.flags & mesh2d_point_tight))
-            continue;
-        const vec2 before = vertex.uv, after = before + step;
-        TRY(mesh2d_vertex_ball(mesh, id, g.ball));
-        const int concave = count_concave(g);
-        vertex.uv = after;
-        const bool ok = !folds_triangle(g) && count_concave(g) <= concave;
-        vertex.uv = before;
-        if (ok)
-            TRY(mesh2d_place_vertex(mesh, id, after));
+        const mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[partner(triangle)];
+        TRY(clear(triangle.vertices[next_corner(corner_of(triangle, point))]));
+        if (triangle.pair && corner_of(other, point) < 0)
+            TRY(clear(other.vertices[edge_towards(other, t)])); // beyond the diagonal of a quadrangle
     }
     return status_ok;
 }
@@ -451,15 +615,18 @@ static int remove_layers(mesh2d &mesh, mesh2d_layer_row &row)
 // need be.
 static int grow_row(growth &g, const mesh2d_layer_row &row, double distance, bool &grown)
 {
+    constexpr double nearest = 0.2; // over the edges beside a row
     vec2 uv;
     grown = false;
     if (!mesh2d_layers_place_points(g.mesh, row, distance, uv))
         return status_ok;
+    g.least2 = nearest * nearest * segment_length2(g.mesh, row);
     TRY(move_outermost(g, row, uv, grown));
     if (grown)
         return status_ok;
     const int outermost = outermost_point(*g.mesh.layers, row);
-    TRY(make_way(g, outermost, uv - g.mesh.points[outermost].uv));
+    constexpr double more_than_step = 1.2;
+    TRY(make_way(g, outermost, more_than_step * (uv - g.mesh.points[outermost].uv)));
     return move_outermost(g, row, uv, grown);
 }
 

@@ -3,7 +3,8 @@
 //
 // Points and triangles count from 1, and entry 0 of their arrays exists: it stands for "none" and may be written. Every
 // array indexed by a point or a triangle is read by that id. Corners and edges of a triangle count from 0: edge k lies
-// opposite corner k, and triangles run counter-clockwise, but for those at poles. A quadrangle is a pair of triangles joined across an edge.
+// opposite corner k, and triangles run counter-clockwise, but for those at poles. A quadrangle is a pair of triangles
+// joined across an edge.
 #pragma once
 
 #include "foundation/geometry.h"
@@ -51,6 +52,12 @@ struct mesh2d_point {
     uint8_t pole = 0; // that the point is an end of, as mesh2d::poles[pole - 1]; 0 for none
     int link = 0;     // scratch of the kernel, 0 between its operations
 };
+
+// Whether a finished mesh may still move a point: those that were made on the face, on seams too.
+inline bool mesh2d_is_movable(const mesh2d_point &point)
+{
+    return !(point.flags & (mesh2d_point_given | mesh2d_point_tight)) && point.layer == mesh2d_layer_none;
+}
 
 // The metric of the normalised plane at a point.
 struct mesh2d_metric2d {
@@ -109,7 +116,7 @@ struct mesh2d_circle {
 // What the optimisation stages keep of a triangle.
 struct mesh2d_shape {
     double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle: 1 is best, infinity flat; 0 not computed
-    vec3 normal;        // unit
+    vec3 normal;        // unit, by mesh2d_triangle_normal
     uint16_t normal_valid = 0;
     uint16_t valid_pair = 0; // pair of the triangle when its quadrangle was last found valid, 0 after a change
     int changed = 0;         // value of the optimisation counter when the triangle last changed
@@ -270,6 +277,7 @@ constexpr uint32_t mesh2d_seams_treated = 0x1000;
 constexpr uint32_t mesh2d_isotropic_insertion = 0x2000; // Delaunay in the plane; no exchange of boundary vertices
 constexpr uint32_t mesh2d_resilient = 0x4000;           // boundary vertices in the wrong order may exchange places
 constexpr uint32_t mesh2d_rectangle_triangles = 0x8000; // quadrangles are given out as triangles
+constexpr uint32_t mesh2d_surface_failed = 0x10000;     // a point is missing where the surface could not be evaluated
 
 constexpr int mesh2d_element_text_size = 24;
 
@@ -315,20 +323,21 @@ struct mesh2d {
     vec2 box_min, box_max;     // of the boundary, normalised
     vec2 patch_min, patch_max; // uv box given by the patch mesher, normalised
 
-    // Surface and sizes.
+    // Surface and sizes, from the caller of the patch mesher.
     mesh2d_surface_eval eval; // without a surface callback only the plane can be asked
     mesh2d_size_fn size = nullptr;
     void *size_data = nullptr;
-    double max_size = 0, max_size2 = 0;  // and its square; 0 when there is none
-    double respect_chordal_error = 0;    // 0 when there is none
+
+    // How lengths are measured at the moment: every step sets what it needs before it measures.
     double integration_threshold = 0;    // a piece whose metric length is below it is not split
     double minimum_step = 0;             // nor is one over a shorter interval of the parameter
     double too_close_distance = 0;       // metric length under which a new point merges with an old one
-    double length_ratio_bound = 0;       // metric lengths from its inverse to it are right
     mesh2d_length_polyline polylines[2]; // A and B
 
     // Settings, from the text parameters of the patch mesher.
     char element_generation[mesh2d_element_text_size] = "triangle";
+    double max_size = 0, max_size2 = 0; // the forced one and its square, 0 when there is none
+    double respect_chordal_error = 0;   // 0 when there is none
     double anisotropic_ratio = 1;
     double quadrilateral_equiangle_skew = 0;
     double quadrilateral_near_boundary_equiangle_skew = 0;

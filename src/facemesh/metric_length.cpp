@@ -182,7 +182,8 @@ static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, doubl
     const double t = 0.5 * (t0 + t1);
     mesh2d_length_end middle;
     middle.uv = 0.5 * (end0.uv + end1.uv);
-    TRY(mesh2d_metric_at_uv(mesh, eval, middle.uv, &middle.metric, middle.size));
+    const bool by_plane = polyline.flags & mesh2d_polyline_length_2d; // else nobody needs the surface's derivatives
+    TRY(mesh2d_metric_at_uv(mesh, eval, middle.uv, by_plane ? &middle.metric : nullptr, middle.size));
     const int hint = eval.hint;
     TRY(mesh2d_surface_point(eval, middle.xyz));
 

@@ -32,9 +32,9 @@ constexpr struct {
     double quality; // least quality before / after
 } trades[] = {{4, 0.6}, {16, 0.3}, {100, 0.12}};
 
+constexpr double fair_ratio = 1.1; // metric lengths from its inverse to it are right
 constexpr double relaxation = 0.4;
 constexpr double small_move = 0.01; // against the distance to the nearest neighbour
-constexpr double small_quad_move = 0.001;
 constexpr double quad_quality_growth = 5;
 constexpr double sqrt2 = 1.4142135623730951;
 
@@ -87,12 +87,6 @@ static swap_triangles triangles_after(const mesh2d &mesh, const mesh2d_swap_corn
     after.has_normal[0] = mesh2d_triangle_normal(mesh, s.a, s.d, s.c, after.normals[0]);
     after.has_normal[1] = mesh2d_triangle_normal(mesh, s.a, s.b, s.d, after.normals[1]);
     return after;
-}
-
-static bool touches_layer(const mesh2d &mesh, const mesh2d_swap_corners &s)
-{
-    const auto in_layer = [&](int p) { return mesh.points[p].layer == mesh2d_layer_point; };
-    return mesh.layers && (in_layer(s.a) || in_layer(s.b) || in_layer(s.c) || in_layer(s.d));
 }
 
 // Whether the new triangles are sound in the plane, and the new edge no longer than the largest size.
@@ -187,7 +181,7 @@ static int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_
     mesh2d_swap_corners s;
     bool free, gains;
     TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, free));
-    if (!free || touches_layer(mesh, s) || !is_sound(mesh, s, criteria.area_tolerance))
+    if (!free || !is_sound(mesh, s, criteria.area_tolerance))
         return status_ok;
     const swap_triangles old = triangles_before(mesh, s), made = triangles_after(mesh, s);
     TRY(swap_gains(mesh, s, criteria, old, made, gains));
@@ -263,11 +257,11 @@ struct ball_element {
 
 struct smoothing {
     mesh2d &mesh;
-    double factor; // metric length wanted of quadrangle sides
+    double ratio_bound; // lengths from its inverse to it are right
+    double factor;      // metric length wanted of quadrangle sides
     buffer<int> ball{};
     buffer<ball_element> elements{};
     buffer<ball_neighbour> neighbours{};
-    bool has_quads = false;
 
     vec2 target{};       // mean of the ideal positions
     double error = 0;    // largest deviation of a length
@@ -290,7 +284,6 @@ static int gather_ball(smoothing &s, int p, bool &usable)
     mesh.point_stamps[p] = stamp;
     s.elements.clear();
     s.neighbours.clear();
-    s.has_quads = false;
     const auto visit = [&](int q, bool in_quad, double factor) {
         if (mesh.point_stamps[q] == stamp)
             return;
@@ -314,7 +307,6 @@ static int gather_ball(smoothing &s, int p, bool &usable)
                 visit(q, false, 1);
             }
         } else {
-            s.has_quads = true;
             int *corners = element.corners;
             mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
             const int at = corners[0] == p ? 0 : corners[1] == p ? 1 : corners[2] == p ? 2 : 3;
@@ -332,7 +324,7 @@ static int find_target(smoothing &s, int p, const mesh2d_size &size, bool &out_o
 {
     mesh2d &mesh = s.mesh;
     const mesh2d_point &point = mesh.points[p];
-    const double longest = mesh.length_ratio_bound, shortest = 1 / longest;
+    const double longest = s.ratio_bound, shortest = 1 / longest;
     out_of_range = false;
     vec2 target{0, 0};
     double error = 0, nearest2 = INFINITY;
@@ -420,22 +412,19 @@ static bool judge_quads(smoothing &s, int p, const vec2 &old_uv, double worst)
     return true;
 }
 
+// Moves a vertex, whose ball is gathered, towards its target. After a failure it is where it was.
 static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
 {
     mesh2d &mesh = s.mesh;
-    bool usable, out_of_range;
+    bool out_of_range;
     mesh2d_size size;
-    TRY(gather_ball(s, p, usable));
-    if (!usable)
-        return status_ok;
     TRY(mesh2d_vertex_size(mesh, p, size));
     TRY(find_target(s, p, size, out_of_range));
     if (!out_of_range)
         return status_ok;
     mesh2d_point &point = mesh.points[p];
     const vec2 uv = point.uv + relaxation * (s.target - point.uv);
-    const double small = s.has_quads ? small_quad_move : small_move;
-    if (length2(uv - point.uv) < small * small * s.nearest2)
+    if (length2(uv - point.uv) < small_move * small_move * s.nearest2)
         return status_ok;
     int ok;
     TRY(mesh2d_check_vertex_move(mesh, p, uv, s.ball, ok));
@@ -468,17 +457,23 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     return status_ok;
 }
 
-int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double factor, int &moved)
+int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double ratio_bound,
+                           double factor, int &moved)
 {
     moved = 0;
-    smoothing s{mesh, factor};
+    smoothing s{mesh, ratio_bound, factor};
     constexpr int flags_read = mesh2d_point_inserted | mesh2d_point_removed | mesh2d_point_tight;
     for (int iteration = 1; iteration <= iteration_limit; iteration++) {
         const int threshold = iteration == 1 ? start : counter, before = moved;
-        for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++)
-            if (mesh.point_changed[p] >= threshold && (mesh.points[p].flags & flags_read) == mesh2d_point_inserted &&
-                mesh.points[p].layer == mesh2d_layer_none)
-                TRY(relax_vertex(s, p, counter + 1, moved));
+        for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++) {
+            if (mesh.point_changed[p] < threshold || (mesh.points[p].flags & flags_read) != mesh2d_point_inserted ||
+                mesh.points[p].layer != mesh2d_layer_none)
+                continue;
+            bool usable;
+            TRY(gather_ball(s, p, usable));
+            if (usable && relax_vertex(s, p, counter + 1, moved) == status_no_memory)
+                return status_no_memory; // whatever else the CAD fails with costs no face that is finished
+        }
         if (moved == before)
             break;
         counter++;
@@ -542,7 +537,7 @@ static int optimise(mesh2d &mesh)
         int swaps, moved;
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_pass_limit, swaps));
         smoothing_start = counter;
-        TRY(mesh2d_smooth_vertices(mesh, counter, start, iterations, 1.0, moved));
+        TRY(mesh2d_smooth_vertices(mesh, counter, start, iterations, fair_ratio, 1.0, moved));
         counter++;
         if (!swaps && !moved)
             break;

@@ -15,10 +15,10 @@ mesh2d_swap_criteria mesh2d_quality_criteria(const mesh2d &mesh);
 [[nodiscard]] int mesh2d_quality_swap_loop(mesh2d &mesh, const mesh2d_swap_criteria &criteria, int &counter, int start,
                                            int pass_limit, int &swaps);
 
-// Moves free vertices towards unit metric length from their neighbours; factor is the length wanted of quadrangle
-// sides.
-[[nodiscard]] int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double factor,
-                                         int &moved);
+// Moves free vertices towards unit metric length from their neighbours: those with a side longer than the ratio bound
+// or shorter than its inverse. factor is the length wanted of quadrangle sides.
+[[nodiscard]] int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double ratio_bound,
+                                         double factor, int &moved);
 
 // Collapses the free vertices that only a fan of three triangles joins to a degenerate boundary edge.
 [[nodiscard]] int mesh2d_collapse_kind3_apexes(mesh2d &mesh);

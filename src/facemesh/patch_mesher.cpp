@@ -387,11 +387,14 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     TRY(mesh2d_quad_postprocess(mesh));
     if (mesh.flags & mesh2d_rejected)
         return status_ok;
+    if (mesher.layer_count > 0) {
+        const int layered = mesh2d_layers_build(mesh, 1);
+        if (layered != status_ok)
+            return layered == status_no_memory ? layered : status_ok;
+        TRY(mesh2d_quad_postprocess(mesh));
+    }
     mesher.structured_kept = 1;
-    if (mesher.layer_count == 0)
-        return status_ok;
-    TRY(mesh2d_layers_build(mesh, 1));
-    return mesh2d_quad_postprocess(mesh);
+    return status_ok;
 }
 
 // Tries a regular grid. One that can't be made or isn't good enough leaves the face as it was before.
@@ -428,9 +431,9 @@ static int mesh_frontally(patch_mesher &mesher)
         return status_ok;
     if (!(mesher.flags & patch_optimise))
         TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
-    TRY(mesh2d_fullquad_split(mesh)); // concave ones leave halves turned over, until the next step
+    TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
     if (mesher.layer_count > 0)
-        TRY(mesh2d_layers_build(mesh, 0));
+        TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);
 }
 
@@ -497,8 +500,15 @@ static int patch_mesher_finish(patch_mesher &mesher)
     TRY(mesh2d_compact(mesh));
     if (!makes(mesher, "triangle"))
         TRY(mesh2d_build_quad_list(mesh));
-    const bool tight = mesh.flags & mesh2d_tight_suspected;
-    mesher.flags = tight ? mesher.flags | patch_tight_suspected : mesher.flags & ~patch_tight_suspected;
+    mesher.flags &= ~(patch_tight_suspected | patch_surface_failed);
+    if (mesh.flags & mesh2d_tight_suspected)
+        mesher.flags |= patch_tight_suspected;
+    if (mesh.flags & mesh2d_surface_failed)
+        mesher.flags |= patch_surface_failed;
+    mesher.stopped_rows = 0;
+    if (mesh.layers)
+        for (const mesh2d_layer_row &row : mesh.layers->rows)
+            mesher.stopped_rows += row.flags != 0;
     return status_ok;
 }
 
@@ -539,6 +549,8 @@ static int compute(patch_mesher &mesher)
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
     TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
+    if (makes(mesher, "quad_dominant") && !mesher.structured_kept)
+        TRY_STEP(*mesher.mesh, mesh2d_quad_dissolve_flat(*mesher.mesh));
     TRY(patch_mesher_finish(mesher));
     return patch_mesher_store_result(mesher);
 }

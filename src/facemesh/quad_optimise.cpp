@@ -17,6 +17,7 @@ constexpr int first_swap_limit = 150;
 constexpr int swap_limit = 10;
 constexpr int smoothing_limit = 5;
 constexpr int long_smoothing_limit = 50;
+constexpr double ratio_bound = 1; // every side that isn't exactly right moves its vertex
 constexpr int pass_count = 6;
 constexpr int counters_back = 2;
 constexpr double passing_skews[] = {0.9999, 0.999, 0.99, 0.95}; // then the one asked for
@@ -42,7 +43,6 @@ static int start_optimisation(mesh2d &mesh)
             mesh.shapes[t].quality = mesh.shapes[partner(triangle)].quality =
                 mesh2d_pair_quad_quality(mesh, t, partner_edge(triangle));
     }
-    mesh.length_ratio_bound = 1.0;
     mesh.point_changed.fill(1);
     for (mesh2d_shape &shape : mesh.shapes)
         shape.changed = 1;
@@ -98,14 +98,21 @@ static double skew_limit(double deviation)
     return deviation != 0 ? std::cos(right_angle - deviation) : no_skew_limit;
 }
 
-static int optimise(mesh2d &mesh)
+static quad_thresholds asked_thresholds(const mesh2d &mesh)
 {
     quad_thresholds thresholds;
-    const double asked_skew = skew_limit(mesh.quadrilateral_equiangle_skew);
-    thresholds.equiangle_skew = passing_skews[0];
+    thresholds.equiangle_skew = skew_limit(mesh.quadrilateral_equiangle_skew);
     thresholds.near_boundary_equiangle_skew = skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew);
     thresholds.planarity_threshold = 0.5 * (std::cos(mesh.quadrilateral_planarity_threshold_value) + 1);
     thresholds.flags = quad_thresholds_convex;
+    return thresholds;
+}
+
+static int optimise(mesh2d &mesh)
+{
+    quad_thresholds thresholds = asked_thresholds(mesh);
+    const double asked_skew = thresholds.equiangle_skew;
+    thresholds.equiangle_skew = passing_skews[0];
 
     TRY(start_optimisation(mesh));
     int counter = 1;
@@ -132,7 +139,7 @@ static int optimise(mesh2d &mesh)
         if (pass == pass_count)
             TRY(mesh2d_quad_run_operators(mesh, counter, thresholds));
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));
-        TRY(mesh2d_smooth_vertices(mesh, counter, start, smoothing_limit, 1.0, moved));
+        TRY(mesh2d_smooth_vertices(mesh, counter, start, smoothing_limit, ratio_bound, 1.0, moved));
         TRY(run_operators());
         start = counter - counters_back;
         counter++;
@@ -153,6 +160,40 @@ int mesh2d_optimise_quads(mesh2d &mesh)
     (void)optimise(mesh);
     mesh2d_free_quality_arrays(mesh);
     return status_ok;
+}
+
+// Gives a quadrangle the diagonal that leaves the better triangles.
+static int choose_diagonal(mesh2d &mesh, int t)
+{
+    int c[4], done;
+    mesh2d_pair_corners(mesh, t, partner_edge(mesh.triangles[t]), c); // the diagonal runs from c[1] to c[3]
+    const auto worst = [&](int first, int second, int a, int b) {
+        const bool turned = signed_area(mesh, first, a, b) <= 0 || signed_area(mesh, second, b, a) <= 0;
+        return turned ? INFINITY
+                      : std::max(mesh2d_triangle_quality(mesh, first, a, b), mesh2d_triangle_quality(mesh, second, b, a));
+    };
+    return worst(c[1], c[3], c[2], c[0]) < worst(c[0], c[2], c[1], c[3])
+               ? mesh2d_swap_with_quality(mesh, t, partner_edge(mesh.triangles[t]), done)
+               : status_ok;
+}
+
+int mesh2d_quad_dissolve_flat(mesh2d &mesh)
+{
+    quad_thresholds flat;
+    flat.equiangle_skew = std::sqrt(1 - mesh2d_least_quad_sine * mesh2d_least_quad_sine);
+    flat.flags = quad_thresholds_convex;
+    bool any = false;
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const int n = partner(mesh.triangles[t]);
+        if (n < t || !in_domain(mesh, mesh.triangles[t]) || is_pinned(mesh, t) || is_pinned(mesh, n) ||
+            mesh2d_quad_check_pair(mesh, t, n, flat, 0))
+            continue;
+        TRY(choose_diagonal(mesh, t));
+        mesh2d_unpair(mesh, t);
+        mesh.triangles[t].mark = mesh.triangles[n].mark = mesh2d_mark_free;
+        any = true;
+    }
+    return any ? mesh2d_quad_pair_free_triangles(mesh, 0, asked_thresholds(mesh)) : status_ok;
 }
 
 // ---- Finished meshes ----
@@ -226,7 +267,8 @@ static int postprocess(mesh2d &mesh)
     if (judged && (mesh.flags & mesh2d_rejected))
         return status_ok;
     int counter = 1, moved;
-    TRY(mesh2d_smooth_vertices(mesh, counter, 1, imported ? smoothing_limit : long_smoothing_limit, side, moved));
+    const int iterations = imported ? smoothing_limit : long_smoothing_limit;
+    TRY(mesh2d_smooth_vertices(mesh, counter, 1, iterations, ratio_bound, side, moved));
     return judge(last_tolerance);
 }
 

@@ -9,6 +9,9 @@
 // The whole optimisation of a frontal mesh. Always 0: what fails leaves the mesh as good as it got.
 [[nodiscard]] int mesh2d_optimise_quads(mesh2d &mesh);
 
+// Dissolves the quadrangles that ended concave or with a corner near a half turn, and pairs anew what can be.
+[[nodiscard]] int mesh2d_quad_dissolve_flat(mesh2d &mesh);
+
 // The last touches on a finished mesh; an imported one that they refuse gets mesh2d_rejected.
 [[nodiscard]] int mesh2d_quad_postprocess(mesh2d &mesh);
 

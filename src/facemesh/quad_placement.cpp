@@ -99,8 +99,8 @@ static int mesh2d_metric_frame_direction(const vec3 &p, const aniso_metric &fram
     return status_ok;
 }
 
-// Brings the distance of a candidate's two points within the mesh's length-ratio bound.
-static int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate)
+// Brings the metric distance of a candidate's two points between the inverse of the longest and the longest.
+static int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &candidate, double longest)
 {
     mesh2d_front_point *points = candidate.points;
     double distance = 0;
@@ -111,7 +111,7 @@ static int mesh2d_correct_length_ratio(mesh2d &mesh, mesh2d_front_candidate &can
         return status_ok;
     };
     TRY(measure());
-    const double longest = mesh.length_ratio_bound, shortest = 1 / longest;
+    const double shortest = 1 / longest;
     const bool too_short = distance < shortest;
     const vec2 middle = 0.5 * (points[0].uv + points[1].uv), half = points[1].uv - middle;
     double low = too_short ? 1 : 0, high = too_short ? widest_spread : 1;
@@ -214,26 +214,30 @@ static int place_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int fir
         const int to = lean[0].side - lean[0].frame >= -along_frame ? 0 : 1;
         set_place(points[to], mesh2d_front_point_end(points[1 - to]));
     }
-    mesh.length_ratio_bound = first ? first_ratio_bound : ratio_bound;
     if (!in_layer)
-        TRY(mesh2d_correct_length_ratio(mesh, candidate));
+        TRY(mesh2d_correct_length_ratio(mesh, candidate, first ? first_ratio_bound : ratio_bound));
     accepted = 1;
+    return status_ok;
+}
+
+// A failure leaves the edge out of the front.
+static int try_to_place(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, bool flow, int &accepted)
+{
+    accepted = 0;
+    if (place_points(mesh, candidate, first, flow, accepted) != status_ok)
+        mesh.flags |= mesh2d_surface_failed;
     return status_ok;
 }
 
 int mesh2d_quad_ideal_points(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
 {
-    accepted = 0;
-    (void)place_points(mesh, candidate, first, false, accepted); // a failure leaves the edge out of the front
-    return status_ok;
+    return try_to_place(mesh, candidate, first, false, accepted);
 }
 
 int mesh2d_quad_ideal_points_meshflow(mesh2d &mesh, mesh2d_front_candidate &candidate, int first, int &accepted)
 {
-    accepted = 0;
     const bool has_frame = mesh.flags & mesh2d_anisotropic;
-    (void)place_points(mesh, candidate, first, has_frame, accepted);
-    return status_ok;
+    return try_to_place(mesh, candidate, first, has_frame, accepted);
 }
 
 // ---- Chains ----

@@ -16,7 +16,7 @@ inline double mesh2d_triangle_quality(const mesh2d &mesh, int a, int b, int c)
 // The same in the normalised plane, not scaled to 1.
 double mesh2d_triangle_quality_2d(const vec2 &p0, const vec2 &p1, const vec2 &p2, double area);
 
-// Unit normal, always on the same side of a triangle's orientation; 0 when the triangle is flat.
+// The unit normal by triangle_unit_normal, so against Su x Sv in a sound triangle; 0 when the triangle is flat.
 int mesh2d_triangle_normal(const vec3 &p0, const vec3 &p1, const vec3 &p2, vec3 &normal);
 
 inline int mesh2d_triangle_normal(const mesh2d &mesh, int a, int b, int c, vec3 &normal)

@@ -12,6 +12,7 @@
 
 constexpr double turned_over = -0.2; // cosine of the normals; a flat triangle may stand upright
 
+// Along Su x Sv in a sound triangle, unlike mesh2d_triangle_normal.
 static vec3 normal_of(const mesh2d &mesh, const int (&v)[3])
 {
     const vec3 &p = mesh.points[v[0]].xyz;

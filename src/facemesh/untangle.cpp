@@ -131,13 +131,6 @@ static bool is_bad(untangling &u, int t)
 
 // ---- Moves ----
 
-// Points that were made here may all move now, those of seams too.
-static bool is_free_vertex(const mesh2d &mesh, int p)
-{
-    return !(mesh.points[p].flags & (mesh2d_point_given | mesh2d_point_tight)) &&
-           mesh.points[p].layer == mesh2d_layer_none;
-}
-
 // Gathers the elements around a vertex; false when it must stay.
 static int gather(untangling &u, int p, bool &movable)
 {
@@ -326,7 +319,7 @@ static int mend_element(untangling &u, int t, bool &changed)
     const int count = find_corners(mesh, t, corners);
     for (int k = 0; k < count; k++) {
         bool moved = false;
-        if (is_free_vertex(mesh, corners[k]))
+        if (mesh2d_is_movable(mesh.points[corners[k]]))
             (void)improve_vertex(u, corners[k], moved); // what fails stays where it is
         changed |= moved;
     }

@@ -161,7 +161,6 @@ static bool d2d_collapse_vertex(d2d &d, int v, int w, const int_vector &ball)
     if (cell == v)
         cell = w;
     d.vertices[v].triangle = 0;
-    d.vertices[v].flags |= d2d_vertex_removed;
     return true;
 }
 
@@ -191,6 +190,15 @@ static bool swap_around(d2d &d, int v, const int_vector &ball)
     return swapped;
 }
 
+// The last vertex gives its number back.
+static void drop_vertex(d2d &d, int v)
+{
+    d.vertices[v].flags |= d2d_vertex_removed;
+    d.processed_vertices = std::min(d.processed_vertices, v - 1);
+    if (v == d.vertex_count())
+        d.vertices.count--;
+}
+
 int d2d_b_remove_vertex(d2d &d, int v, bool &removed)
 {
     if (v < 1 || v > d.vertex_count())
@@ -198,7 +206,7 @@ int d2d_b_remove_vertex(d2d &d, int v, bool &removed)
     if (d.vertices[v].flags & d2d_vertex_corner)
         return status_ok;
     if (!d.vertices[v].triangle) {
-        d.vertices[v].flags |= d2d_vertex_removed;
+        drop_vertex(d, v);
         removed = true;
         return status_ok;
     }
@@ -230,9 +238,7 @@ int d2d_b_remove_vertex(d2d &d, int v, bool &removed)
     }
     if (done) {
         removed = true;
-        d.processed_vertices = std::min(d.processed_vertices, v - 1);
-        if (v == d.vertex_count())
-            d.vertices.count--;
+        drop_vertex(d, v);
     }
     return status_ok;
 }

@@ -94,6 +94,14 @@ template <class T> struct buffer {
         return status_ok;
     }
 
+    // Sets the count; the caller writes whatever was not there before.
+    [[nodiscard]] int resize_for_overwrite(int wanted)
+    {
+        TRY(reserve(wanted));
+        count = wanted;
+        return status_ok;
+    }
+
     [[nodiscard]] int copy_from(const buffer &other)
     {
         TRY(reserve_exact(other.count));

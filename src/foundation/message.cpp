@@ -26,6 +26,11 @@ int message_send(const message_target &target, int number, int code, const char 
     return status;
 }
 
+int veldra_message_silent_callback(orvel_message *message, void *)
+{
+    return message ? status_ok : status_error;
+}
+
 std::FILE *message_log_open(const char *directory, const char *file_name)
 {
     text_buffer path;

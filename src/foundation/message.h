@@ -33,5 +33,8 @@ struct message_data {
 // be made, the core library's status when it does not take the data.
 int message_send(const message_target &target, int number, int code, const char *text, const message_data &data = {});
 
+// A message callback that ignores what it is given.
+int veldra_message_silent_callback(orvel_message *message, void *user_data);
+
 // Opens a debug file in a directory, over an existing one; null when that cannot be done.
 std::FILE *message_log_open(const char *directory, const char *file_name);

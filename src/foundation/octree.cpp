@@ -462,6 +462,7 @@ struct octree_query {
     octree_kind kind;
     vec3 point;
     octree_filter filter;
+    octree_octant_filter octant_filter;
     void *data;
     int nearest;      // -1 for none
     double distance2; // of the nearest entity so far, or the limit
@@ -531,6 +532,11 @@ static bool is_beyond(const octree_query &query, const octree_patch &patch)
     return above * above + aside * aside > query.distance2;
 }
 
+static bool is_refused(const octree_query &query, int octant)
+{
+    return query.octant_filter && !query.octant_filter(query.data, octant);
+}
+
 static void search_octant(octree_query &query, int index, const octree_box &box)
 {
     const octree_octant &octant = query.tree.octants[index];
@@ -550,7 +556,8 @@ static void search_octant(octree_query &query, int index, const octree_box &box)
         const int child = nearest_child ^ away;
         const octree_octant &next = query.tree.octants[octant.children + child];
         if (gaps[0][child & 1] + gaps[1][child >> 1 & 1] + gaps[2][child >> 2] > query.distance2 ||
-            (next.patch && query.is_face && is_beyond(query, query.tree.patches[next.patch])))
+            (next.patch && query.is_face && is_beyond(query, query.tree.patches[next.patch])) ||
+            is_refused(query, octant.children + child))
             continue;
         if (next.children)
             search_octant(query, octant.children + child, child_box(box, middle, child));
@@ -577,7 +584,8 @@ static void search_cells(octree_query &query)
     search.cell_stamps[start] = search.stamp;
     for (int q = 0; q < search.queue.count; q++) {
         const int c = search.queue[q];
-        search_octant(query, tree.cells[c].octant, {tree.cells[c].low, tree.cells[c].high});
+        if (!is_refused(query, tree.cells[c].octant))
+            search_octant(query, tree.cells[c].octant, {tree.cells[c].low, tree.cells[c].high});
         for (int axis = 0; axis < 3; axis++) {
             const int index = c / steps[axis] % n;
             for (const int step : {-1, 1}) {
@@ -598,7 +606,7 @@ static void search_cells(octree_query &query)
 }
 
 int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double &distance, double max_distance,
-                       octree_filter filter, void *data, int thread)
+                       octree_filter filter, void *data, int thread, octree_octant_filter octant_filter)
 {
     distance = max_distance > 0 ? max_distance : std::sqrt(DBL_MAX); // until something is found
     if (thread < 0 || thread >= tree.threads.count || kind < octree_vertex || kind > octree_tetrahedron)
@@ -619,7 +627,7 @@ int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double
         nearest = search.last_triangle;
         limit2 = distance2(tree, kind, nearest, point);
     }
-    octree_query query{tree, search, kind, point, filter, data, nearest, limit2};
+    octree_query query{tree, search, kind, point, filter, octant_filter, data, nearest, limit2};
     search_cells(query);
     if (any_triangle && query.nearest >= 0)
         search.last_triangle = query.nearest;

@@ -78,6 +78,9 @@ struct octree {
 // Is this entity to be considered?
 using octree_filter = int (*)(void *data, int number);
 
+// May anything in this octant be accepted? Asked before its entities are.
+using octree_octant_filter = int (*)(void *data, int octant);
+
 // An octree for searches from `threads` threads, 1 to 256. Null without vertices or when memory ran out.
 [[nodiscard]] owned<octree> octree_new(const octree_mesh &mesh, int threads);
 
@@ -88,7 +91,7 @@ using octree_filter = int (*)(void *data, int number);
 // A triangle without area is never found. A tetrahedron counts as far away as its nearest corner, unless it holds the
 // point.
 int octree_get_nearest(octree &tree, octree_kind kind, const vec3 &point, double &distance, double max_distance,
-                       octree_filter filter, void *data, int thread);
+                       octree_filter filter, void *data, int thread, octree_octant_filter octant_filter = nullptr);
 
 // Frees an octree and answers the number of bytes that it held beside its own record.
 uint64_t octree_free(owned<octree> tree);

@@ -7,6 +7,7 @@
 
 #include "foundation/memory.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -58,3 +59,26 @@ struct thread_pool {
 
 // Waits for a finished job and answers its argument. To be called once for every job submitted.
 void *thread_pool_take(thread_pool &pool);
+
+// Calls work(i) for every i below `count`, in any order and on so many threads, the calling one among them. For work
+// that cannot fail; so nor can this: threads that cannot be had leave theirs to the others.
+template <class function> void run_in_parallel(int threads, int count, const function &work)
+{
+    std::atomic<int> next = 0;
+    const auto take_part = [&] {
+        for (int i; (i = next++) < count;)
+            work(i);
+    };
+    using participant = decltype(take_part);
+    const int helpers = std::min(threads, count) - 1;
+    owned<thread_pool> pool = helpers > 0 ? thread_pool_new_plain(helpers) : nullptr;
+    int submitted = 0;
+    while (pool && submitted < helpers &&
+           thread_pool_submit(
+               *pool, [](void *part) { (*static_cast<participant *>(part))(); },
+               const_cast<void *>(static_cast<const void *>(&take_part))) == status_ok)
+        submitted++;
+    take_part();
+    for (int i = 0; i < submitted; i++)
+        thread_pool_take(*pool);
+}

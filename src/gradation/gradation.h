@@ -36,6 +36,12 @@ struct gradation_graph {
 // stays as it is when there was none.
 [[nodiscard]] int gradation_apply(dcm &model, const gradation_graph &graph, double &change);
 
+// A metric with a size of 0 asks for nothing and stays as it is.
+inline bool gradation_is_ignored(const aniso_metric &metric)
+{
+    return metric.sizes[0] == 0;
+}
+
 // What the relaxation of an edge takes beside its sizes: the frozen points are those of the graph, or null.
 struct gradation_rules {
     const veldra_params &params;
@@ -61,6 +67,24 @@ void gradation_relax_edge_aniso(const gradation_rules &rules, const gradation_gr
 [[nodiscard]] int gradation_freeze_discrete_points(const dcm &model, const int_set &free_points,
                                                    gradation_graph &graph);
 
+// ---- The surface as others get it ----
+
+// The current meshes as one mesh of triangles with the CAD tags of their faces, and of the segments of the free wires,
+// on a context to which nobody listens. Vertex i is model point i - 1.
+struct surface_input {
+    orvel_context *context = nullptr;
+    orvel_mesh *mesh = nullptr;
+
+    surface_input() = default;
+    surface_input(const surface_input &) = delete;
+    surface_input &operator=(const surface_input &) = delete;
+    ~surface_input();
+};
+[[nodiscard]] int gradation_surface_input(const dcm &model, surface_input &input);
+
+// Appends the segments of a curve or wire.
+[[nodiscard]] int gradation_add_segments(const buffer<int> &points, int tag, orvel_mesh *mesh);
+
 // ---- Neighbours through the volume ----
 
 // Pairs of model points, from 1: for each point the nearest one in each of the eight octants around it, if it is closer
@@ -73,6 +97,16 @@ void gradation_relax_edge_aniso(const gradation_rules &rules, const gradation_gr
 
 // By the algorithm that the run asks for.
 [[nodiscard]] int gradation_volume_pairs(const dcm &model, pair_hash &pairs);
+
+// ---- Proximity ----
+
+// Lower the sizes where walls face each other through the volume, so that the wanted layers of elements fit between
+// them, and where boundaries of a face come close to each other along it.
+[[nodiscard]] int sizes_apply_volume_proximity(dcm &model);
+[[nodiscard]] int sizes_apply_surface_proximity(dcm &model);
+
+// The part of the distance between two boundaries that the elements beside them get.
+double prox2d_layer_factor(int layers);
 
 // ---- The sizing step ----
 

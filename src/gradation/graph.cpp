@@ -21,7 +21,7 @@ int gradation_graph_add_face_edges(gradation_graph &graph, const dcm_face &face)
         const dcm_element &element = face.mesh->elements[e];
         for (int k = 0; k < element.kind; k++) {
             const int_pair side{element.vertices[k], element.vertices[(k + 1) % element.kind]};
-            const int i = face.points[side.a - 1], j = face.points[side.b - 1];
+            const int i = face.point_of(side.a), j = face.point_of(side.b);
             if (i == j) // at a pole
                 continue;
             const int before = known.count(), id = pair_hash_insert_unordered(known, side);

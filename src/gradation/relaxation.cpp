@@ -79,11 +79,6 @@ static bool is_unset(const aniso_metric &metric)
     return metric.sizes[0] == unset;
 }
 
-static bool is_ignored(const aniso_metric &metric)
-{
-    return metric.sizes[0] == 0;
-}
-
 // The largest relative difference between the sizes of two metrics.
 static double relative_change(const aniso_metric &before, const aniso_metric &after)
 {
@@ -120,7 +115,7 @@ void gradation_relax_edge_aniso(const gradation_rules &rules, const gradation_gr
     const int ends[2] = {edge.i, edge.j};
     const double growth = growth_along(rules, edge);
     change[0] = change[1] = 0;
-    if (is_ignored(metrics[edge.i]) || is_ignored(metrics[edge.j]))
+    if (gradation_is_ignored(metrics[edge.i]) || gradation_is_ignored(metrics[edge.j]))
         return;
     for (int k = 0; k < 2; k++)
         if (is_unset(metrics[ends[k]])) {

@@ -1,6 +1,6 @@
-// What happens to the sizes between two passes. The gradation along the mesh and the one through the volume take turns,
-// since each may undo what the other reached; then the faces and curves whose sizes changed are marked to be meshed
-// anew.
+// What happens to the sizes between two passes. They fall where walls or boundaries come close. The gradation along the
+// mesh and the one through the volume take turns, since each may undo what the other reached; then the faces and curves
+// whose sizes changed are marked to be meshed anew.
 #include "gradation/gradation.h"
 
 #include "foundation/mesh_dump.h"
@@ -131,7 +131,11 @@ int gradation_compute_sizes(dcm &model)
     TRY(reference.copy_from(model.sizes));
     TRY(dump("gradation00"));
     TRY(dump("gradation0"));
+    if (run.params.use_volume_proximity && !model.faces.empty())
+        TRY(sizes_apply_volume_proximity(model));
     TRY(dump("prox"));
+    if (run.params.use_surface_proximity && !model.faces.empty())
+        TRY(sizes_apply_surface_proximity(model));
     TRY(dump("prox-2d"));
     TRY(gradation_run(model, graph, free_points));
     TRY(gradation_mark_changed_sizes(model, reference));

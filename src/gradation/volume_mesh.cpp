@@ -9,83 +9,26 @@
 
 constexpr int octree_algorithm = 2; // value of the option volume_gradation_algorithm
 
-namespace
-{
-
-// The volume mesher with its input, on a context of their own: nobody listens to what it says.
+// The volume mesher; deleted before its input, which it doesn't read then.
 struct volume_mesher {
-    orvel_context *context = nullptr;
-    orvel_mesh *input = nullptr;
+    surface_input input;
     orvel_ralm_session *session = nullptr;
 
     volume_mesher() = default;
     volume_mesher(const volume_mesher &) = delete;
     volume_mesher &operator=(const volume_mesher &) = delete;
-    ~volume_mesher()
-    {
-        orvel_ralm_session_delete(session);
-        orvel_mesh_delete(input);
-        orvel_context_delete(context);
-    }
+    ~volume_mesher() { orvel_ralm_session_delete(session); }
 
-    [[nodiscard]] int begin(const veldra_process &run)
+    [[nodiscard]] int begin(const dcm &model)
     {
-        context = orvel_context_new();
-        if (!context)
-            return status_no_memory;
-        TRY(orvel_context_set_banner(context, 0));
-        TRY(orvel_context_set_interrupt_callback(context, run.interrupt, run.interrupt_data));
-        input = orvel_mesh_new_in_memory(context);
-        session = orvel_ralm_session_new(context);
-        return input && session ? status_ok : status_no_memory;
+        TRY(gradation_surface_input(model, input));
+        TRY(orvel_context_set_interrupt_callback(input.context, model.run->interrupt, model.run->interrupt_data));
+        for (int i = 1; i <= model.point_count(); i++)
+            TRY(orvel_mesh_set_vertex_tag(input.mesh, i, i));
+        session = orvel_ralm_session_new(input.context);
+        return session ? orvel_ralm_session_set_input_mesh(session, input.mesh) : status_no_memory;
     }
 };
-
-struct triangle {
-    int32_t points[3]; // from 1
-};
-
-} // namespace
-
-// ---- Input ----
-
-// Quadrangles become two triangles; what repeats a point is left out.
-static int add_triangles(buffer<triangle> &triangles, const int points[4], int count, bool reversed)
-{
-    for (int k = 2; k < count; k++) {
-        int32_t a = points[0] + 1, b = points[k - 1] + 1, c = points[k] + 1;
-        if (a == b || b == c || c == a)
-            continue;
-        if (reversed)
-            std::swap(a, c);
-        TRY(triangles.append({{a, b, c}}));
-    }
-    return status_ok;
-}
-
-static int gradation_volume_input_mesh(const dcm &model, orvel_mesh *mesh)
-{
-    buffer<triangle> triangles;
-    for (const dcm_face &face : model.faces)
-        for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
-            const dcm_element &element = face.mesh->elements[i];
-            int points[4] = {0};
-            for (int k = 0; k < element.kind; k++)
-                points[k] = face.points[element.vertices[k] - 1];
-            TRY(add_triangles(triangles, points, element.kind, face.orientation < 0));
-        }
-    for (const dcm_polygonal_face &face : model.polygonal_faces)
-        TRY(add_triangles(triangles, face.points, face.side_count, false));
-    TRY(orvel_mesh_set_vertex_count(mesh, model.point_count()));
-    TRY(orvel_mesh_set_triangle_count(mesh, triangles.count));
-    for (int i = 1; i <= model.point_count(); i++) {
-        TRY(orvel_mesh_set_vertex_coordinates(mesh, i, model.xyz[i - 1].data()));
-        TRY(orvel_mesh_set_vertex_tag(mesh, i, i));
-    }
-    for (int i = 0; i < triangles.count; i++)
-        TRY(orvel_mesh_set_triangle_vertices(mesh, i + 1, triangles[i].points));
-    return status_ok;
-}
 
 // ---- Pairs ----
 
@@ -97,8 +40,7 @@ static int collect_surface_edges(const dcm &model, pair_hash &edges)
         for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
             const dcm_element &element = face.mesh->elements[i];
             for (int k = 0; k < element.kind; k++)
-                TRY(add(face.points[element.vertices[k] - 1],
-                        face.points[element.vertices[(k + 1) % element.kind] - 1]));
+                TRY(add(face.point_of(element.vertices[k]), face.point_of(element.vertices[(k + 1) % element.kind])));
         }
     for (const dcm_polygonal_face &face : model.polygonal_faces)
         for (int k = 0; k < face.side_count; k++)
@@ -143,13 +85,11 @@ int gradation_volume_pairs_ralm(const dcm &model, pair_hash &pairs)
                                           {"remove_bounding_box", "no"}};
     veldra_process &run = *model.run;
     volume_mesher mesher;
-    TRY(mesher.begin(run));
+    TRY(mesher.begin(model));
     for (const auto &option : options)
         TRY(orvel_ralm_session_set_param(mesher.session, option[0], option[1]));
     if (run.debug)
         TRY(orvel_ralm_session_set_param(mesher.session, "debug", "1"));
-    TRY(gradation_volume_input_mesh(model, mesher.input));
-    TRY(orvel_ralm_session_set_input_mesh(mesher.session, mesher.input));
     TRY(veldra_checked(run, orvel_ralm_session_compute_mesh(mesher.session), "UNABLE TO PROCESS VOLUMIC GRADATION\n"));
     orvel_mesh *tetrahedra = nullptr;
     TRY(orvel_ralm_session_get_mesh(mesher.session, &tetrahedra));

@@ -36,7 +36,7 @@ static int make_points(dcm &model, const int (&ends)[2], buffer<int> &points)
 static void take_points(const dcm_edge &leader, dcm_edge &edge)
 {
     const int last = edge.points.count - 1;
-    const bool same_way = edge.orientation == leader.orientation;
+    const bool same_way = edge.direction == leader.direction;
     for (int k = 0; k <= last; k++)
         edge.points[k] = leader.points[same_way ? k : last - k];
 }
@@ -54,7 +54,7 @@ static int import_edge(const line_mesh_edge &line, dcm_edge &edge)
     });
     made.abscissae[n - 1] = edge.length();
     edge.discretization = std::move(made);
-    edge.orientation = line.first->orientation;
+    edge.direction = line.first->orientation;
     edge.start_moved = edge.end_moved = 0;
     return status_ok;
 }

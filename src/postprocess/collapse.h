@@ -67,7 +67,7 @@ int smesh_collapsed_corners(const smesh_element &element, int removed, int kept,
 [[nodiscard]] int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_plan &plan,
                                       bool &possible);
 
-// Plans a collapse with all tests, or with those alone that an image needs whose other tests have passed.
+// Plans a collapse with all tests, or with those alone that the topology demands.
 [[nodiscard]] int smesh_plan_collapse(const smesh &mesh, int a, int b, bool reduced,
                                       const smesh_collapse_options &options, smesh_collapse_plan &plan, bool &possible);
 

@@ -216,7 +216,7 @@ int smesh_collapse_edge(smesh &mesh, int a, int b, smesh_collapse_mode mode, con
 {
     smesh_collapse_plan plan;
     collapsed = false;
-    TRY(smesh_plan_collapse(mesh, a, b, mode == smesh_collapse_mode::retested, options, plan, collapsed));
+    TRY(smesh_plan_collapse(mesh, a, b, mode == smesh_collapse_mode::reduced, options, plan, collapsed));
     collapsed = collapsed && !mesh.vertex(plan.removed).periodic_id; // its images would stay behind
     if (!collapsed || mode == smesh_collapse_mode::test)
         return status_ok;

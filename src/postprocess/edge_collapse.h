@@ -6,7 +6,7 @@
 enum class smesh_collapse_mode {
     test, // tell whether it would be done
     collapse,
-    retested // collapse with the checks that an image needs whose test has passed
+    reduced // collapse unless the topology forbids it, whatever becomes of the shapes
 };
 
 struct smesh_collapse_options {

@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "postprocess/intersection.h"
 #include "postprocess/jacobian.h"
+#include "postprocess/poles.h"
 #include "postprocess/swap_rules.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
@@ -227,12 +228,15 @@ static bool measure(const swap_place &p, swap_measures &m)
 {
     if (!are_on_one_face(p))
         return false;
-    const auto uv = [&](int support) -> const vec2 & { return p.mesh.vertex_supports[support].uv; };
+    const int old_side[2] = {p.va, p.vb}, new_side[2] = {p.vc, p.vd};
+    vec2 old_uv[2], new_uv[2];
+    smesh_get_side_uv(p.mesh, old_side, old_uv);
+    smesh_get_side_uv(p.mesh, new_side, new_uv);
     orvel_cad_face *face = face_of(p.mesh, p.first())->cad;
     const bool flatter = p.turns.c12 > p.turns.c34; // the old triangles are: ask the surface whether it is flat
     surface_place old_place, new_place;
-    if (!evaluate(face, 0.5 * (uv(p.va) + uv(p.vb)), flatter, old_place) ||
-        !evaluate(face, 0.5 * (uv(p.vc) + uv(p.vd)), flatter, new_place))
+    if (!evaluate(face, 0.5 * (old_uv[0] + old_uv[1]), flatter, old_place) ||
+        !evaluate(face, 0.5 * (new_uv[0] + new_uv[1]), flatter, new_place))
         return false;
     m.old_distance2 = length2(old_place.point - 0.5 * (p.at(p.a) + p.at(p.b)));
     m.new_distance2 = length2(new_place.point - 0.5 * (p.at(p.c) + p.at(p.d)));

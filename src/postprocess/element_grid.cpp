@@ -10,7 +10,8 @@
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
 constexpr double box_tolerance = 1e-10; // of the diagonal of the mesh: boxes so near may touch
 constexpr int least_cells = 11;
-constexpr int cells_of_solid = 3; // an element, unless the mesh lies in a plane
+constexpr int cells_of_solid = 3;    // an element, unless the mesh lies in a plane
+constexpr int cells_of_triangle = 2; // along an axis, on average
 constexpr double retry_factor = 0.1;
 
 // ---- Boxes ----
@@ -159,12 +160,31 @@ static vec3 cells_a_unit(const vec3 &cell_size)
     return scale;
 }
 
+// So many cells that most triangles touch few of them: needles would fill any number.
+static double most_cells(const smesh &mesh)
+{
+    double sum = 0, cells = 1;
+    int count = 0;
+    for (const smesh_element &element : mesh.elements) {
+        vec3 min, max;
+        if (!is_live(element))
+            continue;
+        smesh_element_bbox(mesh, element, min, max);
+        sum += std::max({max.x - min.x, max.y - min.y, max.z - min.z});
+        count++;
+    }
+    for (int axis = 0; axis < 3 && sum > 0; axis++)
+        cells *= std::max(1.0, cells_of_triangle * mesh.extent[axis] * count / sum);
+    return cells;
+}
+
 static owned<grid3d> make_cells(const smesh &mesh)
 {
     const vec3 &extent = mesh.extent;
     const bool flat = !(std::min({extent.x, extent.y, extent.z}) > box_tolerance * mesh.diagonal);
-    const int64_t wanted = static_cast<int64_t>(mesh.elements.count) * (flat ? 1 : cells_of_solid);
-    const int count = static_cast<int>(std::clamp<int64_t>(wanted, least_cells, INT32_MAX / 2));
+    const double wanted =
+        std::min(static_cast<double>(mesh.elements.count) * (flat ? 1 : cells_of_solid), most_cells(mesh));
+    const int count = static_cast<int>(std::clamp<double>(wanted, least_cells, INT32_MAX / 2));
     owned<grid3d> cells = grid3d_new(mesh.min, mesh.max, count, 0);
     if (!cells)
         cells = grid3d_new(mesh.min, mesh.max, std::max(static_cast<int>(retry_factor * count), least_cells), 0);

@@ -1,10 +1,11 @@
-// Parts what crosses, cycle by cycle. A cycle looks at the triangles and wire edges that have changed since the last one
-// began, and repairs each crossing with one small step; the later the cycle, the more a step may cost. What is given up
-// gets its former stamp back, so that the work ends. The last cycle looks at everything and reports what is left.
+// Parts what crosses, cycle by cycle. A cycle looks at the triangles and wire edges that have changed since the last
+// one began, and repairs each crossing with one small step; the later the cycle, the more a step may cost. What is
+// given up gets its former stamp back, so that the work ends. The last cycle looks at everything again, unless nothing
+// was found, and reports what is left.
 
 #include "foundation/geometry.h"
-#include "postprocess/element_grid.h"
 #include "postprocess/edge_swap.h"
+#include "postprocess/element_grid.h"
 #include "postprocess/intersection_repair.h"
 #include "postprocess/passes.h"
 #include "sizing/process.h"
@@ -23,10 +24,11 @@ struct correction {
     smesh &mesh;
     mpp_intersection_params params;
     double start_time = veldra_clock_seconds();
-    int element_count; // before anything was repaired
-    int last_stamp = 0;  // what carries it or a later one is looked at
+    int element_count;  // before anything was repaired
+    int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
     int first_count = 0;      // of elements that crossed in the first cycle
+    bool found_any = false;   // crossing, in any cycle
     bool interrupted = false; // by the user: nothing is reported
     bool late = false;        // out of time: only the report is left
 
@@ -170,6 +172,7 @@ static int test_triangles(correction &c, int e, int f)
     const int crossing = smesh_triangles_intersect(c.mesh, c.mesh.element(e), c.mesh.element(f), &shared);
     if (!crossing)
         return status_ok;
+    c.found_any = true;
     mark_first(c, e);
     mark_first(c, f);
     return repair_triangles(c, e, f, crossing, shared);
@@ -181,6 +184,7 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
     const int crossing = smesh_triangle_edge_intersect(mesh, mesh.element(f), mesh.edge(w));
     if (!crossing)
         return status_ok;
+    c.found_any = true;
     mark_first(c, f);
     mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
     if (crossing != smesh_edge_is_side)
@@ -303,11 +307,13 @@ static int correct(smesh &mesh)
     if (c.interrupted)
         return status_ok;
     report_progress(c, last_cycle);
-    const int last_stamp = mesh.pass_stamp++;
-    TRY(smesh_refill_element_grid(mesh));
-    TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
-    if (c.interrupted)
-        return status_ok;
+    if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
+        const int last_stamp = mesh.pass_stamp++;
+        TRY(smesh_refill_element_grid(mesh));
+        TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
+        if (c.interrupted)
+            return status_ok;
+    }
     report_progress(c, last_cycle + 1);
     report_what_is_left(mesh, c.first_count);
     return status_ok;

@@ -11,8 +11,8 @@ struct mpp_intersection_params {
     bool late_cycles = false;
     bool keep_swapping = false;
     bool periodic_insertion = false;
-    bool all_curve_sides = false;       // split curves that deviate even where nothing crosses them
-    double swap_quality_factor = 0.9;   // as in smesh_swap_options, like the next ones
+    bool all_curve_sides = false;     // split curves that deviate even where nothing crosses them
+    double swap_quality_factor = 0.9; // as in smesh_swap_options, like the next ones
     double swap_geometric_factor = 1;
     double swap_fold_tolerance = 0.00015;
     double move_quality_floor = 0.3; // lowest factor of the quality that a move keeps

@@ -1,5 +1,6 @@
-// Repairs of two triangles that cross. The main one makes the mesh of each face pass through the corners of the triangle
-// that pierces it, or rather through their projections: between two surfaces that don't meet, that parts the meshes.
+// Repairs of two triangles that cross. The main one makes the mesh of each face pass through the corners of the
+// triangle that pierces it, or rather through their projections: between two surfaces that don't meet, that parts the
+// meshes.
 
 #include "foundation/geometry.h"
 #include "postprocess/edge_collapse.h"
@@ -13,7 +14,6 @@ constexpr double touching_mesh_share2 = 1e-14; // likewise of the mesh
 constexpr double foot_cosine = 0.9063;         // 25 degrees: a foot farther off the normal tells no side
 constexpr double upright_cosine = 0.01;        // between normals; such pairs wait for the late cycles
 constexpr double parallel_cosine = 0.9999;
-constexpr double stray_quality_factor = 0.01;
 constexpr double least_curve_deviation = 1e-6; // of the mesh's diagonal
 constexpr double cached_quality_share = 0.01;
 constexpr double folded_cosine = 0.88;
@@ -109,8 +109,7 @@ static int side_of_face(const smesh &mesh, const corner_record &corner, double t
         if (orvel_cad_face_surface(own.face(), own.uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
                                    nullptr) != status_ok)
             return 0;
-        if (length2(xyz - v.xyz) > touching2 &&
-            mpp_project_on_element_face(mesh, xyz, corner.other, foot) != status_ok)
+        if (length2(xyz - v.xyz) > touching2 && mpp_project_on_element_face(mesh, xyz, corner.other, foot) != status_ok)
             return 0;
     }
     vec3 at, su, sv;
@@ -142,17 +141,15 @@ static bool do_faces_cross(const smesh &mesh, const corner_record (&corners)[6],
     return false;
 }
 
+// Whatever that does to the shapes around: the corner does not belong there.
 static int collapse_stray(smesh &mesh, const corner_record &corner, bool &done)
 {
     const smesh_element element = mesh.element(corner.element);
     const int k = corner_of(element, corner.vertex);
-    smesh_collapse_options options;
-    options.constrained = true;
-    options.quality_factor = stray_quality_factor;
     done = false;
     for (const int other : {element.next(k), element.previous(k)})
         if (!done)
-            TRY(smesh_collapse_edge(mesh, corner.vertex, element.corners[other], smesh_collapse_mode::collapse, options,
+            TRY(smesh_collapse_edge(mesh, corner.vertex, element.corners[other], smesh_collapse_mode::reduced, {},
                                     done));
     return status_ok;
 }
@@ -189,9 +186,8 @@ static int insert_foot(smesh &mesh, const corner_record &corner, bool flat, cons
     const bool is_linked = mpp_vertex_linked_on_face(mesh, corner.vertex, mpp_face_of(mesh, corner.other)->cad);
     const int last = mesh.vertices.count;
     int placed = 0;
-    TRY(mpp_insert_point(
-        mesh, {corner.vertex, corner.other, corner.container, params.third_cycle && !is_linked, flat}, corner.foot,
-        params, placed));
+    TRY(mpp_insert_point(mesh, {corner.vertex, corner.other, corner.container, params.third_cycle && !is_linked, flat},
+                         corner.foot, params, placed));
     done = placed != 0;
     return placed > last ? mpp_link_vertices(mesh, placed, corner.vertex) : status_ok;
 }
@@ -281,7 +277,8 @@ static int swap_longer_side(smesh &mesh, int element, int a, int b, const smesh_
 {
     const smesh_element &e = mesh.element(element);
     int j = 0;
-    while (j < 3 && !((e.corners[j] == a && e.corners[e.next(j)] == b) || (e.corners[j] == b && e.corners[e.next(j)] == a)))
+    while (j < 3 &&
+           !((e.corners[j] == a && e.corners[e.next(j)] == b) || (e.corners[j] == b && e.corners[e.next(j)] == a)))
         j++;
     other = 0;
     if (j == 3)
@@ -462,7 +459,8 @@ static int collapse_when_folded(smesh &mesh, int t)
     const int a = element.corners[side], b = element.corners[element.next(side)];
     int u = 0;
     for (const int i : multimap_items(mesh.vertex_elements, a))
-        if (i != t && is_live(mesh.element(i)) && mesh.element(i).corner_count == 3 && corner_of(mesh.element(i), b) >= 0)
+        if (i != t && is_live(mesh.element(i)) && mesh.element(i).corner_count == 3 &&
+            corner_of(mesh.element(i), b) >= 0)
             u = i;
     if (!u || !lies_on(mesh, element, mesh.element(u), a, b))
         return status_ok;

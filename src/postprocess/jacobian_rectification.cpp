@@ -89,7 +89,7 @@ int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
     const smesh_element old = mesh.element(quadrangle);
     const smesh_element_points points = smesh_get_element_points(mesh, old);
     const double worth[2] = {judge_diagonal(mesh, points, 0), judge_diagonal(mesh, points, 1)};
-    if (worth[0] == -INFINITY && worth[1] == -INFINITY) // its sides cross
+    if (worth[0] == worth[1] && std::isinf(worth[0])) // no triangle folds, or its sides cross
         return status_ok;
     const int apex = worth[0] > worth[1] ? 0 : 1;
     const int first = mesh.elements.count + 1;

@@ -1,5 +1,5 @@
-// The nearest free vertex moves onto the point when that is near and does no harm. Else, where new vertices are allowed,
-// the nearest side is split at the point, or the triangle that contains it, and swaps mend the shape.
+// The nearest free vertex moves onto the point when that is near and does no harm. Else, where new vertices are
+// allowed, the nearest side is split at the point, or the triangle that contains it, and swaps mend the shape.
 
 #include "postprocess/point_insertion.h"
 
@@ -14,16 +14,16 @@
 
 constexpr double moved_quality_share = 0.1; // of the quality at the start, that a move may go down to
 constexpr double least_move_cosine = 0.8;
-constexpr double side_reach = 0.5;      // of a move, in squared sides of the receiving element
-constexpr double in_plane = 1e-20;      // squared share of the way to the point: it changes nothing
-constexpr double near_side = 0.0064;    // squared distances over the squared longest side
+constexpr double side_reach = 0.5;   // of a move, in squared sides of the receiving element
+constexpr double in_plane = 1e-20;   // squared share of the way to the point: it changes nothing
+constexpr double near_side = 0.0064; // squared distances over the squared longest side
 constexpr double near_curve_flat = 1e-5;
 constexpr double near_seam = 2.5e-5;
 constexpr double near_curve = 0.05;
 constexpr double upright_cosine = 0.001;
-constexpr double near_end = 0.035;       // of a side: near its end
-constexpr double at_corner2 = 0.01;      // of the shorter squared side: at the corner
-constexpr double large_part = 10;        // a triangle over another one so many times as large still counts
+constexpr double near_end = 0.035;  // of a side: near its end
+constexpr double at_corner2 = 0.01; // of the shorter squared side: at the corner
+constexpr double large_part = 10;   // a triangle over another one so many times as large still counts
 constexpr double least_deviation2 = 1e-15;
 constexpr double ratio_tolerance = 0.05; // of side splits
 
@@ -46,7 +46,8 @@ int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int eleme
     const smesh_face_info *face = mpp_face_of(mesh, element);
     if (mpp_is_fixed(e) || !face)
         return status_ok;
-    const smesh_vertex_support &corner = mesh.vertex_supports[mesh.support(e, 0).corners[nearest_corner(mesh, e, target)]];
+    const smesh_vertex_support &corner =
+        mesh.vertex_supports[mesh.support(e, 0).corners[nearest_corner(mesh, e, target)]];
     if (corner.object != face->cad)
         return status_ok;
     const vec2 start = nearest.uv = corner.uv;
@@ -337,7 +338,8 @@ static double closeness_to_curve(const smesh &mesh, const smesh_element &e, cons
             k == 0)
             return INFINITY;
     }
-    if (std::abs(dot(normals[0], normals[1])) < upright_cosine || std::abs(dot(normals[0], normals[2])) < upright_cosine)
+    if (std::abs(dot(normals[0], normals[1])) < upright_cosine ||
+        std::abs(dot(normals[0], normals[2])) < upright_cosine)
         return INFINITY;
     return flat ? near_curve_flat : is_seam(mesh, mesh.edge(near.edge)) ? near_seam : near_curve;
 }

@@ -5,6 +5,7 @@
 #include "postprocess/edge_collapse.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
+#include "postprocess/quad_strips.h"
 #include "run/smesh_setup.h"
 
 constexpr double factor_step = 0.3;
@@ -43,13 +44,18 @@ static double length2_between(const smesh &mesh, int a, int b)
 
 // ---- Collapses ----
 
-static int collapse(smesh &mesh, int a, int b, const major_round &round, double quality_factor, bool &collapsed)
+static smesh_collapse_options options_of(const major_round &round, double quality_factor)
 {
     smesh_collapse_options options;
     options.either_end = options.allow_special_ends = options.check_intersections = true;
     options.constrained = round.is_constrained;
     options.quality_factor = quality_factor;
-    return smesh_collapse_edge_periodic(mesh, a, b, options, collapsed);
+    return options;
+}
+
+static int collapse(smesh &mesh, int a, int b, const major_round &round, double quality_factor, bool &collapsed)
+{
+    return smesh_collapse_edge_periodic(mesh, a, b, options_of(round, quality_factor), collapsed);
 }
 
 // Whether the options allow an edge to go, as far as no two triangles become one.
@@ -129,7 +135,7 @@ static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &leng
     bool allowed = false;
     TRY(is_allowed(mesh, a, b, allowed));
     const bool is_tiny = l2 < lengths.removed2;
-    if (!allowed ||
+    if (!allowed || (on_surface && mpp_is_held_by_quadrangle(mesh, a, b)) ||
         !(is_tiny || (has(mesh, smesh_option_optimise_tiny_edges) && (round.is_first || !round.is_constrained))))
         return status_ok;
     return on_surface ? collapse(mesh, a, b, round, is_tiny ? round.quality_factor : least_gain, collapsed)
@@ -245,8 +251,11 @@ int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left)
     TRY(smesh_make_grid_when_wanted(mesh));
     for (major_round round;; round.is_first = false) {
         int edges_left = 0;
-        if (round.is_constrained || has(mesh, smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges))
+        if (round.is_constrained || has(mesh, smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges)) {
+            if (mesh.state_flags & smesh_state_quadrangles)
+                TRY(mpp_remove_tiny_strips(mesh, lengths.removed2, options_of(round, round.quality_factor)));
             TRY(remove_edges(mesh, lengths, round, edges_left));
+        }
         if (!full_quadrangles && (round.is_constrained || has(mesh, smesh_option_remove_slivers)))
             TRY(remove_flat_elements(mesh, round, first, left));
         if (!round.is_constrained || (edges_left == 0 && left == 0))

@@ -9,6 +9,7 @@
 #include "foundation/mesh_dump.h"
 #include "foundation/text.h"
 #include "run/face_segments.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
@@ -32,14 +33,14 @@ static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
         const bool is_end = j == 0 || j == points.count - 1;
         const int extremity = is_end ? edge.uv_extremities[j == 0 ? 0 : 1] : 0;
         const int *known = is_end ? id_map_find(face.uv_extremity_map, extremity) : nullptr;
-        int local = known ? *known + 1 : 0;
+        int local = known ? *known : 0;
         if (!known) {
             TRY(face.points.append(edge.points[j]));
             TRY(mesh.uv.append(points[j].uv));
             local = ++mesh.vertex_count;
             mesh.boundary_point_count++;
             if (is_end)
-                TRY(hash_stored(id_map_set(face.uv_extremity_map, extremity, local - 1)));
+                TRY(hash_stored(id_map_set(face.uv_extremity_map, extremity, local)));
             if (edge_number) {
                 local_vertices[j + 1] = local;
                 TRY(mesh.trace.append({edge_number, j + 1, extremity}));
@@ -136,18 +137,28 @@ static int allows_full_quads(const dcm_face &face, bool &allowed)
     return status_ok;
 }
 
-// A face that can't be made of quadrangles alone gets some triangles.
-static int check_full_quads(dcm_face &face)
+static int asks_for_full_quads(const dcm_face &face, bool &asked)
 {
-    bool allowed = false;
-    TRY(allows_full_quads(face, allowed));
-    if (allowed)
+    const veldra_process &run = *face.model->run;
+    asked = std::strcmp(run.element_code, "q1.1") == 0;
+    return run.element_generation ? cad_wants_full_quads(run.element_generation, face.id, asked) : status_ok;
+}
+
+// A face that can't be made of quadrangles alone gets some triangles, as long as its boundary stays as it is.
+static int decide_on_full_quads(dcm_face &face)
+{
+    bool asked = false, allowed = false;
+    TRY(asks_for_full_quads(face, asked));
+    if (!asked)
         return status_ok;
-    const char *text = "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due to "
-                       "incompatible required discretization specification\n";
-    surface_mesher_report(face, 5322, text);
-    veldra_message_format(*face.model->run, text, face.id);
-    format_text(face.element_code, "q1.0");
+    TRY(allows_full_quads(face, allowed));
+    if (!allowed && face.wants_full_quads()) {
+        const char *text = "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due "
+                           "to incompatible required discretization specification\n";
+        surface_mesher_report(face, 5322, text);
+        veldra_message_format(*face.model->run, text, face.id);
+    }
+    face.elements = allowed ? wanted_elements::quadrangles : wanted_elements::mostly_quadrangles;
     return status_ok;
 }
 
@@ -157,8 +168,8 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
     const dcm &model = *face.model;
     const veldra_params &params = model.run->params;
     const bool graded = params.gradation != 0 || params.volume_gradation != 0;
-    const int point = face.points[local - 1];
-    const vec2 uv = face.mesh->uv[local - 1];
+    const int point = face.point_of(local);
+    const vec2 uv = face.mesh->uv_of(local);
     const auto factor = static_cast<float>(face.working_size_factor());
     if (params.anisotropic()) {
         int in_layer = 0;
@@ -185,20 +196,19 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
 int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
 {
     dcm &model = *face.model;
-    if (face.wants_full_quads())
-        TRY(check_full_quads(face));
+    TRY(decide_on_full_quads(face));
     TRY(patch_mesher_set_vertex_count(&mesher, face.points.count));
     patch_mesher_boundary &boundary = *mesher.boundary;
-    buffer<aniso_metric> &given = face.mesh->given;
-    TRY(given.resize(face.points.count));
+    buffer<aniso_metric> &wanted = face.mesh->wanted;
+    TRY(wanted.resize(face.points.count));
     for (int local = 1; local <= face.points.count; local++) {
-        const int point = face.points[local - 1];
-        boundary.vertices[local] = {face.mesh->uv[local - 1], model.xyz[point], point + 1, 0};
-        TRY(boundary_size(face, local, given[local - 1], boundary.sizes[local]));
+        const int point = face.point_of(local);
+        boundary.vertices[local] = {face.mesh->uv_of(local), model.xyz[point], point + 1, 0};
+        TRY(boundary_size(face, local, wanted[local - 1], boundary.sizes[local]));
     }
     if (mesher.flags & patch_resilient)
         for (int id = 1; id <= face.uv_extremity_map.count(); id++)
-            boundary.vertices[face.uv_extremity_map.value(id) + 1].flags = patch_vertex_movable;
+            boundary.vertices[face.uv_extremity_map.value(id)].flags = patch_vertex_movable;
 
     TRY(patch_mesher_set_edge_count(&mesher, segment_count(face)));
     int segment = 0;
@@ -226,7 +236,7 @@ static bool lies_on_another(const dcm_face &face, const dcm_face_point &point)
         if (length2(other->uv - point.uv) == 0)
             return true;
     return for_each_segment(face, [&](const dcm_edge &, int, int start, int end) -> int {
-               const vec2 &a = face.mesh->uv[start - 1], &b = face.mesh->uv[end - 1];
+               const vec2 &a = face.mesh->uv_of(start), &b = face.mesh->uv_of(end);
                double where;
                const double distance2 = point_segment_dist2_2d(point.uv, a, b, where);
                return distance2 <= on_segment * on_segment * length2(b - a) ? status_error : status_ok;
@@ -269,18 +279,18 @@ int surface_mesher_export_boundary_alt(dcm_face &face, patch_mesher &mesher)
 
     TRY(patch_mesher_set_vertex_count(&mesher, region.vertices.count));
     patch_mesher_boundary &boundary = *mesher.boundary;
-    buffer<aniso_metric> &given = face.mesh->given;
-    TRY(given.resize(face.points.count));
+    buffer<aniso_metric> &wanted = face.mesh->wanted;
+    TRY(wanted.resize(face.points.count));
     for (const size_background_vertex &vertex : region.vertices) {
         patch_mesher_vertex &out = boundary.vertices[vertex.number];
         if (vertex.current) {
-            const int point = face.points[vertex.current - 1];
-            out.uv = face.mesh->uv[vertex.current - 1];
+            const int point = face.point_of(vertex.current);
+            out.uv = face.mesh->uv_of(vertex.current);
             out.xyz = model.xyz[point];
             out.reference = point + 1;
-            boundary.sizes[vertex.number] = given[vertex.current - 1] = model.sizes[point];
+            boundary.sizes[vertex.number] = wanted[vertex.current - 1] = model.sizes[point];
         } else {
-            out.uv = background.mesh->uv[vertex.previous - 1];
+            out.uv = background.mesh->uv_of(vertex.previous);
             out.xyz = background.xyz[vertex.previous - 1];
             boundary.sizes[vertex.number] = background.sizes[vertex.previous - 1];
         }

@@ -50,14 +50,14 @@ static int add_vertices(dcm_face &face, int count)
 static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &xyz, const aniso_metric &size)
 {
     dcm &model = *face.model;
-    const int point = face.points[vertex - 1];
+    const int point = face.point_of(vertex);
     model.xyz[point] = xyz;
     if (model.run->params.anisotropic())
         model.sizes[point] = size;
     else
         model.sizes[point].size() = size.size();
     model.boundary_sizes[point] = model.sizes[point];
-    face.mesh->uv[vertex - 1] = uv;
+    face.mesh->uv_of(vertex) = uv;
 }
 
 // The vertices that the mesher made; those of the face come before them.
@@ -123,15 +123,15 @@ static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
     face.flags |= dcm_face_boundary_moved;
     for (int id = 1; id <= exchanged.count(); id++) {
         const int r = exchanged.key(id);
-        face.mesh->uv[r - box_corners - 1] = mesher.result->vertices[r].uv;
+        face.mesh->uv_of(r - box_corners) = mesher.result->vertices[r].uv;
     }
     for (dcm_edge &edge : face.edges)
         for (int end = 0; end < 2; end++) {
-            const int local = *id_map_find(face.uv_extremity_map, edge.uv_extremities[end]) + 1;
+            const int local = face.vertex_at(edge, end);
             if (!int_set_find(exchanged, local + box_corners))
                 continue;
             buffer<dcm_edge_point> &points = edge.discretization.points;
-            (end == 0 ? points[0] : points.back()).uv = face.mesh->uv[local - 1];
+            (end == 0 ? points[0] : points.back()).uv = face.mesh->uv_of(local);
             (end == 0 ? edge.start_moved : edge.end_moved) = 1;
         }
 }
@@ -231,7 +231,7 @@ static int surface_mesher_import_face_mesh_alt(dcm_face &face, patch_mesher &mes
     TRY(add_vertices(face, made + kept.vertices.count));
     set_new_vertices(face, result, first);
     for (const int v : kept.vertices)
-        set_vertex(face, kept.local_of_previous[v], previous.uv[v - 1], background.xyz[v - 1], background.sizes[v - 1]);
+        set_vertex(face, kept.local_of_previous[v], previous.uv_of(v), background.xyz[v - 1], background.sizes[v - 1]);
     TRY(add_box_corners(face, result));
     move_embedded_points(face, embedded);
 
@@ -284,7 +284,7 @@ static bool has_elements(const dcm_face &face)
         const dcm_element &element = mesh.elements[i];
         int points[4] = {0}, kept[4];
         for (int k = 0; k < element.kind; k++)
-            points[k] = face.points[element.vertices[k] - 1];
+            points[k] = face.point_of(element.vertices[k]);
         if (smesh_proper_corners(points, element.kind, kept))
             return true;
     }
@@ -297,6 +297,16 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
     const veldra_process &run = *model.run;
     if ((mesher.flags & patch_tight_suspected) && (run.verbose >= 5 || run.debug))
         veldra_message_format(*model.run, "Tight UVs suspected on patch with Id %ld\n", face.id);
+    if (mesher.flags & patch_surface_failed)
+        veldra_message_format(*model.run,
+                              "The surface of the face with Id %ld fails at some places: elements may be too large "
+                              "there\n",
+                              face.id);
+    if (mesher.stopped_rows > 0)
+        veldra_message_format(*model.run,
+                              "The boundary layers of the face with Id %ld end at %ld places before their full "
+                              "thickness\n",
+                              face.id, mesher.stopped_rows);
     TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
                                       : surface_mesher_import_face_mesh(face, mesher));
     if (!has_elements(face)) {
@@ -334,7 +344,7 @@ static int surface_mesher_mesh_imposed_face(dcm_face &face)
     // The corners in the order of their numbers, then in the order of the loop. Points inside the edges are left out.
     int corners[4] = {0};
     for (int i = 0; i < sides; i++)
-        corners[i] = face.uv_extremity_map.value(i + 1) + 1;
+        corners[i] = face.uv_extremity_map.value(i + 1);
     if (sides == 4) {
         bool joined[3] = {false, false, false}; // each of the first three to the last one
         for (const dcm_edge &edge : face.edges) {
@@ -350,7 +360,7 @@ static int surface_mesher_mesh_imposed_face(dcm_face &face)
     }
     double area = 0;
     for (int i = 0; i < sides; i++)
-        area += cross(face.mesh->uv[corners[i] - 1], face.mesh->uv[corners[(i + 1) % sides] - 1]);
+        area += cross(face.mesh->uv_of(corners[i]), face.mesh->uv_of(corners[(i + 1) % sides]));
     if (!(area > 0))
         std::reverse(corners, corners + sides);
 

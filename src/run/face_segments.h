@@ -10,13 +10,9 @@ template <class visitor> int for_each_segment(const dcm_face &face, visitor &&vi
     int next = 1; // the vertex that was gathered next
     for (int k = 0; k < face.edges.count; k++) {
         const dcm_edge &edge = face.edges[k];
-        int ends[2];
-        for (int end = 0; end < 2; end++) {
-            const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[end]);
-            if (!known)
-                return status_error;
-            ends[end] = *known + 1;
-        }
+        const int ends[2] = {face.vertex_at(edge, 0), face.vertex_at(edge, 1)};
+        if (!ends[0] || !ends[1])
+            return status_error;
         if (ends[0] == next)
             next++;
         const int segments = edge.discretization.points.count - 1;

@@ -42,7 +42,7 @@ static int collect_elements(const dcm &model, tags shown, buffer<dump_element> &
             const dcm_element &from = face.mesh->elements[i];
             int points[4] = {0}, kept[4] = {0, 1, 2, 3};
             for (int k = 0; k < from.kind; k++)
-                points[k] = face.points[from.vertices[k] - 1] + 1;
+                points[k] = face.point_of(from.vertices[k]) + 1;
             dump_element element{from.kind == 4 ? smesh_proper_corners(points, 4, kept) : 3, {0}, tag};
             for (int k = 0; k < element.count; k++)
                 element.points[k] = points[kept[k]];

@@ -15,29 +15,42 @@ namespace
 
 // How the CAD answers for one kind of entity.
 struct declared_pairs {
+    const char *name; // of the kind
     int (*count)(orvel_cad *cad, int32_t id, int32_t *count);
     int (*partner)(orvel_cad *cad, int32_t id, int32_t i, int32_t *partner);
 };
 
-constexpr declared_pairs face_pairs = {orvel_cad_get_face_id_periodicity_count, orvel_cad_get_face_id_periodicity};
+constexpr declared_pairs face_pairs = {"face", orvel_cad_get_face_id_periodicity_count,
+                                       orvel_cad_get_face_id_periodicity};
 
 constexpr declared_pairs edge_pairs = {
-    orvel_cad_get_edge_id_periodicity_count, [](orvel_cad *cad, int32_t id, int32_t i, int32_t *partner) {
+    "edge", orvel_cad_get_edge_id_periodicity_count, [](orvel_cad *cad, int32_t id, int32_t i, int32_t *partner) {
         int32_t faces[2], orientation;
         return orvel_cad_get_edge_id_periodicity(cad, id, i, &faces[0], &faces[1], partner, &orientation);
     }};
 
 constexpr declared_pairs point_pairs = {
-    orvel_cad_get_point_id_periodicity_count, [](orvel_cad *cad, int32_t id, int32_t i, int32_t *partner) {
+    "point", orvel_cad_get_point_id_periodicity_count, [](orvel_cad *cad, int32_t id, int32_t i, int32_t *partner) {
         int32_t edges[2];
         return orvel_cad_get_point_id_periodicity(cad, id, i, &edges[0], &edges[1], partner);
     }};
 
-// Ids in the order in which they were met. The value of each is the entry of an earlier one of its group, or its own.
+// The entities of one kind that have partners, in the order in which they were met. The value of each is the entry of
+// an earlier one of its group, or its own.
 struct id_groups {
+    const declared_pairs &pairs;
+    int_set existing; // ids of the model
+    int_set missing;  // ids that only periodicities name
     int_map leaders;
 
-    int make(int expected) { return int_map_resize(leaders, std::max(1, expected), 0); }
+    explicit id_groups(const declared_pairs &kind) : pairs(kind) {}
+    int make(int expected)
+    {
+        expected = std::max(1, expected);
+        TRY(int_set_resize(existing, expected, expected));
+        TRY(int_set_resize(missing, 1, 0));
+        return int_map_resize(leaders, expected, 0);
+    }
     int add(int id, int &entry)
     {
         entry = hash_insert(leaders, id, leaders.count() + 1);
@@ -61,15 +74,30 @@ struct id_groups {
 
 } // namespace
 
+static int report_missing(const dcm &model, id_groups &groups, int id, int partner)
+{
+    if (int_set_find(groups.missing, partner))
+        return status_ok;
+    const char *name = groups.pairs.name;
+    veldra_message_format(*model.run, "WARNING : %s %ld is to be periodic with %s %ld, which does not exist\n", name,
+                          id, name, partner);
+    return hash_stored(int_set_insert(groups.missing, partner));
+}
+
 // Joins an entity with its partners, and tells whether it has any.
-static int join_partners(const dcm &model, const declared_pairs &pairs, int id, id_groups &groups, bool &periodic)
+static int join_partners(const dcm &model, id_groups &groups, int id, bool &periodic)
 {
     int32_t count = 0;
-    TRY(pairs.count(model.cad, id, &count));
-    periodic = count > 0;
+    TRY(groups.pairs.count(model.cad, id, &count));
+    periodic = false;
     for (int i = 1; i <= count; i++) {
         int32_t partner = 0;
-        TRY(pairs.partner(model.cad, id, i, &partner));
+        TRY(groups.pairs.partner(model.cad, id, i, &partner));
+        if (!int_set_find(groups.existing, partner)) {
+            TRY(report_missing(model, groups, id, partner));
+            continue;
+        }
+        periodic = true;
         int a = 0, b = 0;
         TRY(groups.add(id, a));
         TRY(groups.add(partner, b));
@@ -179,8 +207,8 @@ static edge_direction direction_of(const buffer<edge_direction> &edges, int entr
     return found;
 }
 
-// The pairs that were declared tie the edges of a class together; every other pair follows along them.
-static int periodic_mesh_close_classes(dcm &model)
+// The declared pairs tie the edges of a class together: along them each one gets its direction against the first.
+static int periodic_mesh_close_classes(dcm &model, const pair_map &declared)
 {
     periodic_mesh_classes &classes = *model.periodicity;
     pair_map &pairs = classes.edge_pair_orientation;
@@ -195,66 +223,59 @@ static int periodic_mesh_close_classes(dcm &model)
         edges[e] = {e, 1};
         sizes[e] = 1;
     }
-    for (int i = 1; i <= pairs.count(); i++) {
-        const int a = hash_find(known, pairs.key(i).a), b = hash_find(known, pairs.key(i).b);
-        if (!a || !b)
-            return status_error;
+    for (int i = 1; i <= declared.count(); i++) {
+        const int a = hash_find(known, declared.key(i).a), b = hash_find(known, declared.key(i).b);
         edge_direction to_a = direction_of(edges, a), to_b = direction_of(edges, b);
         if (to_a.leader == to_b.leader)
             continue;
         if (sizes[to_a.leader] < sizes[to_b.leader])
             std::swap(to_a, to_b);
-        edges[to_b.leader] = {to_a.leader, to_a.sign * to_b.sign * pairs.value(i)};
+        edges[to_b.leader] = {to_a.leader, to_a.sign * to_b.sign * declared.value(i)};
         sizes[to_a.leader] += sizes[to_b.leader];
     }
-    for (int c = 1; c <= classes.edge_classes.keys.count(); c++)
-        for (const int a : multimap_items_of_id(classes.edge_classes, c)) {
-            const edge_direction to_a = direction_of(edges, hash_find(known, a));
-            for (const int b : multimap_items_of_id(classes.edge_classes, c)) {
-                const edge_direction to_b = direction_of(edges, hash_find(known, b));
-                if (to_a.leader != to_b.leader)
-                    return status_error;
-                if (a != b)
-                    TRY(hash_stored(hash_insert(pairs, {a, b}, to_a.sign * to_b.sign)));
-            }
+    TRY(pair_map_resize(pairs, std::max(1, known.count()), known.count()));
+    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
+        int first = 0;
+        for (const int id : multimap_items_of_id(classes.edge_classes, c)) {
+            first = first ? first : id;
+            const edge_direction to_first = direction_of(edges, hash_find(known, first));
+            const edge_direction to_id = direction_of(edges, hash_find(known, id));
+            if (to_first.leader != to_id.leader)
+                return status_error;
+            if (id != first)
+                TRY(hash_stored(pair_map_set_ordered(pairs, {first, id}, to_first.sign * to_id.sign)));
         }
+    }
+    return status_ok;
+}
+
+// The direction in which an edge runs against each of its partners.
+static int orient_partners(dcm &model, int id, pair_map &declared)
+{
+    const dcm_edge *edge = first_use(model, id);
+    int32_t count = 0;
+    TRY(orvel_cad_get_edge_id_periodicity_count(model.cad, id, &count));
+    for (int i = 1; i <= count; i++) {
+        int32_t faces[2], partner_id = 0, orientation = 0;
+        TRY(orvel_cad_get_edge_id_periodicity(model.cad, id, i, &faces[0], &faces[1], &partner_id, &orientation));
+        const dcm_edge *partner = first_use(model, partner_id);
+        if (partner_id == id || !partner)
+            continue;
+        TRY(orient_pair(model, *edge, *partner, orientation));
+        TRY(hash_stored(pair_map_set_ordered(declared, {id, partner_id}, orientation > 0 ? 1 : -1)));
+    }
     return status_ok;
 }
 
 static int periodic_mesh_orient_edge_pairs(dcm &model)
 {
-    periodic_mesh_classes &classes = *model.periodicity;
-    int64_t pairs = 1; // once the table is closed
-    for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
-        const int64_t members = multimap_count(classes.edge_classes, c);
-        pairs += members * (members - 1);
-    }
-    if (pairs >= INT32_MAX)
-        return status_no_memory;
-    TRY(pair_map_resize(classes.edge_pair_orientation, static_cast<int>(pairs), static_cast<int>(pairs)));
-
+    const periodic_mesh_classes &classes = *model.periodicity;
+    pair_map declared;
+    TRY(pair_map_resize(declared, 2 * classes.edge_class_of.count() + 1, 0));
     for (int c = 1; c <= classes.edge_classes.keys.count(); c++)
-        for (const int id : multimap_items_of_id(classes.edge_classes, c)) {
-            const dcm_edge *edge = first_use(model, id);
-            int32_t count = 0;
-            if (!edge)
-                return status_error;
-            TRY(orvel_cad_get_edge_id_periodicity_count(model.cad, id, &count));
-            for (int i = 1; i <= count; i++) {
-                int32_t faces[2], partner_id = 0, declared = 0;
-                TRY(orvel_cad_get_edge_id_periodicity(model.cad, id, i, &faces[0], &faces[1], &partner_id, &declared));
-                if (partner_id == id)
-                    continue;
-                const dcm_edge *partner = first_use(model, partner_id);
-                if (!partner)
-                    return status_error;
-                int orientation = declared;
-                TRY(orient_pair(model, *edge, *partner, orientation));
-                TRY(hash_stored(
-                    pair_map_set_ordered(classes.edge_pair_orientation, {id, partner_id}, orientation > 0 ? 1 : -1)));
-            }
-        }
-    return periodic_mesh_close_classes(model);
+        for (const int id : multimap_items_of_id(classes.edge_classes, c))
+            TRY(orient_partners(model, id, declared));
+    return periodic_mesh_close_classes(model, declared);
 }
 
 // ---- The classes of a model ----
@@ -263,21 +284,27 @@ int periodic_mesh_build_classes(dcm &model)
 {
     model.flags &= ~dcm_periodic;
     model.periodicity.reset();
-    id_groups faces, edges, points;
+    id_groups faces(face_pairs), edges(edge_pairs), points(point_pairs);
     TRY(faces.make(model.faces.count));
     TRY(edges.make(model.curve_count()));
     TRY(points.make(model.vertex_points.count));
+    for (const dcm_face &face : model.faces)
+        TRY(hash_stored(int_set_insert(faces.existing, face.id)));
+    for (int curve = 1; curve <= model.curve_count(); curve++)
+        TRY(hash_stored(int_set_insert(edges.existing, model.curves.keys.key(curve))));
+    for (const dcm_vertex_point &point : model.vertex_points)
+        TRY(hash_stored(int_set_insert(points.existing, point.id)));
     for (dcm_face &face : model.faces) {
         bool periodic = false;
         for (const dcm_face_point &point : face.embedded_points)
-            TRY(join_partners(model, point_pairs, point.id, points, periodic));
+            TRY(join_partners(model, points, point.id, periodic));
         for (dcm_edge &edge : face.edges) {
-            TRY(join_partners(model, edge_pairs, edge.id, edges, periodic));
+            TRY(join_partners(model, edges, edge.id, periodic));
             edge.flags = periodic ? edge.flags | dcm_edge_periodic : edge.flags & ~dcm_edge_periodic;
             for (const int end : edge.vertex_ids)
-                TRY(join_partners(model, point_pairs, end, points, periodic));
+                TRY(join_partners(model, points, end, periodic));
         }
-        TRY(join_partners(model, face_pairs, face.id, faces, periodic));
+        TRY(join_partners(model, faces, face.id, periodic));
         face.flags = periodic ? face.flags | dcm_face_periodic : face.flags & ~dcm_face_periodic;
     }
     if (faces.leaders.count() + edges.leaders.count() + points.leaders.count() == 0)
@@ -339,7 +366,7 @@ static void number_edge_points(const dcm &model, periodic_mesh_classes &classes,
             for (int k = 1; k < last; k++) {
                 int &id_of_point = classes.periodic_ids[edge->points[k]];
                 if (id_of_point == 0)
-                    id_of_point = next + (edge->orientation == leader->orientation ? k : last - k) - 1;
+                    id_of_point = next + (edge->direction == leader->direction ? k : last - k) - 1;
             }
             inside = std::max(inside, last - 1);
         }

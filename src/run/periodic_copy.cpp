@@ -12,35 +12,18 @@ constexpr double box_margin = 1.11; // half side of the box around a face mesh o
 
 // ---- Parameters ----
 
-namespace
-{
-
-// An affine map between the parameter planes of two faces, fitted to their boundaries. Surfaces that correspond mostly
-// have the same parameters up to such a map, and then it is exact.
-struct parameter_map {
-    vec2 source, target; // means
-    vec2 u, v;           // images of the directions
-
-    vec2 operator()(const vec2 &uv) const
-    {
-        const vec2 d = uv - source;
-        return target + d.x * u + d.y * v;
-    }
-};
-
-} // namespace
-
-static parameter_map fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source, const int_map &point_link)
+parameter_map periodic_mesh_fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source,
+                                           const int_map &point_link)
 {
     parameter_map map;
     for (int i = 1; i <= point_link.count(); i++) {
-        map.source += source.uv[point_link.key(i)] / point_link.count();
-        map.target += target.uv[point_link.value(i)] / point_link.count();
+        map.from += source.uv[point_link.key(i)] / point_link.count();
+        map.to += target.uv[point_link.value(i)] / point_link.count();
     }
     double uu = 0, uv = 0, vv = 0;
     vec2 u, v;
     for (int i = 1; i <= point_link.count(); i++) {
-        const vec2 s = source.uv[point_link.key(i)] - map.source, t = target.uv[point_link.value(i)] - map.target;
+        const vec2 s = source.uv[point_link.key(i)] - map.from, t = target.uv[point_link.value(i)] - map.to;
         uu += s.x * s.x;
         uv += s.x * s.y;
         vv += s.y * s.y;
@@ -140,7 +123,7 @@ static bool bulge_apart(const dcm_face &target, const dcm_face &source, const in
             top = v;
     if (top >= mesh.vertex_count || std::abs(height(top)) <= source.model->run->params.periodic_tolerance)
         return false;
-    vec2 uv = fit_parameters(*target.mesh, mesh, point_link)(mesh.uv[top]);
+    vec2 uv = periodic_mesh_fit_parameters(*target.mesh, mesh, point_link)(mesh.uv[top]);
     vec3 image;
     return evaluate(target.cad, uv, image) == status_ok &&
            height(top) * dot(target_normal, image - target_boundary) < 0;
@@ -452,7 +435,8 @@ static int periodic_mesh_project_points(dcm_face &target, const dcm_face &source
     veldra_process &run = *model.run;
     dcm_face_mesh &mesh = *target.mesh;
     const int known = point_link.count(), count = source.mesh->vertex_count;
-    point_placement p{target, source, transform, fit_parameters(mesh, *source.mesh, point_link), {}, {}, {}, {}};
+    point_placement p{target, source, transform, periodic_mesh_fit_parameters(mesh, *source.mesh, point_link),
+                      {},     {},     {},        {}};
     TRY(start_placement(p, known));
     for (int layer = 1, done = 0; done < p.front.count && p.front.count < count; layer++) {
         if (run.verbose >= 100)
@@ -509,7 +493,7 @@ static void turn_elements(dcm_face_mesh &mesh)
     double area = 0;
     for (const dcm_element &e : mesh.elements)
         for (int k = 2; k < e.kind; k++)
-            area += orient2d(mesh.uv[e.vertices[0] - 1], mesh.uv[e.vertices[k - 1] - 1], mesh.uv[e.vertices[k] - 1]);
+            area += orient2d(mesh.uv_of(e.vertices[0]), mesh.uv_of(e.vertices[k - 1]), mesh.uv_of(e.vertices[k]));
     if (area < 0)
         for (dcm_element &e : mesh.elements)
             std::reverse(e.vertices + 1, e.vertices + e.kind);
@@ -525,7 +509,8 @@ int periodic_mesh_copy_face(dcm_face &target, dcm_face &source)
     periodic_transform transform;
     const int known = target.mesh->boundary_point_count + target.mesh->embedded_point_count;
     TRY(int_map_resize(point_link, std::max(1, known), known));
-    TRY(veldra_checked(run, periodic_mesh_link_boundary_points(target, source, point_link), no_link));
+    const int linked = periodic_mesh_link_boundary_points(target, source, point_link);
+    TRY(veldra_checked(run, veldra_checked(run, linked, "Error : periodicity error...\n"), no_link));
     TRY(veldra_checked(run, periodic_mesh_compute_transform(target, source, point_link, transform),
                        "ERROR : failure in computing the matrix and vector for periodic meshing\n"));
     TRY(veldra_checked(run, periodic_mesh_match_face_points(target, source, transform, point_link), no_link));

@@ -8,6 +8,8 @@
 
 struct dcm;
 struct dcm_face;
+struct dcm_face_mesh;
+struct parameter_map;
 
 // ---- Classes of corresponding entities ----
 
@@ -16,6 +18,15 @@ struct dcm_face;
 
 // Gives every model point of a periodic model its periodic id, after the last pass.
 [[nodiscard]] int periodic_mesh_number_points(dcm &model);
+
+// ---- One face for a class ----
+
+// Adds to a face that will be meshed for its class, in the first pass, the sizes and layers that are asked on the
+// others. All boundaries are divided; those of the others get gathered as well.
+[[nodiscard]] int periodic_mesh_gather_requests(dcm_face &face);
+
+// The curve of the source that corresponds to one of the target, 0 when there is none.
+int periodic_mesh_partner_curve(const dcm_face &target, const dcm_face &source, int curve);
 
 // ---- Copy of a face mesh ----
 
@@ -31,6 +42,10 @@ struct periodic_transform {
 // Its first steps. point_link maps local points of the source to those of the target, both from 0.
 [[nodiscard]] int periodic_mesh_link_boundary_points(const dcm_face &target, const dcm_face &source,
                                                      int_map &point_link);
+// The map from the parameters of the source to those of the target that fits their boundaries. Surfaces that correspond
+// mostly have the same parameters up to such a map, and then it is exact.
+parameter_map periodic_mesh_fit_parameters(const dcm_face_mesh &target, const dcm_face_mesh &source,
+                                           const int_map &point_link);
 [[nodiscard]] int periodic_mesh_compute_transform(const dcm_face &target, const dcm_face &source,
                                                   const int_map &point_link, periodic_transform &transform);
 

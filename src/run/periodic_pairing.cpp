@@ -52,10 +52,10 @@ static int read_chains(const dcm_face &face, edge_chains &chains)
         for (int j = 0; j <= last; j++) {
             int point = next;
             if (j == 0 || j == last) {
-                const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[j == 0 ? 0 : 1]);
-                if (!known)
+                const int local = face.vertex_at(edge, j == 0 ? 0 : 1);
+                if (!local)
                     return status_error;
-                point = *known;
+                point = local - 1;
             }
             next += point == next;
             TRY(chains.points.append(point));
@@ -65,8 +65,7 @@ static int read_chains(const dcm_face &face, edge_chains &chains)
     return next == face.mesh->boundary_point_count ? status_ok : status_error;
 }
 
-// The curve of the source that corresponds to one of the target, 0 when there is none.
-static int partner_curve(const dcm_face &target, const dcm_face &source, int curve)
+int periodic_mesh_partner_curve(const dcm_face &target, const dcm_face &source, int curve)
 {
     orvel_cad *cad = target.model->cad;
     int32_t count = 0;
@@ -87,7 +86,8 @@ static int find_candidates(boundary_pairing &p)
     const dcm &model = *p.target.model;
     for (const dcm_edge &edge : p.target.edges) {
         TRY(p.starts.append(p.candidates.count));
-        for (const int_pair &use : multimap_items(model.curves, partner_curve(p.target, p.source, edge.id)))
+        for (const int_pair &use :
+             multimap_items(model.curves, periodic_mesh_partner_curve(p.target, p.source, edge.id)))
             if (use.a == p.source.index)
                 TRY(p.candidates.append(use.b));
         if (p.starts.back() == p.candidates.count)
@@ -141,7 +141,7 @@ static bool pair_edges(boundary_pairing &p, int target, int source)
     const int count = p.target_chains.length(target), before = p.paired.count;
     if (p.source_chains.length(source) != count)
         return false;
-    const bool same_way = p.target.edges[target].orientation == p.source.edges[source].orientation;
+    const bool same_way = p.target.edges[target].direction == p.source.edges[source].direction;
     for (int j = 0; j < count; j++) {
         const int a = p.target_chains.point(target, j);
         const int b = p.source_chains.point(source, same_way ? j : count - 1 - j);
@@ -186,24 +186,22 @@ static int pair_boundaries(boundary_pairing &p)
 
 int periodic_mesh_link_boundary_points(const dcm_face &target, const dcm_face &source, int_map &point_link)
 {
-    constexpr char text[] = "Error : periodicity error...\n";
-    veldra_process &run = *target.model->run;
     const int count = target.mesh->boundary_point_count;
     if (source.mesh->boundary_point_count != count || source.edges.count != target.edges.count)
-        return veldra_checked(run, status_error, text);
+        return status_error;
     boundary_pairing p(target, source);
     TRY(read_chains(target, p.target_chains));
     TRY(read_chains(source, p.source_chains));
-    TRY(veldra_checked(run, find_candidates(p), text));
+    TRY(find_candidates(p));
     TRY(order_edges(p));
     TRY(p.taken.resize(source.edges.count));
     TRY(p.source_of.resize(count));
     TRY(p.target_of.resize(count));
     TRY(p.paired.reserve_exact(count));
-    TRY(veldra_checked(run, pair_boundaries(p), text));
+    TRY(pair_boundaries(p));
     for (int k = 0; k < count; k++) {
         if (!p.target_of[k])
-            return veldra_checked(run, status_error, text);
+            return status_error;
         TRY(hash_stored(int_map_set(point_link, k, p.target_of[k] - 1)));
     }
     return status_ok;

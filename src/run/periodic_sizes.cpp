@@ -120,8 +120,8 @@ static int sync_edges(size_sync &sync, buffer<member_points> &members, buffer<in
                 return status_error;
             const dcm_edge &edge = dcm_edge_of(model, *use);
             if (members.empty())
-                direction = edge.orientation;
-            TRY(members.append({edge.points.data, edge.points.count, edge.orientation != direction}));
+                direction = edge.direction;
+            TRY(members.append({edge.points.data, edge.points.count, edge.direction != direction}));
         }
         TRY(sync_members(sync, members, group));
     }

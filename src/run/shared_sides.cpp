@@ -64,8 +64,8 @@ static int collect_sides(side_search &search, int index)
 
 static int_pair points_of(const dcm &model, const inner_side &side)
 {
-    const buffer<int> &points = model.faces[side.face].points;
-    return {points[side.ends[0] - 1], points[side.ends[1] - 1]};
+    const dcm_face &face = model.faces[side.face];
+    return {face.point_of(side.ends[0]), face.point_of(side.ends[1])};
 }
 
 // Chains the sides between the same two points.
@@ -142,7 +142,7 @@ struct face_editor {
     int given_vertices = 0; // before the change
 
     dcm_face_mesh &mesh() { return *face.mesh; }
-    const vec3 &xyz(int vertex) const { return face.model->xyz[face.points[vertex - 1]]; }
+    const vec3 &xyz(int vertex) const { return face.model->xyz[face.point_of(vertex)]; }
 
     int add_sides(int element)
     {
@@ -234,8 +234,8 @@ static int add_vertex(face_editor &editor, int a, int b, int &vertex)
 {
     dcm_face &face = editor.face;
     dcm &model = *face.model;
-    const int point = model.point_count(), pa = face.points[a - 1], pb = face.points[b - 1];
-    const vec2 uv = 0.5 * (face.mesh->uv[a - 1] + face.mesh->uv[b - 1]);
+    const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
+    const vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
     vec3 xyz;
     TRY(cad_eval_face_point(face.cad, uv, xyz));
     TRY(face.points.reserve(face.points.count + 1));

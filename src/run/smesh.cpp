@@ -180,8 +180,7 @@ smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face)
     return index ? mesh.faces[static_cast<int>(*index)] : nullptr;
 }
 
-// The record of a face, made when it has none yet.
-static int face_info(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_face_info *&info)
+int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_face_info *&info)
 {
     // Elements come face by face.
     info = !mesh.faces.empty() && mesh.faces.back()->cad == face ? mesh.faces.back() : smesh_find_face(mesh, face);
@@ -219,7 +218,7 @@ int smesh_element_add_face_support(smesh &mesh, int element, orvel_cad_face *fac
     if (!face || !corners)
         return status_error;
     smesh_element_support support;
-    TRY(face_info(mesh, face, hyperpatch_tag, support.face));
+    TRY(smesh_add_face(mesh, face, hyperpatch_tag, support.face));
     std::copy_n(corners, 3, support.corners);
     support.element = element;
     support.kind = smesh_element_on_face;

@@ -179,9 +179,9 @@ struct smesh_element {
     int pass_stamp = 0;          // of the last pass that changed it
     smesh_list supports;         // of smesh_element_support
     int setup_support_count = 0; // when post-processing began
-    float quality = 0; // 1 is best, 0 is flat; the face mesher's measure is the inverse
-    int corner_count = 0; // 3 or 4
-    unsigned flags = 0;   // kind and smesh_element_
+    float quality = 0;           // 1 is best, 0 is flat; the face mesher's measure is the inverse
+    int corner_count = 0;        // 3 or 4
+    unsigned flags = 0;          // kind and smesh_element_
 
     int next(int corner) const { return corner + 1 == corner_count ? 0 : corner + 1; }
     int previous(int corner) const { return corner == 0 ? corner_count - 1 : corner - 1; }
@@ -450,6 +450,9 @@ void smesh_withdraw_vertex(smesh &mesh);
 
 // The vertex support of the corner that only the second half of a quadrangle has, smesh_no_support for none.
 int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_support &second);
+
+// The record of a CAD face, made with the tag when it has none yet.
+[[nodiscard]] int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_face_info *&info);
 
 // The record of a CAD face, none when no element lies on it.
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face);

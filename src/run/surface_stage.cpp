@@ -101,7 +101,7 @@ static int dump(dcm_face &face, const char *name, int (*write)(dcm_face &, const
 }
 
 // Gathers the boundary of a face; the mesh that it had stays behind as its size field.
-static int prepare(dcm_face &face)
+static int gather_boundary(dcm_face &face)
 {
     if (face.model->run->pass > 1 && face.mesh)
         TRY(size_background_mesh_build(face));
@@ -109,15 +109,25 @@ static int prepare(dcm_face &face)
     return dump(face, "bdr", surface_mesher_dump_face_boundary);
 }
 
+// Whether the sizes at the points of a fresh face mesh are those that the rules give: in the first pass its mesher asks
+// them at the same places.
+static bool has_sizes(const veldra_process &run)
+{
+    return run.pass == 1 && run.destructuring == 0;
+}
+
 // Gives a face mesh its sizes. In an update the size maps give them, after the stage.
-static int finish(dcm_face &face, int (*compute_maps)(dcm_face &))
+static int size_vertices(dcm_face &face)
 {
     veldra_process &run = *face.model->run;
-    const int status = run.flags & run_update ? status_ok : compute_maps(face);
-    if (status != status_ok) {
-        veldra_message_format(run, "Failure in computing face maps (%ld)\n", run.pass);
-        return status;
-    }
+    const int status = run.flags & run_update ? status_ok : dcm_compute_face_maps(face);
+    return veldra_checked(run, status, "Failure in computing face maps (%ld)\n");
+}
+
+static int take_mesh(dcm_face &face)
+{
+    if (!has_sizes(*face.model->run))
+        TRY(size_vertices(face));
     return dump(face, "fmsh", surface_mesher_dump_face_mesh);
 }
 
@@ -178,7 +188,7 @@ static int prepare_faces(dcm &model, buffer<weighted_id> &list)
         if (!is_to_mesh(face) || !is_for_workers(model, face))
             continue;
         TRY(check_interrupt(*model.run));
-        TRY(prepare(face));
+        TRY(gather_boundary(face));
         TRY(list.append({face.index, cost_of(face)}));
     }
     surface_mesher_sort_jobs(list.count, list.data);
@@ -215,7 +225,7 @@ static int collect(surface_mesher_job &job)
         report_failure(face, status);
         return status_ok;
     }
-    return finish(face, dcm_compute_face_maps);
+    return take_mesh(face);
 }
 
 // Makes room for the points of the faces still to come, as many as those before them brought: growing face by face
@@ -304,6 +314,16 @@ static void report_copy_failure(dcm_face &face)
     leave_unmeshed(face);
 }
 
+// A copied point has at most the sizes of its source, which hold for the whole class.
+static void limit_sizes(const dcm &model, const aniso_metric &source, aniso_metric &copy)
+{
+    if (!model.run->params.anisotropic())
+        copy.size() = std::min(copy.size(), source.size());
+    else
+        for (int i = 0; i < 3; i++)
+            copy.sizes[i] = std::min(copy.sizes[i], source.sizes[i]);
+}
+
 static int copy_face(dcm_face &face, dcm_face &source, buffer<char> &meshed)
 {
     dcm &model = *face.model;
@@ -317,11 +337,14 @@ static int copy_face(dcm_face &face, dcm_face &source, buffer<char> &meshed)
     meshed[face.index] = 1;
     for (int k = first; k < face.points.count; k++) // for an update, which has no maps
         model.sizes[face.points[k]] = model.sizes[source.points[k]];
-    TRY(finish(face, dcm_compute_copied_face_maps));
-    buffer<aniso_metric> &given = face.mesh->given;
-    TRY(given.resize(face.points.count));
-    for (int k = 0; k < given.count; k++)
-        given[k] = model.sizes[face.points[k]];
+    TRY(size_vertices(face));
+    for (int k = first; k < face.points.count; k++)
+        limit_sizes(model, model.sizes[source.points[k]], model.sizes[face.points[k]]);
+    TRY(dump(face, "fmsh", surface_mesher_dump_face_mesh));
+    buffer<aniso_metric> &wanted = face.mesh->wanted;
+    TRY(wanted.resize(face.points.count));
+    for (int k = 0; k < wanted.count; k++)
+        wanted[k] = model.sizes[face.points[k]];
     return status_ok;
 }
 
@@ -374,7 +397,7 @@ int surface_mesher_run_sequential(dcm &model)
         if ((run.flags & run_sequential_progress) && run.verbose)
             advance_progress(run);
         TRY(check_interrupt(run));
-        TRY(prepare(face));
+        TRY(gather_boundary(face));
 
         const int *face_class = class_of(model, face);
         int_map *meshed_for = face_class ? &model.periodicity->class_meshed_face : nullptr;
@@ -383,6 +406,8 @@ int surface_mesher_run_sequential(dcm &model)
             TRY(mesh_like_class(face, class_face, late, meshed));
             continue;
         }
+        if (meshed_for && run.pass == 1)
+            TRY(periodic_mesh_gather_requests(face));
         const int status = surface_mesher_mesh_face(face);
         if (meshed_for)
             TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
@@ -391,7 +416,7 @@ int surface_mesher_run_sequential(dcm &model)
             continue;
         }
         meshed[face.index] = 1;
-        TRY(finish(face, dcm_compute_face_maps));
+        TRY(take_mesh(face));
     }
     return copy_late_faces(model, late, meshed);
 }
@@ -404,10 +429,10 @@ static void keep_boundary_sizes(dcm &model)
     for (dcm_face &face : model.faces) {
         if (!face.mesh)
             continue;
-        const buffer<aniso_metric> &given = face.mesh->given;
-        for (int i = 0; i < given.count; i++)
-            model.boundary_sizes[face.points[i]] = given[i];
-        face.mesh->given.release();
+        buffer<aniso_metric> &wanted = face.mesh->wanted;
+        for (int i = 0; i < wanted.count; i++)
+            model.boundary_sizes[face.points[i]] = wanted[i];
+        wanted.release();
     }
 }
 

@@ -150,27 +150,6 @@ static void reconcile_patches(veldra_session &session)
     o.allow_patch_independent = 0;
 }
 
-// Nobody shall take a mesh for what it is not: options that ask for steps that are still to come say so.
-static void report_missing_steps(veldra_session &session)
-{
-    const char *const missing = "is not available yet";
-    const veldra_options &o = session.options;
-    const struct {
-        const char *name;
-        bool on;
-        const char *state;
-    } options[] = {
-        {"use_volume_proximity", o.use_volume_proximity != 0, missing},
-        {"use_surface_proximity", o.use_surface_proximity != 0, missing},
-    };
-    for (const auto &option : options)
-        if (option.on) {
-            char text[128];
-            format_text(text, "The option %s %s\n", option.name, option.state);
-            veldra_session_message_text(&session, text);
-        }
-}
-
 static void reconcile_sizes(veldra_options &o)
 {
     if (o.physical_size_mode == size_mode_none && o.geometric_size_mode == size_mode_none) {
@@ -189,7 +168,6 @@ static int compute(veldra_session &session)
     if (!session.used.cad && !session.input_mesh)
         return status_error;
     reconcile_patches(session);
-    report_missing_steps(session);
     TRY(o.use_kordo ? veldra_session_run_kordo(&session) : veldra_session_take_cad(&session));
     reconcile_sizes(o);
     return veldra_session_run(&session);

@@ -32,8 +32,3 @@ int veldra_session_message_text(veldra_session *session, const char *text)
 {
     return session ? message_send(target_of(session), 0, 0, text) : status_error;
 }
-
-int veldra_message_silent_callback(orvel_message *message, void *)
-{
-    return message ? status_ok : status_error;
-}

@@ -76,8 +76,6 @@ static int check_cad(veldra_session &session, orvel_cad *cad)
 
 static int check_kind(veldra_session &session)
 {
-    if (!session.used.cad || session.options.hyperpatch_processing)
-        return refuse(session, 0, "A mesh cannot be the input: a CAD is needed\n");
     if (session.used.discrete_definition)
         return refuse(session, 0, "The CAD has entities that are given by meshes: they need a geometry\n");
     return status_ok;
@@ -90,7 +88,8 @@ static int check_sizemaps(veldra_session &session)
 {
     for (const int slot : {sizemap_slot_mesh_vertex, sizemap_slot_mesh_vertex_metric})
         if (session.used.sizemaps[slot]) {
-            veldra_session_message_text(&session, "Sizes at mesh vertices need an input mesh\n");
+            veldra_session_message_text(&session, session.input_mesh ? "Sizes at mesh vertices are not available yet\n"
+                                                                     : "Sizes at mesh vertices need an input mesh\n");
             return status_error;
         }
     for (int slot = sizemap_slot_tag; slot < sizemap_slot_count; slot++) {
@@ -136,7 +135,7 @@ template <class function> static int wrap_function(veldra_session &session, int 
 {
     if (!sizes || session.used.sizemaps[slot])
         return status_ok;
-    made = orvel_sizemap_new(session.given.cad, type, reinterpret_cast<orvel_any_fn>(sizes.call), sizes.data);
+    made = orvel_sizemap_new(session.kordo->cad, type, reinterpret_cast<orvel_any_fn>(sizes.call), sizes.data);
     session.used.sizemaps[slot] = made;
     return made ? status_ok : status_no_memory;
 }
@@ -179,6 +178,7 @@ static int hand_over(veldra_session &session, kordo_process &process)
     kordo_process_drop_input(process);
     process.cad = session.used.cad;
     process.dcad = session.used.dcad;
+    process.input_mesh = process.cad ? nullptr : session.input_mesh;
     return status_ok;
 }
 
@@ -191,11 +191,11 @@ static int print_counters(int status)
                       status == status_ok, status != status_ok && !failed, failed);
 }
 
-// Points given on the caller's edges come along on a discrete CAD.
+// Points given on the caller's edges, or required edges of his mesh, come along on a discrete CAD.
 static int build_cad(veldra_session &session, kordo_process &process)
 {
     built_inputs &built = session.built;
-    if (session.used.dcad) {
+    if (process.dcad) {
         TRY(kordo_build_output_cad(*process.model, nullptr, &built.dcad));
         TRY(orvel_dcad_get_cad(built.dcad, &built.cad));
     } else {
@@ -218,12 +218,22 @@ static int build_cad(veldra_session &session, kordo_process &process)
 
 // ---- The stage ----
 
-// The model is repaired, or else must need no repair.
+// The model is repaired, or else must need no repair. A mesh becomes a CAD first.
 static int prepare(veldra_session &session, kordo_process &process)
 {
     TRY(check_kind(session));
     TRY(hand_over(session, process));
-    return process.options.process_topology ? kordo_process_cad(process) : check_cad(session, session.used.cad);
+    return process.options.process_topology || process.input_mesh ? kordo_process_cad(process)
+                                                                  : check_cad(session, session.used.cad);
+}
+
+// The CAD made from a mesh, as it is. It goes over to the session, since the preprocessing may be gone before the run
+// ends.
+static void take_cad_of_mesh(veldra_session &session, kordo_process &process)
+{
+    session.used.cad = session.built.cad = process.cad;
+    session.used.dcad = session.built.dcad = process.dcad;
+    process.owns_cad = 0;
 }
 
 static int preprocess(veldra_session &session)
@@ -236,9 +246,13 @@ static int preprocess(veldra_session &session)
     }
     if (status != status_ok && status != status_warning)
         return status;
+    session.second_order_input = process.input_mesh_quadratic;
     TRY(check_sizemaps(session));
-    if (!process.options.process_topology)
+    if (!process.options.process_topology) {
+        if (process.input_mesh)
+            take_cad_of_mesh(session, process);
         return take_sizemaps(session);
+    }
     TRY(build_cad(session, process));
     TRY(translate_sizes(session));
     session.built.fallback_mesh = std::exchange(process.model->fallback_mesh, nullptr);
@@ -257,6 +271,8 @@ int veldra_session_run_kordo(veldra_session *session)
 
 int veldra_session_take_cad(veldra_session *session)
 {
+    if (!session->used.cad)
+        return refuse(*session, 0, "A mesh cannot be the input without the preprocessing: a CAD is needed\n");
     TRY(check_kind(*session));
     TRY(check_cad(*session, session->used.cad));
     TRY(check_sizemaps(*session));

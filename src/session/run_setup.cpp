@@ -78,9 +78,11 @@ static void set_gradations(const veldra_options &o, veldra_params &params)
     if (o.volume_gradation >= 1 && o.volume_gradation < no_gradation) {
         params.volume_gradation = o.volume_gradation;
         params.volume_gradation_log = std::log(o.volume_gradation);
-        if (params.gradation == 0) // the sizes still have to spread along the surface
-            set_gradation(usual_gradation, params);
     }
+    if (params.gradation == 0 && (o.use_volume_proximity || o.use_surface_proximity))
+        set_gradation(proximity_gradation, params);
+    else if (params.gradation == 0 && params.volume_gradation != 0) // the sizes still have to spread along the surface
+        set_gradation(usual_gradation, params);
     params.gradation_iterations = o.gradation_iterations;
     params.volume_gradation_algorithm = o.volume_gradation_algorithm;
     params.use_volume_proximity = o.use_volume_proximity;
@@ -205,8 +207,6 @@ int veldra_process_init(veldra_session *session)
     set_gradations(o, params);
     run.optimisation_level = o.optimisation_level;
     set_meshflow(*session, run);
-    if ((o.use_volume_proximity || o.use_surface_proximity) && params.gradation == 0)
-        set_gradation(proximity_gradation, params);
     TRY(orvel_cad_get_thread_safety(session->used.cad, &params.thread_safe));
     params.thread_count = o.max_number_of_threads;
 

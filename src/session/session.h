@@ -285,9 +285,6 @@ int veldra_session_message(veldra_session *session, int code, const int *integer
 // Sends a text with number 0.
 int veldra_session_message_text(veldra_session *session, const char *text);
 
-// A message callback that ignores what it is given.
-int veldra_message_silent_callback(orvel_message *message, void *user_data);
-
 // ---- Options (options.cpp) ----
 
 // Sends every option as a text; at the start of a compute call in debug mode.

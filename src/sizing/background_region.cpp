@@ -35,8 +35,7 @@ static int local_vertex(const dcm_face &face, const dcm_edge &edge, int position
     const int last = edge.discretization.points.count;
     if (position > 1 && position < last)
         return edge.discretization.local_vertices[position];
-    const int *known = id_map_find(face.uv_extremity_map, edge.uv_extremities[position == 1 ? 0 : 1]);
-    return known ? *known + 1 : 0;
+    return face.vertex_at(edge, position == 1 ? 0 : 1);
 }
 
 // The vertex of the new mesh that a boundary vertex of the previous one still is: the ends of edges stay, and the inner
@@ -45,7 +44,7 @@ static int same_vertex(const dcm_face &face, const dcm_vertex_trace &trace)
 {
     if (trace.uv_extremity) {
         const int *known = id_map_find(face.uv_extremity_map, trace.uv_extremity);
-        return known ? *known + 1 : 0;
+        return known ? *known : 0;
     }
     const dcm_edge &edge = face.edges[trace.edge - 1];
     const bool kept = !(edge.flags & dcm_edge_remesh) && trace.position < edge.discretization.points.count;

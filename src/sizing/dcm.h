@@ -17,8 +17,8 @@ struct dcm_edge;
 struct dcm_wire;
 struct veldra_process;
 
-// What a face is meshed with: triangles, mostly quadrangles, quadrangles alone. An element-generation map answers the
-// index of a code.
+// What a face is meshed with. An element-generation map answers such a number, and options have a code for each.
+enum class wanted_elements { triangles, mostly_quadrangles, quadrangles };
 constexpr int element_code_size = 16;
 inline constexpr const char *element_codes[] = {"p1", "q1.0", "q1.1"};
 
@@ -89,6 +89,13 @@ struct dcm_vertex_trace {
 
 // The current mesh of a face. Its vertices are the boundary points gathered from the edges, then the embedded points,
 // then those that the face mesher made.
+//
+// A vertex has a number at each station of its way out:
+//   vertex of the face mesher   from 1: the local number + 4, since the corners of its box come first
+//   local number                from 1: corners of elements, uv_of(local)
+//   model point                 from 0: dcm_face::point_of(local), and the arrays of the dcm
+//   vertex of the result        from 1: the model point + 1
+//   vertex handed out           from 1: smesh_output::vertices, without the deleted ones
 struct dcm_face_mesh {
     int vertex_count = 0;
     int boundary_point_count = 0;
@@ -96,9 +103,12 @@ struct dcm_face_mesh {
     buffer<vec2> uv;                // of every vertex, then, once meshed, of the four corners of the enclosing box
     buffer<dcm_vertex_trace> trace; // of every boundary vertex, in traced faces only
     pair_map segment_edge;          // the face edge (from 1) of every boundary segment, in traced faces only
-    buffer<aniso_metric> given;     // sizes with which the face mesher got the boundary and embedded vertices
+    buffer<aniso_metric> wanted;    // sizes at the boundary and embedded vertices, while the surface stage runs
     buffer<dcm_element> elements;   // those of the face first, then those of region 0
     int face_element_count = 0;     // elements that are not of region 0
+
+    vec2 &uv_of(int local) { return uv[local - 1]; }
+    const vec2 &uv_of(int local) const { return uv[local - 1]; }
 };
 
 // ---- The size field left by the previous pass ----
@@ -194,7 +204,7 @@ struct dcm_edge {
     int curve_sides = 0;             // face sides that meet at its curve
 
     // Of the current pass.
-    int orientation = 0; // two edges of a curve run point by point when equal, in reverse order otherwise
+    int direction = 0; // two edges of a curve run point by point when equal, in reverse order otherwise
     dcm_edge_discretization discretization;
     buffer<int> points;  // model point of each discretisation point
     int start_moved = 0; // the face mesher moved that end in the parameter plane
@@ -264,6 +274,21 @@ struct dcm_surface_measures {
     double duu2_spread = 0, duv2_spread = 0, dvv2_spread = 0;
 };
 
+// An affine map between the parameter planes of two faces.
+struct parameter_map {
+    vec2 from, to; // a place and its image
+    vec2 u, v;     // images of the directions
+
+    vec2 along(const vec2 &d) const { return d.x * u + d.y * v; }
+    vec2 operator()(const vec2 &uv) const { return to + along(uv - from); }
+};
+
+// Another face of the periodic class for which a face is meshed: what is asked there holds as well.
+struct dcm_face_image {
+    const dcm_face *face = nullptr;
+    parameter_map map; // onto it
+};
+
 constexpr unsigned dcm_face_periodic = 0x1;
 constexpr unsigned dcm_face_seam = 0x2;       // two of its edges lie on one curve
 constexpr unsigned dcm_face_to_mesh = 0x4;    // in the next pass
@@ -277,7 +302,7 @@ constexpr unsigned dcm_face_traced = 0x100;        // its mesh records where bou
 struct dcm_face {
     dcm *model = nullptr;
     orvel_cad_face *cad = nullptr;
-    char element_code[element_code_size] = "";
+    wanted_elements elements = wanted_elements::triangles;
     int id = 0;
     int index = 0;       // in the face table, and in the face specs
     int orientation = 0; // 1 or -1, -1 stores the elements reversed; 0 when the CAD gives none
@@ -285,8 +310,8 @@ struct dcm_face {
     buffer<dcm_face_point> embedded_points;
 
     owned<dcm_face_mesh> mesh;
-    buffer<int> points;      // model point of each vertex of the mesh: entry k - 1 for local number k
-    id_map uv_extremity_map; // from the uv extremity of an edge to its local number less 1
+    buffer<int> points;      // model point of each vertex of the mesh, by point_of(local)
+    id_map uv_extremity_map; // from the uv extremity of an edge to its local number
     int changed_points = 0;  // points whose size changed in the last gradation
     owned<size_background_mesh> background;
 
@@ -298,12 +323,22 @@ struct dcm_face {
 
     int hyperpatch_tag = 0;
     buffer<mesh2d_layer_spec> layers; // entry 0 unused; empty without boundary layers
+    buffer<dcm_face_image> images;    // of a face that is meshed for its periodic class, when sizes are local
     unsigned coin = 0;                // state of its coin tosses
     unsigned flags = 0;               // dcm_face_
 
+    int point_of(int local) const { return points[local - 1]; }
+
+    // The local number of an end of one of its edges, 0 when its mesh lacks it.
+    int vertex_at(const dcm_edge &edge, int end) const
+    {
+        const int *known = id_map_find(uv_extremity_map, edge.uv_extremities[end]);
+        return known ? *known : 0;
+    }
+
     int layer_count() const { return layers.empty() ? 0 : layers.count - 1; }
-    bool wants_full_quads() const { return std::strcmp(element_code, "q1.1") == 0; }
-    bool wants_quads() const { return wants_full_quads() || std::strcmp(element_code, "q1.0") == 0; }
+    bool wants_full_quads() const { return elements == wanted_elements::quadrangles; }
+    bool wants_quads() const { return elements != wanted_elements::triangles; }
 
     // The size that the face mesher gets, relative to the one wanted: the quadrangles of a face that is to have nothing
     // else are made twice as large, since each is cut into four in the end.
@@ -329,7 +364,7 @@ struct periodic_mesh_classes {
     int_map point_class_of;         // CAD point id -> class
     multimap point_classes;         // class -> CAD point ids
     int_map edge_class_of;          // CAD edge id -> class
-    pair_map edge_pair_orientation; // ordered pair of edge ids -> 1 same direction, -1 opposite
+    pair_map edge_pair_orientation; // (first edge of a class, another of it) -> 1 same direction, -1 opposite
     multimap edge_classes;          // class -> CAD edge ids
     int_map face_class_of;          // face id -> class
     int_map class_meshed_face;      // class -> index of the face meshed for it in this pass, -1 when that failed

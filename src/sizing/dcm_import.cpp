@@ -398,7 +398,16 @@ static int dcm_number_vertex_points(dcm &model)
 
 // ---- The whole ----
 
-static int read_element_codes(dcm &model)
+// By the code of the run, which is none of these when a map tells it for each face.
+static wanted_elements elements_of_run(const veldra_process &run)
+{
+    for (const wanted_elements e : {wanted_elements::mostly_quadrangles, wanted_elements::quadrangles})
+        if (std::strcmp(run.element_code, element_codes[static_cast<int>(e)]) == 0)
+            return e;
+    return wanted_elements::triangles;
+}
+
+static int read_elements(dcm &model)
 {
     veldra_process &run = *model.run;
     orvel_element_generation_fn function = nullptr;
@@ -410,7 +419,7 @@ static int read_element_codes(dcm &model)
             return status_error;
     }
     for (dcm_face &face : model.faces) {
-        const char *code = run.element_code;
+        face.elements = elements_of_run(run);
         if (function) {
             int32_t answer = -1;
             TRY(function(face.id, &answer, data));
@@ -418,9 +427,8 @@ static int read_element_codes(dcm &model)
                 veldra_message_emit(run, 0, "Error : unknown element type required\n");
                 return status_error;
             }
-            code = element_codes[answer];
+            face.elements = static_cast<wanted_elements>(answer);
         }
-        format_text(face.element_code, "%s", code);
     }
     return status_ok;
 }
@@ -454,7 +462,7 @@ int dcm_import_cad(dcm &model)
     TRY(dcm_read_face_specs(model));
     TRY(dcm_read_curve_specs(model));
     TRY(dcm_number_vertex_points(model));
-    TRY(read_element_codes(model));
+    TRY(read_elements(model));
     dcm_count_curve_sides(model);
     model.flags &= ~dcm_periodic;
     return size_boundary_layer_build(model);

@@ -269,18 +269,6 @@ static int first_new_vertex(const dcm_face_mesh &mesh)
 
 int dcm_compute_face_maps(dcm_face &face)
 {
-    dcm &model = *face.model;
-    for (int v = first_new_vertex(*face.mesh); v <= face.mesh->vertex_count; v++) {
-        TRY(cad_eval_face_point(face.cad, face.mesh->uv[v - 1], model.xyz[face.points[v - 1]]));
-        TRY(vertex_size(face, v));
-    }
-    for (const dcm_face_point &point : face.embedded_points)
-        TRY(cad_eval_face_point(face.cad, point.uv, model.xyz[point.point]));
-    return status_ok;
-}
-
-int dcm_compute_copied_face_maps(dcm_face &face)
-{
     for (int v = first_new_vertex(*face.mesh); v <= face.mesh->vertex_count; v++)
         TRY(vertex_size(face, v));
     return status_ok;

@@ -10,8 +10,5 @@
 // Sizes of the points of edges and wires, of embedded points and polygonal corners.
 [[nodiscard]] int dcm_compute_line_maps(dcm &model);
 
-// Coordinates and sizes of the points that a fresh face mesh made.
+// Sizes of the points that a fresh face mesh made.
 [[nodiscard]] int dcm_compute_face_maps(dcm_face &face);
-
-// Sizes of the points of a face mesh copied from a periodic partner, whose coordinates are there.
-[[nodiscard]] int dcm_compute_copied_face_maps(dcm_face &face);

@@ -19,13 +19,13 @@ static double doubled_area(const dcm_face_mesh &mesh)
     double area = 0;
     for (const dcm_element &e : mesh.elements)
         for (int k = 2; k < e.kind; k++)
-            area += orient2d(mesh.uv[e.vertices[0] - 1], mesh.uv[e.vertices[k - 1] - 1], mesh.uv[e.vertices[k] - 1]);
+            area += orient2d(mesh.uv_of(e.vertices[0]), mesh.uv_of(e.vertices[k - 1]), mesh.uv_of(e.vertices[k]));
     return area;
 }
 
 static bool is_split_well(const dcm_face_mesh &mesh, const int v[4])
 {
-    const vec2 &a = mesh.uv[v[0] - 1], &b = mesh.uv[v[1] - 1], &c = mesh.uv[v[2] - 1], &d = mesh.uv[v[3] - 1];
+    const vec2 &a = mesh.uv_of(v[0]), &b = mesh.uv_of(v[1]), &c = mesh.uv_of(v[2]), &d = mesh.uv_of(v[3]);
     return orient2d(a, b, c) > 0 && orient2d(a, c, d) > 0;
 }
 
@@ -65,7 +65,7 @@ int size_background_mesh_build(dcm_face &face)
     TRY(made->xyz.resize(n));
     TRY(changed.resize(n + 1));
     for (int v = 1; v <= n; v++) {
-        const int point = face.points[v - 1];
+        const int point = face.point_of(v);
         made->sizes[v - 1] = model.sizes[point];
         made->xyz[v - 1] = model.xyz[point];
         changed[v] = point < model.size_changed.count ? model.size_changed[point] : 0;
@@ -232,7 +232,7 @@ static int lone_vertex(const size_background_mesh &mesh, const int v[3])
 // The weights of the second and the third corner at uv, each brought between 0 and 1.
 static vec2 weights_at(const size_background_mesh &mesh, const int v[3], const vec2 &uv)
 {
-    const vec2 &a = mesh.mesh->uv[v[0] - 1], &b = mesh.mesh->uv[v[1] - 1], &c = mesh.mesh->uv[v[2] - 1];
+    const vec2 &a = mesh.mesh->uv_of(v[0]), &b = mesh.mesh->uv_of(v[1]), &c = mesh.mesh->uv_of(v[2]);
     const double area = orient2d(a, b, c);
     if (area == 0)
         return {};

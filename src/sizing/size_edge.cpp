@@ -470,7 +470,7 @@ static int edge_vertex_metric(const dcm_edge &edge, int i, aniso_metric &out)
     for (const int_pair &use : multimap_items(model.curves, edge.id)) {
         const dcm_edge &other = dcm_edge_of(model, use);
         const int count = other.discretization.points.count;
-        const int j = other.orientation == edge.orientation ? i : count - 1 - i;
+        const int j = other.direction == edge.direction ? i : count - 1 - i;
         if (j < 0 || j >= count)
             return status_error;
         int in_layer = 0;

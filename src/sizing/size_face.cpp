@@ -3,6 +3,7 @@
 // follows the user's size maps, with boundary layers above all else.
 #include "sizing/size_face.h"
 
+#include "foundation/geometry.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
 #include "sizing/process.h"
@@ -35,6 +36,13 @@ static int place_point(size_place &place, const vec3 *&xyz)
 static double clamp_size(const geometric_size_spec &spec, double size)
 {
     return size < spec.min_size ? spec.min_size : std::min(size, spec.max_size);
+}
+
+// The place on another face of the periodic class, which the map may miss by a little.
+static vec2 place_on(const dcm_face_image &image, const vec2 &uv)
+{
+    const vec2 at = image.map(uv), &low = image.face->uv_min, &high = image.face->uv_max;
+    return {std::clamp(at.x, low.x, high.x), std::clamp(at.y, low.y, high.y)};
 }
 
 // ---- Geometric sizes ----
@@ -173,13 +181,25 @@ static int size_physical_iso_at_point(size_place &place, float &size)
     return status;
 }
 
-int size_place_iso(size_place &place, float &size)
+static int own_size(size_place &place, float &size)
 {
     size = static_cast<float>(params_of(place.face).max_size);
     TRY(size_geometric_iso_at_point(place, size));
     float physical = size;
     TRY(size_physical_iso_at_point(place, physical));
     size = std::min(size, physical);
+    return status_ok;
+}
+
+int size_place_iso(size_place &place, float &size)
+{
+    TRY(own_size(place, size));
+    for (const dcm_face_image &image : place.face.images) {
+        size_place there{*image.face, place_on(image, place.uv)};
+        float wanted = size;
+        TRY(own_size(there, wanted));
+        size = std::min(size, wanted);
+    }
     return status_ok;
 }
 
@@ -223,7 +243,7 @@ static int size_face_physical_metric(size_place &place, int &in_layer, aniso_met
     return status_ok;
 }
 
-int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
+static int own_metric(size_place &place, int &in_layer, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
     in_layer = 0;
@@ -245,6 +265,58 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
         size_combine_metrics(params, physical, geometric, out);
     else
         size_combine_metrics(params, geometric, physical, out);
+    return status_ok;
+}
+
+// Brings the directions of a metric at the image of a place back to the place, by the tangents of both surfaces.
+static int turn_back(const dcm_face_image &image, const size_place &there, const size_place &place,
+                     aniso_metric &metric)
+{
+    if (metric_is_isotropic(metric))
+        return status_ok;
+    surface_derivatives from, to;
+    bool regular[2];
+    TRY(cad_eval_face_derivatives(there.face, there.uv, from, regular[0]));
+    TRY(cad_eval_face_derivatives(place.face, place.uv, to, regular[1]));
+    const vec2 &u = image.map.u, &v = image.map.v;
+    const double area = cross(u, v);
+    if (!regular[0] || !regular[1] || area == 0)
+        return status_ok;
+    const vec3 normal = cross(from.su, from.sv), image_normal = cross(to.su, to.sv) / area;
+    const double rows[9] = {from.su.x, from.sv.x, normal.x,  from.su.y, from.sv.y,
+                            normal.y,  from.su.z, from.sv.z, normal.z};
+    vec3 turned[2];
+    const vec3 directions[2] = {metric_direction1(metric), metric_direction2(metric)};
+    for (int k = 0; k < 2; k++) {
+        vec3 parts; // of the direction, along the two tangents and the normal
+        if (solve3x3(rows, directions[k], parts) == 0)
+            return status_ok;
+        const vec2 d{parts.x, parts.y};
+        turned[k] = cross(d, v) / area * to.su + cross(u, d) / area * to.sv + parts.z * image_normal;
+    }
+    turned[0] = turned[0] / length(turned[0]);
+    turned[1] -= dot(turned[0], turned[1]) * turned[0];
+    metric_set_directions(metric, turned[0], turned[1] / length(turned[1]));
+    return status_ok;
+}
+
+int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
+{
+    TRY(own_metric(place, in_layer, out));
+    for (const dcm_face_image &image : place.face.images) {
+        size_place there{*image.face, place_on(image, place.uv)};
+        aniso_metric wanted = out;
+        int layer = 0;
+        TRY(own_metric(there, layer, wanted));
+        if (in_layer && !layer)
+            continue;
+        TRY(turn_back(image, there, place, wanted));
+        if (layer && !in_layer)
+            out = wanted;
+        else
+            size_combine_metrics(params_of(place.face), out, wanted, out);
+        in_layer = in_layer || layer;
+    }
     return status_ok;
 }
 

@@ -13,14 +13,6 @@ TEST(compute, needs_a_model)
     orvel_context_delete(context);
 }
 
-TEST(compute, admits_what_it_cannot_do_yet)
-{
-    session_on_model on(model_square);
-    on.set("use_surface_proximity", "yes");
-    EXPECT_EQ(on.compute(), 0);
-    EXPECT_EQ(on.said, "The option use_surface_proximity is not available yet\n");
-}
-
 TEST(compute, refuses_a_missing_debug_directory)
 {
     session_on_model on(model_square);
@@ -229,6 +221,27 @@ TEST(update, follows_a_size_map)
     update(on, on.new_sizemap(sizemap::in_space, finer_on_the_left));
     EXPECT_GT(on.vertex_count(), 3 * coarse);
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+}
+
+// Where the new map says nothing, the sizes that the mesh has go on.
+TEST(update, leaves_the_sizes_that_a_map_does_not_give)
+{
+    const auto in_a_corner = [](const double *xyz, double *size, void *wanted) {
+        *size = length(vec2{xyz[0], xyz[1]}) < 0.5 ? *static_cast<const double *>(wanted) : 0;
+        return 0;
+    };
+    for (const char *elements : {"triangle", "full_quad"}) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("global_physical_size", "1");
+        on.set("element_generation", elements);
+        ASSERT_EQ(on.compute(), 0);
+        const int before = on.vertex_count();
+        for (double wanted : {0.8, 1.0, 0.8}) {
+            update(on, on.new_sizemap(sizemap::in_space, in_a_corner, &wanted));
+            EXPECT_NEAR(on.vertex_count(), before, 0.1 * before) << elements;
+        }
+    }
 }
 
 static int stretched_metric(const double *, double *metric, void *)

@@ -66,6 +66,12 @@ static size_t count_rows(orvel_mesh *mesh, const mesh_sides &sides, int32_t vert
     return level.size();
 }
 
+// The faces at its edge 7 are copies of others.
+static cad_model_ptr periodic_box(orvel_context *context, const model_options &)
+{
+    return model_periodic_box(context, {.scale = 10});
+}
+
 TEST(layers, stand_on_the_edges_that_ask_for_them)
 {
     const struct {
@@ -74,10 +80,9 @@ TEST(layers, stand_on_the_edges_that_ask_for_them)
         size_t faces; // that meet at each of them
         int ends;     // of layers, at edges without any
     } cases[] = {
-        {model_square, {1}, 1, 2},
-        {model_holes, {5, 6, 7, 8}, 1, 0},
-        {model_drilled_box, {13, 14}, 2, 4},
-        {model_capped_cylinder, {1, 2}, 2, 4},
+        {model_square, {1}, 1, 2},           {model_holes, {5, 6, 7, 8}, 1, 0},
+        {model_drilled_box, {13, 14}, 2, 4}, {model_capped_cylinder, {1, 2}, 2, 4},
+        {periodic_box, {7}, 2, 8},
     };
     for (const auto &c : cases)
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"})

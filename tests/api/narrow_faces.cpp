@@ -87,7 +87,7 @@ TEST(narrow_faces, become_lines_only_when_asked)
                 EXPECT_NEAR(edge_length(on.mesh()), expected, removes ? 0.01 * expected : 1e-6);
                 std::string faults;
                 const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
-                EXPECT_TRUE(removes || elements[0] == 't' || facts.triangles == 0);
+                EXPECT_TRUE(elements[0] == 't' || facts.triangles == 0);
                 EXPECT_GE(facts.min_length, removes ? tiny : narrow / 2);
             }
 }

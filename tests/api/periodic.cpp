@@ -93,6 +93,78 @@ TEST(periodic, faces_of_the_output_correspond)
         }
 }
 
+namespace
+{
+
+// A spot on one side of the sector, where elements are to be short outwards.
+struct fine_spot {
+    static constexpr double radius = 0.25, size = 0.03, size_around = 0.15;
+    vec3 outwards;
+
+    explicit fine_spot(double angle) : outwards{std::cos(angle), std::sin(angle), 0} {}
+    bool holds(const vec3 &p) const { return length(p - 0.6 * outwards - vec3{0, 0, 0.5}) < radius; }
+
+    static int size_at(const double *xyz, double *wanted, void *data)
+    {
+        *wanted = static_cast<fine_spot *>(data)->holds({xyz[0], xyz[1], xyz[2]}) ? size : size_around;
+        return 0;
+    }
+    static int metric_at(const double *xyz, double *metric, void *data)
+    {
+        const fine_spot &spot = *static_cast<fine_spot *>(data);
+        const double around = 1 / (size_around * size_around);
+        const double more = spot.holds({xyz[0], xyz[1], xyz[2]}) ? 1 / (size * size) - around : 0;
+        for (int i = 0, k = 0; i < 3; i++) // xx, xy, yy, xz, yz, zz
+            for (int j = 0; j <= i; j++)
+                metric[k++] = more * spot.outwards[i] * spot.outwards[j] + (i == j ? around : 0);
+        return 0;
+    }
+};
+
+// How far outwards the longest side of an element within a spot goes.
+double longest_outwards(orvel_mesh *mesh, const fine_spot &spot)
+{
+    double longest = 0;
+    int32_t count = 0, v[3];
+    orvel_mesh_get_triangle_count(mesh, &count);
+    for (int32_t i = 1; i <= count; i++) {
+        vec3 p[3];
+        orvel_mesh_get_triangle_vertices(mesh, i, v);
+        for (int k = 0; k < 3; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
+        if (spot.holds(p[0]) && spot.holds(p[1]) && spot.holds(p[2]))
+            for (int k = 0; k < 3; k++)
+                longest = std::max(longest, std::abs(dot(p[k] - p[(k + 1) % 3], spot.outwards)));
+    }
+    return longest;
+}
+
+} // namespace
+
+// Of two sides one is meshed and the other is its copy; either may be the one on which the caller asks for small
+// elements.
+TEST(periodic, a_size_asked_on_any_face_holds_for_its_class)
+{
+    fine_spot spots[2] = {fine_spot(0), fine_spot(M_PI / 3)};
+    for (const bool metric : {false, true})
+        for (fine_spot &asked : spots) {
+            session_on_model on(model_sector);
+            SCOPED_TRACE(testing::Message() << metric << (&asked - spots));
+            if (metric)
+                on.set_sizes(sizemap::metric_in_space, fine_spot::metric_at, &asked);
+            else
+                on.set_sizes(sizemap::in_space, fine_spot::size_at, &asked);
+            on.set("metric", metric ? "anisotropic" : "isotropic");
+            on.set("physical_size_mode", "local");
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            for (const fine_spot &spot : spots) {
+                const double longest = longest_outwards(on.mesh(), spot);
+                EXPECT_GT(longest, 0);
+                EXPECT_LT(longest, 2.5 * fine_spot::size);
+            }
+        }
+}
+
 // Sizes that grow from one corner of the box are not periodic: corresponding curves are cut as finely as any of them
 // wants.
 TEST(periodic, curves_follow_the_smallest_size_of_their_class)

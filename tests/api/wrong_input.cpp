@@ -123,9 +123,7 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
         {"point on an edge", two_faces<add_point_on_boundary<53>>, 1, "at (5.3, 0, 0) lies on the boundary"},
         {"point at a corner", two_faces<add_point_on_boundary<0>>, 1, "at (0, 0, 0) lies on the boundary"},
         {"no answer", two_faces<add_plane<answer::none>>, 1, not_meshed},
-        {"some answers", two_faces<add_plane<answer::some>>, 1, not_meshed},
         {"no numbers", two_faces<add_plane<answer::no_numbers>>, 1, not_meshed},
-        {"some numbers", two_faces<add_plane<answer::some_numbers>>, 1, not_meshed},
     };
     for (const auto &c : cases)
         for (const char *elements : {"triangle", "full_quad"}) {
@@ -139,6 +137,27 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
             const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
             EXPECT_EQ(faults, "");
             EXPECT_NEAR(facts.area, 100, 1e-9);
+        }
+}
+
+// Where a surface fails no vertex can stand: the face gets larger elements there, or none, but never in silence.
+TEST(wrong_input, a_surface_that_fails_in_places_is_told)
+{
+    for (const session_on_model::maker make :
+         {two_faces<add_plane<answer::some>>, two_faces<add_plane<answer::some_numbers>>})
+        for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
+            SCOPED_TRACE(elements);
+            session_on_model on(make);
+            on.set("element_generation", elements);
+            on.set("global_physical_size", "1");
+            const int status = on.compute();
+            const char *said = status == 0 ? "The surface of the face with Id 2 fails at some places"
+                                           : "The CAD face with id 2 cannot be meshed";
+            EXPECT_NE(on.said.find(said), std::string::npos) << status << on.said;
+            std::string faults;
+            const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
+            EXPECT_EQ(faults, "");
+            EXPECT_NEAR(facts.area, status == 0 ? 200 : 100, 1e-9);
         }
 }
 

@@ -267,6 +267,24 @@ TEST(front, follows_slanted_metrics)
                 }
 }
 
+// Metrics that say nothing of lengths through the body: the opposite side of a thin tube seems near.
+TEST(front, goes_round_thin_tubes)
+{
+    constexpr double height = 20, size = 1;
+    test_face tube = {revolved_surface<cylinder_profile>, {}, [](const vec2 &uv) {
+                          aniso_metric m;
+                          metric_set_directions(m, {-std::sin(uv.x), std::cos(uv.x), 0}, {0, 0, 1});
+                          m.sizes[0] = m.sizes[1] = size;
+                          m.sizes[2] = 1e6f;
+                          return m;
+                      }};
+    tube.loops = {rectangle({0, 0}, {2 * M_PI, height}, 6, 20, 6, 20)};
+    owned<mesh2d> mesh;
+    mesh_face(tube, mesh);
+    const double expected = 4 / std::sqrt(3.0) * 2 * M_PI * height / (size * size);
+    EXPECT_NEAR(measure_face(*mesh).triangles, expected, 0.2 * expected);
+}
+
 TEST(front, is_repeatable)
 {
     test_face face = square_face(20);

@@ -74,6 +74,7 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
             if (optimise == "yes") {
                 EXPECT_NEAR(facts.quadrangles, c.quadrangles, c.quadrangles / 5);
                 EXPECT_EQ(count_concave(*run.mesher), 0);
+                EXPECT_LT(facts.max_angle, 170.5);
             }
         }
 }

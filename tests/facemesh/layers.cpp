@@ -171,6 +171,87 @@ TEST(layers, grow_towards_free_ends)
     EXPECT_EQ(run.count(3, layer_kind), 2 * 2 * 3);
 }
 
+// The shortest and the longest side of a face's elements.
+static std::pair<double, double> side_lengths(const patch_mesher &mesher)
+{
+    double shortest = INFINITY, longest = 0;
+    for (const result_element &e : face_elements(mesher))
+        for (int i = 0; i < e.count; i++) {
+            const auto &points = mesher.result->vertices;
+            const double side = length(points[e.vertices[i]].xyz - points[e.vertices[(i + 1) % e.count]].xyz);
+            shortest = std::min(shortest, side);
+            longest = std::max(longest, side);
+        }
+    return {shortest, longest};
+}
+
+// Rows of neighbouring sides that are as thick as an element is long would end in the same place.
+TEST(layers, stop_where_rows_would_meet)
+{
+    for (const std::string &elements : all_elements)
+        for (const double thickness : {0.1, 0.11}) {
+            SCOPED_TRACE(elements);
+            test_face face = square_face(10);
+            face.size = [&](const vec2 &) { return elements == "full_quad" ? 0.2 : 0.1; };
+            std::vector<mesh2d_layer_spec> sides;
+            for (int curve = 1; curve <= 4; curve++)
+                sides.push_back(layers_on(curve, 3, thickness / 3, 1));
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, sides), 0);
+            EXPECT_GT(run.mesher->stopped_rows, 0);
+            EXPECT_GT(side_lengths(*run.mesher).first, 0.015);
+            EXPECT_GT(measure_result(run.context, *run.mesher).min_angle, 5);
+        }
+}
+
+// Far from any wall the rows at a free end close with a point put there for them.
+TEST(layers, close_near_free_ends)
+{
+    for (const std::string elements : {"triangle", "quad_dominant"}) {
+        SCOPED_TRACE(elements);
+        test_face face = square_face(10);
+        face.loops.push_back(inner_line({0.4, 0.5}, {0.6, 0.5}, 2));
+        layered_run run;
+        ASSERT_EQ(run.compute(elements, face, {layers_on(5, 3, 0.01, 1)}), 0);
+        EXPECT_LT(side_lengths(*run.mesher).second, 0.16);
+    }
+}
+
+// Slender elements at the sharp corners of a curved face can be sound in the plane and turned over in space.
+TEST(layers, lie_on_curved_faces)
+{
+    const struct {
+        double size, thickness;
+        vec2 corners[3]; // longitude and latitude
+    } cases[] = {{0.39, 0.16, {{1.112, 0.631}, {-0.261, 0.398}, {0.615, 0.281}}},
+                 {0.41, 0.10, {{0.282, 0.555}, {-1.034, 0.394}, {-0.107, 0.237}}},
+                 {0.31, 0.21, {{0.659, -0.013}, {-0.791, -0.129}, {1.533, -0.212}}}};
+    for (const std::string &elements : all_elements)
+        for (const auto &c : cases) {
+            SCOPED_TRACE(elements);
+            test_face face = sphere_face(elements == "full_quad" ? 2 * c.size : c.size, 1, 0, 1);
+            test_loop loop;
+            for (int i = 0; i < 3; i++) {
+                const vec2 &from = c.corners[i], &to = c.corners[(i + 1) % 3];
+                add_side(loop, from, to, std::max(2, 2 * static_cast<int>(length(to - from) / c.size / 2 + 0.5)));
+            }
+            face.loops = {loop};
+            std::vector<mesh2d_layer_spec> sides;
+            for (int curve = 1; curve <= 3; curve++)
+                sides.push_back(layers_on(curve, 2, c.thickness / 2, 1));
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, sides), 0);
+            const auto &points = run.mesher->result->vertices;
+            EXPECT_GT(run.count(3, layer_kind) + run.count(4, layer_kind), 10);
+            for (const result_element &e : face_elements(*run.mesher))
+                for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
+                    const auto at = [&](int k) { return points[e.vertices[k % e.count]].xyz; };
+                    const vec3 corner = cross(at(i + 1) - at(i), at(i + e.count - 1) - at(i));
+                    EXPECT_GT(dot(corner, at(i)), 0); // the sphere's normal is the place itself
+                }
+        }
+}
+
 TEST(layers, can_be_many)
 {
     test_face face = square_face(6);

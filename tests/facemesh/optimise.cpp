@@ -95,6 +95,24 @@ static void pair_triangles(mesh2d &mesh)
 }
 
 // On a tube two sizes high the edges from rim to rim lie in the surface, but are twice as long as wanted.
+TEST(optimise, goes_on_where_a_size_is_missing)
+{
+    test_face square = square_face(20);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(square, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    shake(*mesh, 0.05);
+    const double before = worst_quality(*mesh);
+    static int calls;
+    calls = 0;
+    mesh->size = [](mesh2d_surface_eval &at, double *size, void *data) {
+        return ++calls % 10 == 0 ? 17 : test_face_size(at, size, data);
+    };
+    EXPECT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+    EXPECT_GT(calls, 100);
+    EXPECT_LT(worst_quality(*mesh), 0.5 * before);
+}
+
 TEST(optimise, closeness_to_the_surface_makes_no_long_edges)
 {
     test_face tube = {revolved_surface<cylinder_profile>,
@@ -144,7 +162,7 @@ TEST(optimise, keeps_its_caches_right)
         for (int round = 0; round < 3; round++) {
             ASSERT_EQ(mesh2d_quality_swap_loop(*mesh, criteria, counter, 0, 300, swaps), 0);
             check_caches(*mesh);
-            ASSERT_EQ(mesh2d_smooth_vertices(*mesh, counter, 0, 5, 1, moved), 0);
+            ASSERT_EQ(mesh2d_smooth_vertices(*mesh, counter, 0, 5, 1.1, 1, moved), 0);
             check_caches(*mesh);
             ASSERT_EQ(check_mesh2d(*mesh), "");
             EXPECT_TRUE(round || moved > 20) << moved;

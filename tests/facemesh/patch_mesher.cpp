@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <random>
 
 // Meshes of the core library that the mesher made and has not deleted.
 static int live_meshes = 0;
@@ -197,6 +198,24 @@ TEST(patch_mesher, tries_a_structured_grid_first)
         EXPECT_EQ(facts.euler(), 1);
         EXPECT_EQ(facts.badly_oriented, 0);
         EXPECT_NEAR(facts.area, c.area, 1e-12 * c.area);
+    }
+}
+
+// Near coarse holes the last steps of the optimisation can bend quadrangles that were sound when they were made.
+TEST(patch_mesher, leaves_no_quadrangle_with_a_straight_corner)
+{
+    std::mt19937 random(1);
+    const auto between = [&](double low, double high) { return low + (high - low) * random() / 4294967296.0; };
+    for (int i = 0; i < 100; i++) {
+        test_face face = square_face(2 * static_cast<int>(between(3, 7)));
+        face.loops.push_back(ring({between(0.3, 0.7), between(0.3, 0.7)}, between(0.1, 0.2), 6));
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+        ASSERT_EQ(run.set("avoid_triangles_near_boundary", "1"), 0);
+        ASSERT_EQ(run.set("quadrilateral_equiangle_skew", "1"), 0);
+        ASSERT_EQ(set_face(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 170.5) << i;
     }
 }
 

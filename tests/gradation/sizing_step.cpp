@@ -137,4 +137,11 @@ TEST_F(sizing_step, exhausted_memory)
         at.run.params.volume_gradation_algorithm = algorithm;
         every_allocation_fails_in_turn([&] { return gradation_compute_sizes(*at.run.model); });
     }
+    at.run.params.volume_gradation = 0;
+    at.run.params.volume_proximity_algorithm = 2;
+    at.run.params.volume_proximity_ratio = at.run.params.surface_proximity_ratio = 1;
+    at.run.params.use_volume_proximity = at.run.params.use_surface_proximity = 1;
+    testing::internal::CaptureStdout(); // some failures are told there
+    every_allocation_fails_in_turn([&] { return gradation_compute_sizes(*at.run.model); });
+    testing::internal::GetCapturedStdout();
 }

@@ -124,6 +124,27 @@ TEST_F(loose_faces, lose_a_declared_sliver_without_sewing)
     EXPECT_EQ(check_kordo_model(*f.process->model), "");
 }
 
+// A boundary that lacks a side bounds nothing: the face is told, and the others go on.
+TEST(open_face, is_lost_with_a_warning)
+{
+    for (const int missing : {1, 2}) { // a short side, a long one
+        SCOPED_TRACE(missing);
+        kordo_fixture fresh;
+        fresh.process->cad = fresh.cad;
+        std::vector<kordo_polyline> open = kordo_rectangle({0, 0}, {2, 1});
+        open.erase(open.begin() + missing);
+        add_kordo_face(fresh, {}, open);
+        add_kordo_face(fresh, {.o = {5, 0, 0}}, kordo_rectangle({0, 0}, {1, 1}));
+        EXPECT_EQ(kordo_process_cad(*fresh.process), status_warning);
+        const kordo_model &model = *fresh.process->model;
+        EXPECT_FALSE(kordo_face_is_present(model.faces[0]));
+        EXPECT_TRUE(kordo_face_is_present(model.faces[1]));
+        EXPECT_EQ(std::count(fresh.texts.begin(), fresh.texts.end(),
+                             "The CAD face with id 1 was discarded because of its unrecoverable defintion\n"),
+                  1);
+    }
+}
+
 // Whatever the passes do to the tolerances, and wherever a run ends, the next one starts with the same.
 TEST_F(loose_faces, leave_the_tolerances_as_they_were)
 {

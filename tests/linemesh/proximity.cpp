@@ -87,6 +87,68 @@ TEST(proximity, curves_that_lie_on_each_other_are_left_alone)
     EXPECT_EQ(segment_count(f.edge(3)), 9);
 }
 
+static int evaluate_polar(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                          double dvv[3], void *)
+{
+    const double c = std::cos(uv[0]), s = std::sin(uv[0]), r = uv[1];
+    const struct {
+        double *to;
+        vec3 value;
+    } answers[] = {{xyz, {r * c, r * s, 0}}, {du, {-r * s, r * c, 0}}, {dv, {c, s, 0}},
+                   {duu, {-r * c, -r * s, 0}}, {duv, {-s, c, 0}},      {dvv, {}}};
+    for (const auto &answer : answers)
+        for (int k = 0; answer.to && k < 3; k++)
+            answer.to[k] = answer.value[k];
+    return 0;
+}
+
+constexpr double strip_width = 0.01;
+
+// A strip along a circle, straight in its parameter plane: the inner side is edge 1, the outer one edge 3.
+static cad_model_ptr bent_strip(orvel_context *context)
+{
+    auto model = std::make_unique<cad_model>();
+    model->name = "bent strip";
+    model->cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_polar, nullptr);
+    const vec2 corners[4] = {{2, 1}, {0, 1}, {0, 1 + strip_width}, {2, 1 + strip_width}};
+    for (int id = 1; id <= 4; id++) {
+        const int next = id % 4 + 1, samples = 200;
+        std::vector<vec2> uv;
+        std::vector<vec3> xyz(samples + 1);
+        for (int i = 0; i <= samples; i++) {
+            uv.push_back(corners[id - 1] + i / double{samples} * (corners[next - 1] - corners[id - 1]));
+            evaluate_polar(uv.back().data(), xyz[static_cast<size_t>(i)].data(), nullptr, nullptr, nullptr, nullptr,
+                           nullptr, nullptr);
+        }
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, id, samples + 1, uv[0].data(), xyz[0].data());
+        orvel_cad_edge_set_extremities(edge, id, next);
+        orvel_cad_edge_set_uv_extremities(edge, id, next);
+        orvel_cad_edge_set_coorientation(edge, 1);
+    }
+    return model;
+}
+
+// In the plane nothing is wrong; in space the chords of the outer side would run inside the inner one.
+TEST(proximity, narrow_strips_keep_their_sides_in_order)
+{
+    line_fixture f(bent_strip);
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 0.5 : 0.23; });
+    const int coarse = segment_count(f.edge(3));
+    ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_GT(segment_count(f.edge(3)), coarse);
+    EXPECT_LT(segment_count(f.edge(3)), 4 * coarse);
+    for (const line_mesh_segment *outer = f.edge(3).first; outer; outer = outer->next)
+        for (const line_mesh_segment *inner = f.edge(1).first; inner; inner = inner->next) {
+            const vec3 &a = line_segment_vertex(*outer, 0).xyz, &b = line_segment_vertex(*outer, 1).xyz;
+            const vec3 &p = line_segment_vertex(*inner, 0).xyz;
+            const bool beside = dot(p - a, b - a) > 0 && dot(p - b, a - b) > 0;
+            EXPECT_TRUE(!beside || dot(cross(b - a, p - a), cross(b - a, -a)) > 0); // on the side of the centre
+        }
+}
+
 TEST(proximity, a_later_look_finds_what_changed_since)
 {
     line_fixture f(disc_and_sheet);

@@ -1,53 +1,13 @@
 // The volume mesher: what lies inside a surface, on meshes whose points are as regular as can be.
 #include "orvel_ralm.h"
 
-#include "foundation/status.h"
-#include "foundation/vec.h"
 #include "support/allocation.h"
+#include "support/triangle_surface.h"
 
-#include <array>
-#include <map>
 #include <random>
-#include <vector>
 
 namespace
 {
-
-struct surface {
-    std::vector<vec3> points;
-    std::vector<std::array<int32_t, 3>> triangles;
-
-    // A box whose sides are grids; with `inwards` it is a cavity.
-    void add_box(const vec3 &low, const vec3 &high, int nx, int ny, int nz)
-    {
-        const int n[3] = {nx, ny, nz};
-        std::map<std::array<int, 3>, int32_t> numbers;
-        const auto vertex = [&](const std::array<int, 3> &at) {
-            const auto [found, added] = numbers.insert({at, static_cast<int32_t>(points.size()) + 1});
-            if (added) {
-                const vec3 d = high - low;
-                points.push_back({low.x + d.x * at[0] / nx, low.y + d.y * at[1] / ny, low.z + d.z * at[2] / nz});
-            }
-            return found->second;
-        };
-        for (int axis = 0; axis < 3; axis++)
-            for (const int level : {0, n[axis]}) {
-                const int u = (axis + 1) % 3, v = (axis + 2) % 3;
-                for (int i = 0; i < n[u]; i++)
-                    for (int j = 0; j < n[v]; j++) {
-                        std::array<int, 3> at[4];
-                        for (int k = 0; k < 4; k++) {
-                            at[k][axis] = level;
-                            at[k][u] = i + (k == 1 || k == 2);
-                            at[k][v] = j + (k > 1);
-                        }
-                        const int32_t a = vertex(at[0]), b = vertex(at[1]), c = vertex(at[2]), d = vertex(at[3]);
-                        triangles.push_back({a, b, c});
-                        triangles.push_back({a, c, d});
-                    }
-            }
-    }
-};
 
 struct volume_mesh : testing::Test {
     orvel_context *context = orvel_context_new();
@@ -56,7 +16,7 @@ struct volume_mesh : testing::Test {
     std::vector<std::array<int32_t, 4>> tetrahedra;
     double volume = 0;
 
-    int compute(const surface &s, const char *subdomains = "1")
+    int compute(const triangle_surface &s, const char *subdomains = "1")
     {
         tetrahedra.clear();
         volume = 0;
@@ -69,14 +29,9 @@ struct volume_mesh : testing::Test {
     }
 
   private:
-    int run(const surface &s, const char *subdomains, orvel_mesh *input, orvel_ralm_session *session)
+    int run(const triangle_surface &s, const char *subdomains, orvel_mesh *input, orvel_ralm_session *session)
     {
-        TRY(orvel_mesh_set_vertex_count(input, static_cast<int32_t>(s.points.size())));
-        TRY(orvel_mesh_set_triangle_count(input, static_cast<int32_t>(s.triangles.size())));
-        for (size_t i = 0; i < s.points.size(); i++)
-            TRY(orvel_mesh_set_vertex_coordinates(input, static_cast<int32_t>(i) + 1, s.points[i].data()));
-        for (size_t i = 0; i < s.triangles.size(); i++)
-            TRY(orvel_mesh_set_triangle_vertices(input, static_cast<int32_t>(i) + 1, s.triangles[i].data()));
+        TRY(s.write(input));
         TRY(orvel_ralm_session_set_param(session, "number_of_subdomains", subdomains));
         TRY(orvel_ralm_session_set_input_mesh(session, input));
         TRY(orvel_ralm_session_compute_mesh(session));
@@ -101,7 +56,7 @@ struct volume_mesh : testing::Test {
 
 TEST_F(volume_mesh, fills_what_the_surface_bounds)
 {
-    surface cube, plate, hollow, apart, open;
+    triangle_surface cube, plate, hollow, apart, open;
     cube.add_box({0, 0, 0}, {1, 1, 1}, 10, 10, 10);
     ASSERT_EQ(compute(cube), 0);
     EXPECT_NEAR(volume, 1, 1e-9);
@@ -135,7 +90,7 @@ TEST_F(volume_mesh, fills_what_the_surface_bounds)
 
 TEST_F(volume_mesh, first_of_coincident_points)
 {
-    surface cube;
+    triangle_surface cube;
     cube.add_box({0, 0, 0}, {1, 1, 1}, 2, 2, 2);
     const int32_t count = static_cast<int32_t>(cube.points.size());
     for (int32_t i = 0; i < count; i++)
@@ -149,7 +104,7 @@ TEST_F(volume_mesh, first_of_coincident_points)
 
 TEST_F(volume_mesh, exhausted_memory)
 {
-    surface cube;
+    triangle_surface cube;
     cube.add_box({0, 0, 0}, {1, 1, 1}, 3, 3, 3);
     every_allocation_fails_in_turn([&] { return compute(cube); });
 }

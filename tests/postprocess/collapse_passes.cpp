@@ -71,6 +71,33 @@ TEST(ghost_vertices, go_along_imposed_curves)
     }
 }
 
+// A square of 5 x 5 quadrangles of side 2, of which one column is squeezed as a whole or at a single vertex.
+TEST(tiny_edges, go_with_whole_strips_of_quadrangles)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_square(owner.context);
+    for (const bool whole : {true, false}) {
+        smesh mesh;
+        mesh.option_flags = default_options | smesh_option_full_quadrangles | smesh_option_remove_tiny_edges;
+        mesh.tiny_edge_length = 0.01;
+        mesh.state_flags |= smesh_state_quadrangles;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 5, true), 0);
+        for (smesh_vertex &v : mesh.vertices)
+            if (v.xyz.x == 6 && (whole || v.xyz.y == 4)) {
+                v.xyz.x = 4.001;
+                mesh.support(v, 0).uv.x = 4.001;
+            }
+        smesh_compute_qualities(mesh);
+        int left = 0, quadrangles = 0, triangles = 0;
+        ASSERT_EQ(mpp_remove_tiny_edges(mesh, true, left), 0);
+        for (const smesh_element &element : mesh.elements)
+            if (is_live(element))
+                (element.corner_count == 4 ? quadrangles : triangles)++;
+        EXPECT_EQ(triangles, 0);
+        EXPECT_EQ(quadrangles, whole ? 20 : 25);
+    }
+}
+
 // The border between the first two of four tiles comes from a sewn mesh. It has a vertex in between.
 TEST(boundary_regularisation, evens_out_segments)
 {

@@ -2,7 +2,6 @@
 #include "postprocess/edge_swap.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/passes.h"
 #include "postprocess/swap_rules.h"
 #include "run/smesh_setup.h"
 #include "support/models.h"
@@ -11,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <random>
 
 namespace
@@ -194,6 +194,38 @@ TEST(edge_swap, keeps_the_mesh_whole_in_any_order)
         EXPECT_EQ(watch.check(1e-2), "");
         EXPECT_GT(mesh.swapped_edges, 100);
     }
+}
+
+// The sides at the tip of a cone lie on it, whichever end of the pole an element names: no other side is nearer.
+TEST(edge_swap, keeps_straight_lines_to_a_pole)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_cone(owner.context);
+    smesh mesh;
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 24), 0);
+    for (smesh_vertex &v : mesh.vertices) // every second one of the first ring moves away from the tip
+        if (const double sector = std::atan2(v.xyz.y, v.xyz.x) * 12 / std::numbers::pi;
+            v.xyz.z > 1.9 && v.xyz.z < 2 && std::lround(sector) % 2) {
+            const double z = v.xyz.z - 0.05;
+            v.xyz = {v.xyz.x * (2 - z) / (2 - v.xyz.z), v.xyz.y * (2 - z) / (2 - v.xyz.z), z};
+            for (int k = 0; k < v.supports.count; k++)
+                mesh.support(v, k).uv.y = z;
+        }
+    smesh_compute_qualities(mesh);
+    for (smesh_element &element : mesh.elements)
+        for (int k = 0; k < 3; k++)
+            if (const smesh_vertex &v = mesh.vertex(element.corners[k]); v.xyz.z == 2)
+                mesh.support(element, 0).corners[k] = mesh.entries(v.supports)[0];
+    for (int i = 1; i <= mesh.elements.count; i++)
+        for (int side = 0; side < 3; side++) {
+            const smesh_element element = mesh.element(i);
+            bool swapped = false;
+            if (std::max(mesh.vertex(element.corners[side]).xyz.z,
+                         mesh.vertex(element.corners[element.next(side)]).xyz.z) < 2)
+                continue;
+            ASSERT_EQ(smesh_swap_edge(mesh, i, side, 0, {.quality_factor = 100, .deviation_factor = 1.01}, swapped), 0);
+            EXPECT_FALSE(swapped);
+        }
 }
 
 TEST(swap_rules, decide_by_the_first_case_that_applies)

@@ -178,20 +178,29 @@ TEST(postprocess, reports_its_counters_in_order)
         EXPECT_EQ(texts[texts.size() - std::size(names) + i].rfind(std::string("VALID.Veldra.mpp.") + names[i], 0), 0u);
 }
 
+// Where elements cross may stay unknown: then the run goes on with a warning.
 TEST(postprocess, answers_when_memory_runs_out)
 {
     const context_owner owner;
     const cad_model_ptr model = model_box(owner.context);
+    int warnings = 0;
     for (const int order : {1, 2})
         every_allocation_fails_in_turn([&] {
             const int64_t failing = orvel_memory_fail_after(-1); // not while the mesh is made
             smesh mesh;
+            message_texts texts;
             set_defaults(mesh);
             mesh.element_order = order;
+            mesh.message = keep_text;
+            mesh.message_data = &texts;
             EXPECT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2, order == 2), 0);
             orvel_memory_fail_after(failing);
-            return mpp_run(mesh);
+            const int status = mpp_run(mesh);
+            EXPECT_EQ(texts.size(), status == 1 ? 1u : 0u);
+            warnings += status == 1;
+            return status;
         });
+    EXPECT_GT(warnings, 0);
 }
 
 TEST(postprocess, takes_a_mesh_without_elements)

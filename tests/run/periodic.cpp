@@ -154,7 +154,7 @@ TEST_F(periodic, a_box_has_three_classes_of_faces_and_of_edges)
     EXPECT_EQ(class_sizes(classes.edge_classes), (std::vector<int>{4, 4, 4}));
     EXPECT_EQ(class_sizes(classes.point_classes), (std::vector<int>{8}));
     const pair_map &pairs = classes.edge_pair_orientation;
-    EXPECT_EQ(pairs.count(), 36);
+    EXPECT_EQ(pairs.count(), 9); // each class with its first member
     // Along x, y and z; the box turns its lower and upper curves round.
     const vec3 along[13] = {{},         {1, 0, 0},  {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {1, 0, 0}, {0, 1, 0},
                             {-1, 0, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, 1},  {0, 0, 1},  {0, 0, 1}};
@@ -187,9 +187,12 @@ TEST_F(periodic, a_ring_of_edges_is_one_class_in_any_order)
         dcm &model = at.model();
         ASSERT_EQ(periodic_mesh_build_classes(model), 0);
         ASSERT_EQ(class_sizes(model.periodicity->edge_classes), (std::vector<int>{6}));
-        ASSERT_EQ(model.periodicity->edge_pair_orientation.count(), 30);
-        ASSERT_EQ(*pair_map_find_ordered(model.periodicity->edge_pair_orientation, {ring[1], ring[4]}), -1);
-        ASSERT_EQ(*pair_map_find_ordered(model.periodicity->edge_pair_orientation, {ring[0], ring[4]}), 1);
+        const pair_map &directions = model.periodicity->edge_pair_orientation; // against the first one
+        ASSERT_EQ(directions.count(), 5);
+        for (int i = 1; i <= 5; i++) {
+            const bool turned = directions.key(i).b == ring[1], first_turned = directions.key(i).a == ring[1];
+            ASSERT_EQ(directions.value(i), turned || first_turned ? -1 : 1);
+        }
 
         for (const dcm_curve_spec &spec : model.curve_specs)
             ASSERT_EQ(cut_curve(model, spec, 4), 0);
@@ -200,6 +203,25 @@ TEST_F(periodic, a_ring_of_edges_is_one_class_in_any_order)
         uses.erase(0);
         ASSERT_EQ(uses, (std::map<int, int>{{1, 6}, {2, 6}, {3, 6}}));
     } while (std::next_permutation(ring.begin() + 1, ring.end()));
+}
+
+TEST_F(periodic, partners_that_do_not_exist_are_named_and_left_out)
+{
+    sizing_run at(model_periodic_box);
+    orvel_cad *cad = at.cad->cad;
+    ASSERT_EQ(orvel_cad_add_face_periodicity(cad, 1, 97), 0);
+    ASSERT_EQ(orvel_cad_add_edge_periodicity(cad, 1, 1, 2, 98, 1), 0);
+    ASSERT_EQ(orvel_cad_add_point_periodicity(cad, 1, 1, 2, 99), 0);
+    ASSERT_EQ(at.import(), 0);
+    ASSERT_EQ(periodic_mesh_build_classes(at.model()), 0);
+    const periodic_mesh_classes &classes = *at.model().periodicity;
+    EXPECT_EQ(class_sizes(classes.face_classes), (std::vector<int>{2, 2, 2}));
+    EXPECT_EQ(class_sizes(classes.edge_classes), (std::vector<int>{4, 4, 4}));
+    EXPECT_EQ(class_sizes(classes.point_classes), (std::vector<int>{8}));
+    for (const char *name : {"face 97", "edge 98", "point 99"}) {
+        const auto names = [&](const std::string &text) { return text.find(name) != text.npos; };
+        EXPECT_EQ(std::count_if(at.messages.begin(), at.messages.end(), names), 1) << name;
+    }
 }
 
 TEST_F(periodic, an_edge_pair_without_a_known_direction_ends_the_set_up)

@@ -255,7 +255,7 @@ TEST_F(assembled, periodic_edges_share_an_id_with_their_image)
     for (dcm_face &face : run.faces)
         for (dcm_edge &edge : face.edges)
             if (edge.id == 3)
-                edge.orientation = -edge.orientation; // against the direction of its class
+                edge.direction = -edge.direction; // against the direction of its class
     smesh mesh;
     mesh.context = context;
     ASSERT_EQ(smesh_build(run, mesh), 0);

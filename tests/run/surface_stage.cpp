@@ -89,6 +89,20 @@ TEST_F(surface_stage, a_face_that_cannot_be_meshed_costs_no_other)
     }
 }
 
+TEST_F(surface_stage, every_face_takes_its_step_of_the_progress)
+{
+    const cad_model_ptr cad = model_tiles(context, 3);
+    for (const int threads : {1, 4}) {
+        model_run at(context, *cad, {.size = 1, .threads = threads, .gradation = 1.3, .verbose = 1});
+        ASSERT_EQ(at.set_up(), 0);
+        dcm_edge &edge = at.run.model->faces[4].edges[0]; // its ends are one place: no mesher gets that face
+        edge.uv_extremities[1] = edge.uv_extremities[0];
+        EXPECT_EQ(pass_loop_run(at.run), 1);
+        EXPECT_EQ(at.count(face_not_meshed), 1);
+        EXPECT_EQ(at.run.progress_done, 9);
+    }
+}
+
 // Face 2 corresponds to face 1 only through face 3, which comes later.
 TEST_F(surface_stage, periodic_faces_are_copied_from_a_declared_partner)
 {
@@ -191,13 +205,14 @@ TEST_F(surface_stage, interruptions_at_any_poll_end_cleanly)
 
 TEST_F(surface_stage, an_imposed_face_is_one_element)
 {
+    const double coarse = 1, fine = 0.1; // the sides of the element stay whole all the same
     for (const bool reversed : {false, true})
-        for (const int threads : {1, 4}) {
+        for (const auto &[threads, size] : {std::pair{1, coarse}, {1, fine}, {4, fine}}) {
             const cad_model_ptr cad = model_tiles(context, 2, {.reversed = reversed});
             orvel_cad_face *imposed = nullptr;
             ASSERT_EQ(orvel_cad_get_face(cad->cad, 2, &imposed), 0);
             ASSERT_EQ(orvel_cad_face_impose_discrete_geometry(imposed), 0);
-            model_run at(context, *cad, {.size = 1, .threads = threads});
+            model_run at(context, *cad, {.size = size, .threads = threads});
             ASSERT_EQ(at.set_up(), 0);
             ASSERT_EQ(pass_loop_run(at.run), 0);
             ASSERT_EQ(at.run.model->faces[1].mesh->face_element_count, 1);
@@ -220,7 +235,9 @@ TEST_F(surface_stage, an_odd_edge_forbids_full_quadrangles)
         ASSERT_EQ(pass_loop_run(at.run), 0);
         ASSERT_EQ(face.edges[0].discretization.points.count, segments + 1);
 
-        format_text(face.element_code, "q1.1");
+        format_text(at.run.element_code, "q1.1");
+        face.elements = segments == 4 ? wanted_elements::mostly_quadrangles // left by a run before
+                                      : wanted_elements::quadrangles;
         at.run.pass = 1;
         at.messages.clear();
         face_mesher mesher;
@@ -235,7 +252,7 @@ TEST_F(surface_stage, an_odd_edge_forbids_full_quadrangles)
         const patch_mesher_boundary &boundary = *mesher.mesher->boundary;
         for (int i = 1; i <= boundary.vertex_count; i++) {
             EXPECT_FLOAT_EQ(boundary.sizes[i].size(), static_cast<float>(full ? 2 * size : size));
-            EXPECT_FLOAT_EQ(face.mesh->given[i - 1].size(), static_cast<float>(size));
+            EXPECT_FLOAT_EQ(face.mesh->wanted[i - 1].size(), static_cast<float>(size));
         }
         // Every segment once, head to tail round the face.
         std::vector<int> uses(static_cast<size_t>(boundary.vertex_count) + 1);

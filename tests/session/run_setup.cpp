@@ -96,6 +96,8 @@ TEST_F(run_setup, gives_every_option_its_gradation)
         EXPECT_EQ(params().volume_gradation, c.volume) << c.option << " " << c.value;
         EXPECT_EQ(params().gradation_log, c.surface > 0 ? std::log(c.surface) : 0);
     }
+    ASSERT_EQ(set_up({"volume_gradation", "1.5", "use_surface_proximity", "yes"}), 0);
+    EXPECT_EQ(params().gradation, 1.3);
 }
 
 TEST_F(run_setup, lets_only_quadrangles_follow_the_boundary)

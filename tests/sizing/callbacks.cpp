@@ -66,7 +66,7 @@ TEST(size_callbacks, first_pass)
         const double expected = answer > 0 ? answer : curved;
         EXPECT_NEAR(asked.size({1, 1}), expected, 1e-5);
         EXPECT_EQ(asked.evaluations, 1);
-        format_text(face.element_code, "q1.1");
+        face.elements = wanted_elements::quadrangles;
         EXPECT_NEAR(asked.size({1, 1}), 2 * expected, 1e-5);
 
         r.params().flags |= params_anisotropic; // the other function of space is not set
@@ -127,7 +127,7 @@ TEST(size_callbacks, later_passes)
         s.model().sizes[i] = size_isotropic_metric(2, 1);
     for (aniso_metric &size : s.face().background->sizes)
         size = size_isotropic_metric(2, 1);
-    format_text(s.face().element_code, "q1.1");
+    s.face().elements = wanted_elements::quadrangles;
     s.params().gradation_log = 0;
     for (const unsigned update : {0U, run_update}) {
         s.run.flags = update;

@@ -201,9 +201,9 @@ TEST(dcm, element_codes)
         },
         &last);
     ASSERT_EQ(r.import(), 0);
-    EXPECT_STREQ(r.model().faces[0].element_code, "q1.0");
-    EXPECT_STREQ(r.model().faces[1].element_code, "p1");
-    EXPECT_STREQ(r.model().faces[5].element_code, "q1.1");
+    EXPECT_EQ(r.model().faces[0].elements, wanted_elements::mostly_quadrangles);
+    EXPECT_EQ(r.model().faces[1].elements, wanted_elements::triangles);
+    EXPECT_EQ(r.model().faces[5].elements, wanted_elements::quadrangles);
     r.run.model = owned<dcm>::make();
     r.model().run = &r.run;
     r.model().cad = r.cad->cad;

@@ -30,14 +30,14 @@ struct meshed_square : sizing_run {
             for (int k = 0, previous = 0; k <= last; k++) {
                 const int extremity = k == 0 ? edge.uv_extremities[0] : k == last ? edge.uv_extremities[1] : 0;
                 const int *known = extremity ? id_map_find(f.uv_extremity_map, extremity) : nullptr;
-                const int local = known ? *known + 1 : f.points.count + 1;
+                const int local = known ? *known : f.points.count + 1;
                 if (!known) {
                     add_vertex(edge.points[k], edge.discretization.points[k].uv);
                     f.mesh->boundary_point_count++;
                     ASSERT_EQ(f.mesh->trace.append({e + 1, k + 1, extremity}), 0);
                     edge.discretization.local_vertices[k + 1] = local;
                     if (extremity) {
-                        ASSERT_GT(id_map_set(f.uv_extremity_map, extremity, local - 1), 0);
+                        ASSERT_GT(id_map_set(f.uv_extremity_map, extremity, local), 0);
                     }
                 }
                 if (k > 0) {

@@ -63,7 +63,7 @@ inline int cut_curve(dcm &model, const dcm_curve_spec &spec, int n)
         dcm_edge &edge = dcm_edge_of(model, use);
         const bool reversed = edge.coorientation != reference.coorientation;
         int search = 0;
-        edge.orientation = edge.coorientation;
+        edge.direction = edge.coorientation;
         edge.discretization = {};
         TRY(edge.discretization.points.resize(n + 1));
         TRY(edge.points.resize(n + 1));

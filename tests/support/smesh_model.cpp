@@ -183,7 +183,7 @@ template <class function> static void fill_dcm(dcm &model, orvel_cad *cad, int n
             must(hash_stored(multimap_insert(model.curves, edge.id, {i, k})));
             dcm_edge &reference = *references.try_emplace(edge.id, &edge).first->second;
             sides[edge.id]++;
-            edge.orientation = edge.points[1] == reference.points[1] ? 1 : -1;
+            edge.direction = edge.points[1] == reference.points[1] ? 1 : -1;
         }
     }
     for (dcm_face &face : model.faces)

@@ -2,8 +2,8 @@
 //
 // The samples of one curve are measured against the segments of the other one in step, from end to end: a nearest
 // segment anywhere could be on the wrong side of a narrow loop, and would take time with the square of the samples.
-#include "foundation/geometry.h"
 #include "kordo/core/identities.h"
+#include "kordo/core/polyline_distance.h"
 
 struct distances {
     double max2 = 0, sum2 = 0;
@@ -20,31 +20,6 @@ static vec3 in_parameters(const curve_sample &s)
     return {s.uv.x, s.uv.y, 0};
 }
 
-// The squared distance of a point from a curve, of which segment `at` and those after it count; `at` moves on to the
-// nearest. A segment farther away than the one before ends the search when the point is near enough already. If not,
-// the curve may turn and come back beside itself, and the search goes on for twice the step from the sample before.
-template <class position>
-static double advance(const kordo_curve &curve, int &at, const vec3 &p, double step2, double near_enough2, position of)
-{
-    const double reach = 2 * std::sqrt(step2);
-    double least = INFINITY, passed = 0;
-    for (int k = at; k < std::max(curve.last_sample, curve.first_sample + 1); k++) {
-        const vec3 a = of(curve.samples[k]), b = of(curve.samples[std::min(k + 1, curve.last_sample)]);
-        double t = 0;
-        const double d2 = point_segment_dist2(p, a, b, t);
-        if (d2 <= least) {
-            least = d2;
-            at = k;
-            passed = 0;
-            continue;
-        }
-        passed += length(b - a);
-        if (least <= near_enough2 || passed > reach)
-            break;
-    }
-    return least;
-}
-
 // Measures the inner samples of a against b.
 template <class position> static void measure(const kordo_curve &a, const kordo_curve &b, int direction,
                                               double tolerance2, position of, distances &found)
@@ -55,7 +30,9 @@ template <class position> static void measure(const kordo_curve &a, const kordo_
     for (int i = 1; i < n; i++) {
         const vec3 p = sample(i);
         const double step2 = length2(p - sample(i - 1));
-        const double d2 = advance(b, at, p, step2, std::min(tolerance2, 0.01 * step2), of);
+        const auto sample_of_b = [&](int k) { return of(b.samples[std::min(k, b.last_sample)]); };
+        const int last = std::max(b.last_sample, b.first_sample + 1);
+        const double d2 = polyline_advance(sample_of_b, last, at, p, step2, std::min(tolerance2, 0.01 * step2));
         found.max2 = std::max(found.max2, d2);
         found.sum2 += d2;
         found.count++;

@@ -5,9 +5,11 @@
 #include "kordo/core/curve_sampling.h"
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
+#include "kordo/core/mesh_input.h"
 #include "kordo/core/model_build.h"
 #include "kordo/core/summary.h"
 #include "kordo/periodicity/periodicity.h"
+#include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_corrections.h"
 #include "kordo/uvtopo/uv_domain.h"
 #include "kordo/xyztopo/collapse.h"
@@ -22,10 +24,15 @@
 
 constexpr int title_level = 20;
 
+static void send_title(kordo_process &process, const char *text, int level = title_level)
+{
+    if (process.options.message_level >= level)
+        kordo_message_emit(&process, 0, text);
+}
+
 static void send_title(const kordo_model &model, const char *text, int level = title_level)
 {
-    if (model.process->options.message_level >= level)
-        kordo_message_emit(model.process, 0, text);
+    send_title(*model.process, text, level);
 }
 
 // Progress in parts of `progress_max`, which the preprocessing counts for in a whole run.
@@ -212,8 +219,11 @@ static int enforce_periodicity(kordo_model &model)
 static int import_2d_topology(kordo_face &face)
 {
     const int status = kordo_face_import_2d_topology(face);
-    if (status == status_ok)
+    if (status == status_ok) {
+        if (kordo_face_boundary_is_closed(face))
+            face.flags |= kordo_face_uv_ok;
         return status_ok;
+    }
     char text[128];
     format_text(text, " unable to import 2d topology @%ld\n", face.face_id);
     kordo_message_emit(face.model->process, -1, text);
@@ -224,6 +234,8 @@ static int import_2d_topology(kordo_face &face)
 static int process_uv_domains(kordo_model &model)
 {
     const kordo_options &options = model.process->options;
+    if (model.process->input_mesh) // its faces were made with closed boundaries
+        return for_every_face(model, import_2d_topology);
     if (!options.process_2d_topology)
         return options.discard_input_2d_topology ? status_ok : for_every_face(model, import_2d_topology);
     return for_every_face(model, [](kordo_face &face) {
@@ -424,10 +436,14 @@ static int repair_and_restore(kordo_model &model)
 int kordo_process_cad(kordo_process &process)
 {
     process.status = status_error;
-    if (!process.cad)
+    if (!process.cad && !process.input_mesh)
         return status_error;
     if (process.options.debug)
         process.options.verbose_level = process.options.message_level = 100;
+    if (!process.cad) {
+        send_title(process, "Creating CAD from mesh...\n");
+        TRY(kordo_make_cad_from_mesh(process));
+    }
     if (!process.options.process_topology) {
         process.status = status_ok;
         return status_ok;

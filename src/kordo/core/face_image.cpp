@@ -3,7 +3,7 @@
 // projected upon at every question.
 #include "kordo/core/face_image.h"
 
-#include "kordo/periodicity/periodicity.h"
+#include "kordo/periodicity/transformations.h"
 
 constexpr int search_steps = 8;  // of the grid on which the first places are searched, in each direction
 constexpr double far_off = 0.05; // of the size of the face: what lies farther from the surface has no place on it

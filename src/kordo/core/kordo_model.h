@@ -339,11 +339,11 @@ struct kordo_piece_match {
 struct kordo_recovery_side {
     owned_row<kordo_edges_bis_record> edges_bis;
     int_map curve_records; // xyz edge id -> record
-    int_map vertex_points; // xyz vertex id -> trial point
-    int_set face_ids;
+    int_map vertex_points; // xyz vertex id -> number of the trial point
+    int_set face_ids;      // places in the model
     buffer<kordo_piece> candidates;
-    owned<grid3d> grid;
-    int_pair_multimap items; // of the grid
+    owned<grid3d> grid;        // of ends, as the negative numbers of their points, and of places in `segments` + 1
+    buffer<int_pair> segments; // record, sample
 };
 
 // The search for the correspondence of the two sides of one specification.
@@ -351,8 +351,11 @@ struct kordo_periodicity_recovery {
     kordo_recovery_side sides[2];
     buffer<kordo_trial_point> trial_points; // ends of curves first
     int first_side_end_count = 0, end_count = 0;
-    int_vector choice, fixed, used;
-    int_map links;
+    int_vector choice; // of an image, by end
+    int_vector fixed;  // whose choice stays
+    int_vector used;   // trial points that the combination takes
+    int_map links;     // ends that change together, by place
+    int advance_count = 0;
     int_pair_multimap matched_pairs;
     buffer<kordo_piece_match> best_history, history;
     bool closed_loop = false;
@@ -374,11 +377,11 @@ struct kordo_periodicity_state {
     buffer<kordo_point_map> face_transformations;
     pair_map face_transformation_index;
 
-    // The same for edges as seen from a face; xyz edge ids, of which the representative counts.
+    // The same for edges as seen from a face, by the xyz edge ids that stand for them; an edge may be in several
+    // classes.
     int edge_class_counter = 0;
     pair_map pair_class_map;                // (edge, face), ordered
     int_triple_multimap edge_class_members; // edge, face, +1 or -1
-    int_map edge_class_of_edge;
     multimap edges_of_class;
     multimap classes_of_edge;
     buffer<kordo_point_map> edge_transformations;
@@ -397,7 +400,7 @@ struct kordo_periodicity_state {
     int failed_spec_count = 0;
     int split_count = 0;
     int tolerance_conflict_count = 0;
-    buffer<double> distances;
+    buffer<double> distances; // between the sides of what corresponds, one for each search that succeeded
 };
 
 // ---- The model ----

@@ -2,6 +2,7 @@
 #include "kordo/core/kordo_process.h"
 
 #include "kordo/core/kordo_model.h"
+#include "mesh2cad/mesh2cad.h"
 
 static void destroy(void *process)
 {
@@ -25,6 +26,7 @@ kordo_process *kordo_process_new(orvel_context *context)
 void kordo_process_drop_input(kordo_process &process)
 {
     owned<kordo_model>(std::exchange(process.model, nullptr)).reset();
+    owned<mesh2cad_context>(std::exchange(process.conversion, nullptr)).reset();
     if (process.owns_cad) {
         orvel_dcad_delete(process.dcad);
         orvel_cad_delete(process.cad);

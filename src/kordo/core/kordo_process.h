@@ -82,6 +82,7 @@ std::span<const option<kordo_options>> kordo_option_table();
 // ---- The process ----
 
 struct kordo_model;
+struct mesh2cad_context;
 
 // What the passes are after.
 constexpr int kordo_mode_normal = 0;
@@ -105,6 +106,7 @@ struct kordo_process {
     int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
     orvel_mesh *input_mesh = nullptr;
 
+    mesh2cad_context *conversion = nullptr; // of the input mesh into a CAD, owned
     int input_mesh_quadratic = 0;
 
     kordo_model *model = nullptr; // of the last run, owned

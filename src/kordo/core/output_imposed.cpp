@@ -2,6 +2,7 @@
 // along the original curve; each piece of a cut curve takes those that it covers. An end of a piece without an imposed
 // vertex is a ghost: the mesh gets a vertex there that nobody asked for.
 #include "kordo/core/output_build.h"
+#include "kordo/core/summary.h"
 #include "sizing/cad_properties.h"
 
 constexpr int close_points_message = 5108;
@@ -174,9 +175,8 @@ void output_report_imposed(output_build &build)
                  {"dcad.duplicate_required_vertices.count", folded},
                  {"dcad.output_required_vertices.count", kept},
                  {"dcad.lost_vertices.count", given - folded - kept}};
-    if (model.process->options.valid)
-        for (const auto &line : lines)
-            kordo_trace(model, 0, "VALID.Kordo.%s = %ld\n", line.name, line.count);
+    for (const auto &line : lines)
+        kordo_print_value(model, line.name, line.count);
     model.inserted_ghost_count = ghosts;
     if (ghosts != 0)
         kordo_trace(model, 5, "Warning : %ld ghost extremities have been inserted in required edges discretization \n",

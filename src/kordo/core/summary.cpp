@@ -21,20 +21,23 @@ struct summary {
         kordo_trace(model, 5, format, value != 0 ? "**" : "  ", value);
     }
 
-    void counter(const char *key, int value) const
-    {
-        if (model.process->options.valid)
-            kordo_trace(model, 0, "VALID.Kordo.%s = %ld\n", key, value);
-    }
-
-    void measure(const char *key, double value) const
-    {
-        if (model.process->options.valid)
-            kordo_trace(model, 0, "VALID.Kordo.%s = %e\n", key, value);
-    }
+    void counter(const char *key, int value) const { kordo_print_value(model, key, value); }
+    void measure(const char *key, double value) const { kordo_print_value(model, key, value); }
 };
 
 } // namespace
+
+void kordo_print_value(const kordo_model &model, const char *key, int value)
+{
+    if (model.process->options.valid)
+        kordo_trace(model, 0, "VALID.Kordo.%s = %ld\n", key, value);
+}
+
+void kordo_print_value(const kordo_model &model, const char *key, double value)
+{
+    if (model.process->options.valid)
+        kordo_trace(model, 0, "VALID.Kordo.%s = %e\n", key, value);
+}
 
 void kordo_print_summary(const kordo_model &model)
 {

@@ -7,7 +7,10 @@
 [[nodiscard]] int kordo_periodicity_maps_new(kordo_model &model, int mode);
 void kordo_periodicity_maps_delete(kordo_model &model);
 
-// Reads the declarations and checks them.
+// The face with an id of the CAD, or null.
+kordo_face *kordo_periodicity_face_by_id(const kordo_model &model, int cad_id);
+
+// Reads the declarations and checks them. One that can't be kept stays there as invalid, to be reported.
 [[nodiscard]] int kordo_read_input_periodicity(kordo_model &model);
 
 // Groups the faces that are images of one another.
@@ -22,6 +25,3 @@ void kordo_periodicity_report(const kordo_model &model);
 
 // Declares the periodicities in the new CAD.
 [[nodiscard]] int kordo_periodicity_write_back(kordo_model &model, orvel_cad *cad);
-
-// The image of a point.
-[[nodiscard]] int kordo_point_map_apply(const kordo_point_map &map, const vec3 &p, vec3 &image);

@@ -4,7 +4,7 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/periodicity/classes.h"
-#include "kordo/periodicity/periodicity.h"
+#include "kordo/periodicity/transformations.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_edits.h"
@@ -265,6 +265,23 @@ static const curve_sample *samples_of_curve(const void *owner, int i, int &count
     return &curve->samples[curve->first_sample];
 }
 
+// The parameters of a point of the surface, and how far it lies off. It has to be near a curve, whose chords are too
+// coarse to tell more.
+static int find_on_face(const kordo_face &face, const vec3 &p, double &distance2, vec2 &uv)
+{
+    constexpr double near = 0.01; // of the face
+    constexpr double exact2 = 1e-20;
+    vec3 foot;
+    TRY(face_point_inverse(p, face.cad_face, {&face, face.curves.count(), samples_of_curve}, distance2, uv));
+    const vec2 start = uv;
+    surface_projection how;
+    how.near[0] = &start;
+    if (distance2 <= near * near * face.size * face.size &&
+        surface_newton_project(face.cad_face, p, uv, foot, exact2 * face.size * face.size, &how) == status_ok)
+        distance2 = length2(foot - p);
+    return status_ok;
+}
+
 // Where the seam vertex of an earlier face falls on this one, its image by a declared periodicity.
 static int origin_from_image(const kordo_face &face, vec2 &origin, bool &found)
 {
@@ -288,9 +305,7 @@ static int origin_from_image(const kordo_face &face, vec2 &origin, bool &found)
         if (!has_seam || kordo_face_class_map(model, member, face.face_id, map) != status_ok)
             continue;
         TRY(kordo_point_map_apply(map, vertex, image));
-        if (face_point_inverse(image, face.cad_face, {&face, face.curves.count(), samples_of_curve}, distance2, uv) ==
-                status_ok &&
-            distance2 < nearest) {
+        if (find_on_face(face, image, distance2, uv) == status_ok && distance2 < nearest) {
             nearest = distance2;
             best = uv;
         }

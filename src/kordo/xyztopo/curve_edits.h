@@ -2,6 +2,7 @@
 // its parameter plane and in space. Ends are 0, at the first valid sample, and 1.
 #pragma once
 
+#include "foundation/geometry.h"
 #include "kordo/core/kordo_model.h"
 
 // ---- Measures ----
@@ -19,7 +20,49 @@ double kordo_curve_xyz_polyline_length(const kordo_curve &curve, int i, double f
 double kordo_curve_uv_polyline_length(const kordo_curve &curve, int i, double fa, int j, double fb);
 double kordo_wire_xyz_polyline_length(const kordo_wire &wire, int i, double fa, int j, double fb);
 
+// A place on a curve or wire, by the part t of a segment.
+struct kordo_place {
+    int segment = 0;
+    double t = 0;
+    double distance2 = INFINITY; // of the point that was projected; infinite when it is too far away
+    vec3 xyz;
+};
+
+// The place nearest to a point; of several the first.
+template <class polyline>
+kordo_place kordo_nearest_place(const polyline &l, const vec3 &p, double within2 = INFINITY)
+{
+    kordo_place nearest;
+    if (l.first_sample == l.last_sample)
+        nearest = {l.first_sample, 0, length2(l.samples[l.first_sample].xyz - p), l.samples[l.first_sample].xyz};
+    for (int i = l.first_sample; i < l.last_sample; i++) {
+        const vec3 &a = l.samples[i].xyz, &b = l.samples[i + 1].xyz;
+        double t = 0;
+        const double distance2 = point_segment_dist2(p, a, b, t);
+        if (distance2 < nearest.distance2)
+            nearest = {i, t, distance2, a + t * (b - a)};
+    }
+    if (nearest.distance2 > within2)
+        nearest.distance2 = INFINITY;
+    return nearest;
+}
+
 // ---- Questions that the repairs share ----
+
+// Calls `visit` with every curve of an edge that is not removed, until it answers false; false then.
+template <class visitor>
+bool kordo_all_curves_of_edge(const kordo_model &model, const kordo_xyz_edge &edge, visitor visit)
+{
+    for (const int id : edge.aliases) {
+        kordo_curve *curve = model.edge_curve_refs[id].curve;
+        if (kordo_curve_is_present(curve) && !visit(*curve))
+            return false;
+    }
+    return true;
+}
+
+// Does a point face the inside of every curve of an edge, so that all can be cut there? Merged curves can't.
+bool kordo_edge_faces(const kordo_model &model, const kordo_xyz_edge &edge, const vec3 &p);
 
 // A curve with length that is alone on its xyz edge; false for null.
 bool kordo_curve_is_free(const kordo_curve *curve);

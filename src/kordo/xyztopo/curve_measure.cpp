@@ -79,6 +79,16 @@ bool kordo_curve_is_free(const kordo_curve *curve)
     return kordo_curve_has_length(curve) && kordo_curve_xyz_edge(*curve).use_count == 1;
 }
 
+bool kordo_edge_faces(const kordo_model &model, const kordo_xyz_edge &edge, const vec3 &p)
+{
+    return kordo_all_curves_of_edge(model, edge, [&p](const kordo_curve &curve) {
+        const kordo_place at = kordo_nearest_place(curve, p);
+        const bool is_end =
+            (at.segment == curve.first_sample && at.t == 0) || (at.segment == curve.last_sample - 1 && at.t == 1);
+        return curve.last_sample > curve.first_sample && !is_end && curve.sources.count <= 1;
+    });
+}
+
 bool kordo_curves_join_same_vertices(const kordo_curve &a, const kordo_curve &b)
 {
     const int a0 = kordo_curve_vertex(a, kordo_first_end).id, a1 = kordo_curve_vertex(a, kordo_last_end).id;

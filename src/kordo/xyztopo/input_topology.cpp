@@ -3,7 +3,6 @@
 // uses of an edge, and then the uses that join the same vertices become one edge of the model.
 #include "kordo/xyztopo/input_topology.h"
 
-#include "foundation/geometry.h"
 #include "foundation/heap_sort.h"
 #include "foundation/multimap.h"
 #include "kordo/core/identities.h"
@@ -145,17 +144,9 @@ struct curve_place {
 // Moves `place` to the nearest point of a curve when that is nearer.
 static void find_nearer(kordo_curve &curve, const vec3 &p, curve_place &place)
 {
-    if (curve.first_sample == curve.last_sample) {
-        const double d = length2(p - curve.samples[curve.first_sample].xyz);
-        if (d < place.distance2)
-            place = {&curve, curve.first_sample, 0, d};
-    }
-    for (int i = curve.first_sample; i < curve.last_sample; i++) {
-        double t = 0;
-        const double d = point_segment_dist2(p, curve.samples[i].xyz, curve.samples[i + 1].xyz, t);
-        if (d < place.distance2)
-            place = {&curve, i, t, d};
-    }
+    const kordo_place nearest = kordo_nearest_place(curve, p);
+    if (nearest.distance2 < place.distance2)
+        place = {&curve, nearest.segment, nearest.t, nearest.distance2};
 }
 
 static double segment_length(const kordo_curve &curve, int k)

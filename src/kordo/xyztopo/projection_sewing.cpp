@@ -4,7 +4,6 @@
 // across a gap that something else fills.
 #include "kordo/xyztopo/sewing.h"
 
-#include "foundation/geometry.h"
 #include "foundation/heap_sort.h"
 #include "kordo/core/identities.h"
 #include "kordo/xyztopo/curve_edits.h"
@@ -34,34 +33,11 @@ static double length_of(const line &l)
     return l.curve ? l.curve->xyz_length : l.wire->xyz_length;
 }
 
-// A place on a line, by the part t of a segment.
-struct place {
-    int segment = 0;
-    double t = 0;
-    double distance2 = INFINITY; // of the point that was projected; infinite when it is too far away
-    vec3 xyz;
-};
-
-template <class polyline> static place nearest_on(const polyline &l, const vec3 &p, double within2)
-{
-    place nearest;
-    if (l.first_sample == l.last_sample)
-        nearest = {l.first_sample, 0, length2(l.samples[l.first_sample].xyz - p), l.samples[l.first_sample].xyz};
-    for (int i = l.first_sample; i < l.last_sample; i++) {
-        const vec3 &a = l.samples[i].xyz, &b = l.samples[i + 1].xyz;
-        double t = 0;
-        const double distance2 = point_segment_dist2(p, a, b, t);
-        if (distance2 < nearest.distance2)
-            nearest = {i, t, distance2, a + t * (b - a)};
-    }
-    if (nearest.distance2 > within2)
-        nearest.distance2 = INFINITY;
-    return nearest;
-}
+using place = kordo_place;
 
 static place nearest_place(const line &l, const vec3 &p, double within2)
 {
-    return l.curve ? nearest_on(*l.curve, p, within2) : nearest_on(*l.wire, p, within2);
+    return l.curve ? kordo_nearest_place(*l.curve, p, within2) : kordo_nearest_place(*l.wire, p, within2);
 }
 
 // Lengths along a line from a place on it to its two ends.
@@ -235,36 +211,13 @@ static int snap(sewing_pass &pass, sewn_end &end, const sewing_candidate &candid
 
 // ---- Cut ----
 
-// Calls `visit` with every curve of an edge that is not removed, until it answers false; false then.
-template <class visitor>
-static bool all_curves_of_edge(const kordo_model &model, const kordo_xyz_edge &edge, visitor visit)
-{
-    for (int id : edge.aliases) {
-        kordo_curve *curve = model.edge_curve_refs[id].curve;
-        if (kordo_curve_is_present(curve) && !visit(*curve))
-            return false;
-    }
-    return true;
-}
-
-// Does a point face the inside of every curve of an edge?
-static bool faces_inside(const sewing_pass &pass, const kordo_xyz_edge &edge, const vec3 &p)
-{
-    return all_curves_of_edge(pass.model, edge, [&p](const kordo_curve &curve) {
-        const place at = nearest_on(curve, p, INFINITY);
-        const bool is_end =
-            (at.segment == curve.first_sample && at.t == 0) || (at.segment == curve.last_sample - 1 && at.t == 1);
-        return curve.last_sample > curve.first_sample && !is_end && curve.sources.count <= 1;
-    });
-}
-
 // How every curve of the edge runs beside the first one. In a sliver they must also have the same ends.
 static int orient_curves(sewing_pass &pass, const kordo_xyz_edge &edge)
 {
     const kordo_curve *first = nullptr;
     int status = status_ok;
     pass.orientations.clear();
-    all_curves_of_edge(pass.model, edge, [&](const kordo_curve &curve) {
+    kordo_all_curves_of_edge(pass.model, edge, [&](const kordo_curve &curve) {
         const int orientation = first ? kordo_curve_compare_orientation(curve, *first) : 1;
         first = first ? first : &curve;
         status = pass.orientations.append(orientation);
@@ -285,11 +238,11 @@ static int cut_edge(sewing_pass &pass, const sewn_end &end, const kordo_xyz_edge
     const kordo_curve *first_piece = nullptr;
     int status = status_ok, i = 0;
     pieces = 0;
-    all_curves_of_edge(model, edge, [&](kordo_curve &curve) {
+    kordo_all_curves_of_edge(model, edge, [&](kordo_curve &curve) {
         const int orientation = pass.orientations[i++];
         if (!kordo_curve_has_length(&curve))
             return true;
-        const place at = nearest_on(curve, end.p, INFINITY);
+        const place at = kordo_nearest_place(curve, end.p, INFINITY);
         kordo_curve *piece = nullptr;
         status = kordo_curve_split(curve, at.segment, end.vertex_id(), at.t, false, orientation <= 0, piece);
         if (status != status_ok)
@@ -316,7 +269,7 @@ static int project(sewing_pass &pass, const sewn_end &end, const kordo_curve &ta
 {
     const kordo_xyz_edge &edge = kordo_curve_xyz_edge(target);
     pieces = 0;
-    if (!faces_inside(pass, edge, end.p))
+    if (!kordo_edge_faces(pass.model, edge, end.p))
         return status_ok;
     if (edge.use_count != 1) {
         if (int_set_find(pass.split_edges, edge.id))

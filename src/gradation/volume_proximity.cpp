@@ -1,0 +1,126 @@
+// Sizes where walls face each other through the volume: the distance between them, shared among the wanted layers.
+#include "gradation/gradation.h"
+
+#include "proximity/proximity.h"
+#include "sizing/process.h"
+#include "sizing/size_rules.h"
+
+#include <algorithm>
+#include <memory>
+
+constexpr int octree_algorithm = 2; // value of the option volume_proximity_algorithm
+
+// ---- The session ----
+
+// For a search that asks, which the one by octree does not: whether it takes longer than the caller allows, in times of
+// the pass before it.
+static int prox_session_interrupt(int32_t *stop, void *data)
+{
+    const dcm &model = *static_cast<const dcm *>(data);
+    const double spent = veldra_clock_seconds() - model.pass_start;
+    *stop = spent > model.run->params.volume_proximity_max_cost * model.pass_seconds;
+    if (*stop)
+        (void)print_text(stdout, "%% WARNING : We stop the prox csp->iter %ld \n", model.run->pass);
+    return status_ok;
+}
+
+// A value out of range leaves the default.
+static void set_params(prox_session &session, const veldra_process &run)
+{
+    const veldra_params &params = run.params;
+    char number[64];
+    (void)prox_session_set_param(session, run.debug ? "debug" : "verbose", run.debug ? "5" : "0");
+    if (params.volume_proximity_algorithm == octree_algorithm)
+        (void)prox_session_set_param(session, "accelerator", "o");
+    (void)prox_session_set_param(session, "holes", "0");
+    if (params.gradation > 0) {
+        format_text(number, "%f", params.gradation);
+        (void)prox_session_set_param(session, "gradation", number);
+    }
+    if (params.volume_proximity_layers != 0) {
+        format_text(number, "%ld", params.volume_proximity_layers);
+        (void)prox_session_set_param(session, "nb_layer", number);
+    }
+    (void)prox_session_set_param(session, "mark_intersections", "1");
+    session.params.thread_count = params.thread_count;
+}
+
+// No wall has to be looked for where the sizes are smaller already.
+static int set_largest_sizes(const dcm &model, buffer<double> &largest)
+{
+    const veldra_params &params = model.run->params;
+    TRY(largest.resize(model.point_count() + 1));
+    for (int p = 0; p < model.point_count(); p++) {
+        const aniso_metric &size = model.sizes[p];
+        const float most = params.anisotropic() ? *std::max_element(size.sizes, size.sizes + 3) : size.size();
+        largest[p + 1] = static_cast<double>(most) / params.volume_proximity_ratio;
+    }
+    return status_ok;
+}
+
+// ---- The sizes ----
+
+static void lower_size(const veldra_params &params, double proximity, float &size)
+{
+    const double old = static_cast<double>(size), wanted = params.volume_proximity_ratio * proximity;
+    if (proximity <= 0) // a wall passes through the point
+        size = static_cast<float>(std::max(0.5 * old, params.min_size));
+    else if (old > wanted)
+        size = static_cast<float>(std::max(wanted, params.min_size));
+}
+
+static void lower_metric(const veldra_params &params, double proximity, aniso_metric &metric)
+{
+    if (gradation_is_ignored(metric))
+        return;
+    if (proximity <= 0) {
+        for (float &size : metric.sizes)
+            lower_size(params, proximity, size);
+        return;
+    }
+    const double wanted = std::max(params.volume_proximity_ratio * proximity, params.min_size);
+    size_combine_metrics(params, metric, size_isotropic_metric(wanted, 0), metric);
+}
+
+static void apply(prox_session &session, dcm &model)
+{
+    const veldra_params &params = model.run->params;
+    for (int p = 0; p < model.point_count(); p++) {
+        double proximity = 0;
+        if (prox_session_get_vertex_size(session, p + 1, proximity) != status_ok)
+            continue;
+        if (params.anisotropic())
+            lower_metric(params, proximity, model.sizes[p]);
+        else
+            lower_size(params, proximity, model.sizes[p].size());
+    }
+}
+
+int sizes_apply_volume_proximity(dcm &model)
+{
+    veldra_process &run = *model.run;
+    surface_input input;
+    TRY(gradation_surface_input(model, input));
+    TRY(orvel_context_set_interrupt_callback(input.context, prox_session_interrupt, &model));
+    const std::unique_ptr<prox_session, void (*)(prox_session *)> session(prox_session_new(input.context),
+                                                                          prox_session_delete);
+    if (!session)
+        return status_no_memory;
+    prox_session_set_mesh(*session, input.mesh);
+    set_params(*session, run);
+    TRY(set_largest_sizes(model, session->params.largest_sizes));
+    if (run.debug)
+        (void)orvel_mesh_write_mesh(input.mesh, "debug_new.mesh"); // the run goes on without
+    model.pass_start = veldra_clock_seconds();
+    const int status = orvel_proximity_compute(*session);
+    if (status == status_no_memory)
+        return status;
+    if (status != status_ok) {
+        (void)veldra_message_emit(run, 0, "Warning : failure in proximity processing : keep meshing\n");
+        return status_ok;
+    }
+    if (run.debug)
+        (void)orvel_proximity_write_vertex_sizes(*session);
+    apply(*session, model);
+    return status_ok;
+}

@@ -1,0 +1,53 @@
+#include "kordo/core/mesh_input.h"
+
+#include "mesh2cad/build.h"
+#include "mesh2cad/classify.h"
+#include "mesh2cad/import.h"
+
+static int send(int code, const char *text, const int *data, int data_count, void *sink)
+{
+    kordo_process *process = static_cast<kordo_process *>(sink);
+    return code == 0 ? kordo_message_emit(process, code, text)
+                     : kordo_message_emit_data(process, code, data, data_count, nullptr, 0, text);
+}
+
+static mesh2cad_settings settings_of(kordo_process &process)
+{
+    const kordo_options &o = process.options;
+    mesh2cad_settings s;
+    s.context = process.context;
+    s.ridge_angle = o.ridge_angle;
+    s.compute_ridges = o.compute_ridges;
+    s.deformation_control_level = o.deformation_control_level;
+    s.use_legacy_curvature_approximation = o.use_legacy_curvature_approximation;
+    s.input_mesh_resolution_length = o.input_mesh_resolution_length;
+    s.max_size = o.max_size;
+    s.respect_tags = o.respect_tags;
+    s.clear_tags = o.clear_tags;
+    s.respect_required_entities = o.respect_required_entities;
+    s.debug = o.debug;
+    s.verbosity = o.verbose_level;
+    s.message = send;
+    s.message_sink = &process;
+    return s;
+}
+
+static int convert(kordo_process &process)
+{
+    mesh2cad_context &conversion = *process.conversion;
+    TRY(mesh2cad_import_mesh(conversion));
+    TRY(mesh2cad_classify(conversion));
+    TRY(mesh2cad_build_cad(conversion, process.cad, process.dcad));
+    process.owns_cad = 1;
+    return mesh2cad_import_periodicity(conversion, process.cad);
+}
+
+int kordo_make_cad_from_mesh(kordo_process &process)
+{
+    process.conversion = mesh2cad_new(process.input_mesh, settings_of(process)).release();
+    if (!process.conversion)
+        return status_no_memory;
+    const int status = convert(process);
+    process.input_mesh_quadratic = process.conversion->quadratic;
+    return status;
+}

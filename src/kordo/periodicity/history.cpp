@@ -1,0 +1,287 @@
+// What the best combination found, made true: faces are associated by their edges, curves are cut at points that only
+// the other side had, and the pairs enter their classes. Nothing is entered before everything else has succeeded.
+#include "kordo/periodicity/classes.h"
+#include "kordo/periodicity/cuts.h"
+#include "kordo/periodicity/recovery.h"
+
+static kordo_edges_bis_record &record_of(const kordo_periodicity_recovery &recovery, const kordo_piece &piece)
+{
+    return *recovery.sides[piece.side].edges_bis[piece.record];
+}
+
+// Marks the points that the combination uses; false when it leaves out the end of a curve.
+static bool mark_used_points(kordo_periodicity_recovery &recovery)
+{
+    for (const kordo_piece_match &match : recovery.best_history)
+        for (const kordo_piece &piece : match.pieces)
+            for (const int position : piece.positions)
+                record_of(recovery, piece).handled[position] = 1;
+    for (const kordo_recovery_side &side : recovery.sides)
+        for (const kordo_edges_bis_record *record : side.edges_bis)
+            if (!record->handled[0] || !record->handled.back())
+                return false;
+    return true;
+}
+
+// ---- Faces ----
+
+namespace
+{
+
+// Which face of the other side belongs to a face, from either side.
+struct face_association {
+    int_map partners[2];
+
+    int make(int count)
+    {
+        TRY(int_map_resize(partners[0], std::max(count, 1), count));
+        return int_map_resize(partners[1], std::max(count, 1), count);
+    }
+    int count() const { return partners[0].count(); }
+    int partner(int side, int face) const
+    {
+        int found = 0;
+        int_map_get(partners[side], face, found);
+        return found;
+    }
+    // The first pair that is found for a face stays.
+    int add(int a, int b)
+    {
+        TRY(hash_stored(hash_insert(partners[0], a, b)));
+        return hash_stored(hash_insert(partners[1], b, a));
+    }
+};
+
+} // namespace
+
+// The only face of a set that has no partner, 0 for none or several; -1 when a partner is not in the other set.
+static int missing_face(const face_association &known, int side, const int_set &faces, const int_set &others)
+{
+    int missing = 0, count = 0;
+    for (int i = 1; i <= faces.count(); i++) {
+        const int face = faces.key(i), partner = known.partner(side, face);
+        if (partner != 0 && !int_set_find(others, partner))
+            return -1;
+        if (partner == 0) {
+            missing = face;
+            count++;
+        }
+    }
+    return count == 1 ? missing : 0;
+}
+
+// The pair of faces that two corresponding edges leave open. 1 with the pair, 0 when that can't be told, -1 when the
+// faces at the edges contradict what is known.
+static int kordo_periodicity_face_pairs_from_points(const face_association &known, const int_set &faces,
+                                                    const int_set &others, int_pair &pair)
+{
+    pair = {missing_face(known, 0, faces, others), missing_face(known, 1, others, faces)};
+    return pair.a < 0 || pair.b < 0 ? -1 : pair.a > 0 && pair.b > 0 ? 1 : 0;
+}
+
+// Faces with a boundary tell their partners; those between them follow. False when some can't be associated.
+static int associate_faces(const kordo_recovery_job &job, face_association &known, bool &complete)
+{
+    const kordo_periodicity_recovery &recovery = job.recovery();
+    const int wanted = std::min(recovery.sides[0].face_ids.count(), recovery.sides[1].face_ids.count());
+    complete = false;
+    TRY(known.make(wanted));
+    for (const kordo_piece_match &match : recovery.best_history) {
+        const kordo_edges_bis_record &a = record_of(recovery, match.pieces[0]),
+                                     &b = record_of(recovery, match.pieces[1]);
+        if (a.kind == kordo_record_boundary)
+            TRY(known.add(a.face_ids.key(1), b.face_ids.key(1)));
+    }
+    for (int before = -1; before < known.count();) {
+        before = known.count();
+        for (const kordo_piece_match &match : recovery.best_history) {
+            int_pair pair;
+            const int found =
+                kordo_periodicity_face_pairs_from_points(known, record_of(recovery, match.pieces[0]).face_ids,
+                                                         record_of(recovery, match.pieces[1]).face_ids, pair);
+            if (found < 0)
+                return status_ok;
+            if (found > 0)
+                TRY(known.add(pair.a, pair.b));
+        }
+    }
+    complete = known.count() == wanted;
+    return status_ok;
+}
+
+// ---- Cuts ----
+
+// Whether an edge belongs to another record than the one for which it is cut.
+static bool is_known_elsewhere(const kordo_periodicity_recovery &recovery, int edge, const kordo_edges_bis_record &own)
+{
+    for (const kordo_recovery_side &side : recovery.sides)
+        if (const int record = kordo_edges_bis_find(side, edge); record >= 0 && side.edges_bis[record] != &own)
+            return true;
+    return false;
+}
+
+static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_record &record, bool &again, bool &done)
+{
+    const kordo_periodicity_recovery &recovery = job.recovery();
+    const int edge = kordo_curve_xyz_edge(*record.curve).id;
+    buffer<int> cut_edges;
+    for (int i = 1; i + 1 < record.points.count && done; i++) {
+        if (!record.handled[i])
+            continue;
+        const vec3 p = recovery.trial_points[record.points[i] - 1].xyz;
+        const int piece = kordo_periodic_piece(job.model, edge, p);
+        const kordo_curve &curve = *kordo_periodic_curve(job.model, piece);
+        if (std::min(length(kordo_curve_end(curve, 0).xyz - p), length(kordo_curve_end(curve, 1).xyz - p)) <=
+            job.tolerance()) {
+            // It was cut there for another edge, or else the other side has two points where this one has room for one.
+            done = again;
+            continue;
+        }
+        cut_edges.clear();
+        TRY(kordo_cut_periodic_edges(job.model, piece, p, cut_edges, done));
+        for (const int cut : cut_edges)
+            again |= is_known_elsewhere(recovery, cut, record);
+    }
+    return status_ok;
+}
+
+// ---- Pairs ----
+
+namespace
+{
+
+// Two points inside a piece, by which its stretch is found again when its curve has been cut.
+struct piece_marks {
+    vec3 first, second;
+    bool is_point = false;
+};
+
+struct marked_match {
+    piece_marks marks[2];
+};
+
+// A piece as an edge of its own.
+struct found_edge {
+    int id = 0;
+    int direction = 1; // of its curve along the piece
+};
+
+} // namespace
+
+static int mark_piece(const kordo_periodicity_recovery &recovery, const kordo_piece &piece, buffer<vec3> &points,
+                      piece_marks &marks)
+{
+    double whole = 0, passed = 0;
+    TRY(kordo_piece_points(recovery, piece, points));
+    for (int i = 1; i < points.count; i++)
+        whole += length(points[i] - points[i - 1]);
+    marks = {points[0], points[0], !(whole > 0)};
+    for (int i = 1; i < points.count; i++) {
+        const vec3 step = points[i] - points[i - 1];
+        const double size = length(step);
+        const auto mark = [&](double part, vec3 &at) {
+            if (const double rest = part * whole - passed; rest >= 0 && rest < size)
+                at = points[i - 1] + rest / size * step;
+        };
+        mark(1.0 / 3, marks.first);
+        mark(2.0 / 3, marks.second);
+        passed += size;
+    }
+    return status_ok;
+}
+
+static found_edge find_edge(const kordo_recovery_job &job, const kordo_piece &piece, const piece_marks &marks)
+{
+    const int whole = kordo_curve_xyz_edge(*record_of(job.recovery(), piece).curve).id;
+    if (marks.is_point)
+        return {record_of(job.recovery(), piece).curve->xyz_edge_id, piece.positions[0] < piece.positions[1] ? 1 : -1};
+    const kordo_curve &curve = *kordo_periodic_curve(job.model, kordo_periodic_piece(job.model, whole, marks.first));
+    const kordo_place a = kordo_nearest_place(curve, marks.first), b = kordo_nearest_place(curve, marks.second);
+    return {curve.xyz_edge_id, a.segment < b.segment || (a.segment == b.segment && a.t <= b.t) ? 1 : -1};
+}
+
+static int link_edges(const kordo_recovery_job &job, const kordo_piece_match &match, const marked_match &marked,
+                      const face_association &faces)
+{
+    const found_edge a = find_edge(job, match.pieces[0], marked.marks[0]);
+    const found_edge b = find_edge(job, match.pieces[1], marked.marks[1]);
+    const auto link = [&](int face, int partner) {
+        return kordo_edge_class_add_pair(job.model, a.id, face, b.id, partner, job.spec.forward,
+                                         a.direction * b.direction, true);
+    };
+    if (!job.of_faces)
+        return link(0, 0);
+    const int_set &at_edge = record_of(job.recovery(), match.pieces[0]).face_ids;
+    for (int i = 1; i <= at_edge.count(); i++) {
+        const int partner = faces.partner(0, at_edge.key(i));
+        if (partner == 0) {
+            kordo_trace(job.model, 5, "not linked face\n");
+            return status_error;
+        }
+        TRY(link(at_edge.key(i), partner));
+    }
+    return status_ok;
+}
+
+// Faces come last: the mesher can't do with a pair of them that lacks a pair of edges.
+static int kordo_periodicity_link_faces(const kordo_recovery_job &job, const buffer<marked_match> &marked,
+                                        const face_association &faces)
+{
+    const buffer<kordo_piece_match> &history = job.recovery().best_history;
+    for (int i = 0; i < history.count; i++)
+        TRY(link_edges(job, history[i], marked[i], faces));
+    for (int i = 1; i <= faces.count(); i++)
+        TRY(kordo_face_class_add_pair(job.model, faces.partners[0].key(i), faces.partners[0].value(i),
+                                      job.spec.forward));
+    return status_ok;
+}
+
+// ---- The history ----
+
+static int fail(const kordo_recovery_job &job)
+{
+    job.state().failed = true;
+    return status_ok;
+}
+
+int kordo_periodicity_read_history(const kordo_recovery_job &job, bool &again)
+{
+    kordo_periodicity_recovery &recovery = job.recovery();
+    kordo_trace(job.model, 100, "Read history phase 1 : write used_point\n");
+    again = false;
+    if (!mark_used_points(recovery))
+        return fail(job);
+
+    face_association faces;
+    if (job.of_faces) {
+        bool complete = false;
+        kordo_trace(job.model, 100, "Read history phase 2 : find face associations\n");
+        TRY(associate_faces(job, faces, complete));
+        if (!complete) {
+            kordo_trace(job.model, 5, "Unable to recover the face association. Keep meshing without periodicity\n");
+            return fail(job);
+        }
+    }
+
+    buffer<marked_match> marked;
+    buffer<vec3> points;
+    TRY(marked.resize(recovery.best_history.count));
+    for (int i = 0; i < marked.count; i++)
+        for (int side = 0; side < 2; side++)
+            TRY(mark_piece(recovery, recovery.best_history[i].pieces[side], points, marked[i].marks[side]));
+
+    kordo_trace(job.model, 100, "Read history phase 2 : try to split edges\n");
+    bool done = true;
+    for (const kordo_recovery_side &side : recovery.sides)
+        for (const kordo_edges_bis_record *record : side.edges_bis)
+            if (done)
+                TRY(cut_record(job, *record, again, done));
+    if (!done)
+        return fail(job);
+    if (again)
+        return status_ok;
+    const int status = kordo_periodicity_link_faces(job, marked, faces);
+    if (status != status_ok)
+        kordo_trace(job.model, 0, "Periodicity failure, cannot stock the periodicity information\n");
+    return status;
+}

@@ -1,0 +1,372 @@
+// Joins what was entered twice. Where an element has a side without length, its two ends become one vertex, everywhere;
+// elements that lose a side that way are dropped, or become triangles. Points that no side joins stay apart, however
+// near they are: parts that touch are not welded.
+#include "mesh2cad/element_types.h"
+#include "mesh2cad/import.h"
+#include "mesh2cad/mesh_reader.h"
+
+#include <cstdio>
+
+struct cleaned_vertex {
+    vec3 xyz;
+    int tag = 0, required = 0, corner = 0;
+    int number = 0; // in the new mesh
+    bool removed = false;
+    int first_use = 0, last_use = 0; // a list of the uses of the vertex, see `cleaning::next_use`
+};
+
+struct cleaned_element {
+    mesh2cad_element_nodes nodes;
+    int count = 0; // of corners
+    int tag = 0, required = 0, ridge = 0;
+    int number = 0; // in the new mesh, among those of its kind
+    bool dropped = false;
+};
+
+struct cleaning {
+    mesh2cad_context &context;
+    mesh2cad_counts counts;
+    buffer<cleaned_vertex> vertices;
+    buffer<cleaned_element> elements; // triangles, quadrangles, edges
+    buffer<int> next_use;             // corner k of element e is the use 4 e + k + 1; 0 ends a list
+
+    cleaned_vertex &vertex(int id) { return vertices[id - 1]; }
+};
+
+// ---- Is there anything to clean? ----
+
+static bool has_short_side(const buffer<vec3> &xyz, const int *corners, int count, double resolution)
+{
+    for (int k = 0; k < count; k++) {
+        const int u = corners[k], w = corners[(k + 1) % count];
+        if (u != w && length2(xyz[w - 1] - xyz[u - 1]) <= resolution)
+            return true;
+    }
+    return false;
+}
+
+// Whether some side is to be closed. A mesh with wrong numbers is left to the import, which refuses it.
+static int needs_cleaning(orvel_mesh *mesh, const mesh2cad_counts &counts, double resolution, bool &needed)
+{
+    buffer<vec3> xyz;
+    TRY(xyz.resize(counts.vertices));
+    for (int v = 1; v <= counts.vertices; v++)
+        TRY(orvel_mesh_get_vertex_coordinates(mesh, v, xyz[v - 1].data()));
+    bool found = false;
+    const auto look = [&](int kind, int count) {
+        for (int i = 1; i <= count; i++) {
+            mesh2cad_element_nodes nodes;
+            TRY(mesh2cad_read_nodes(mesh, kind, i, nodes));
+            if (!nodes.is_sound(kind, counts.vertices))
+                return status_error;
+            found = found || has_short_side(xyz, nodes.corners, kind, resolution);
+        }
+        return status_ok;
+    };
+    const bool sound = look(mesh2cad_triangle, counts.triangles) == status_ok &&
+                       look(mesh2cad_quadrangle, counts.quadrangles) == status_ok &&
+                       look(mesh2cad_edge, counts.edges) == status_ok;
+    needed = found && sound;
+    return status_ok;
+}
+
+// ---- Reading ----
+
+static int read_vertices(cleaning &c)
+{
+    orvel_mesh *mesh = c.context.mesh;
+    TRY(c.vertices.resize(c.counts.vertices));
+    for (int i = 1; i <= c.counts.vertices; i++) {
+        cleaned_vertex &v = c.vertex(i);
+        TRY(orvel_mesh_get_vertex_coordinates(mesh, i, v.xyz.data()));
+        v.tag = mesh2cad_ask(orvel_mesh_get_vertex_tag, mesh, i);
+        v.required = mesh2cad_ask(orvel_mesh_get_vertex_required_status, mesh, i);
+        v.corner = mesh2cad_ask(orvel_mesh_get_vertex_corner_property, mesh, i);
+    }
+    return status_ok;
+}
+
+static int read_elements(cleaning &c, int kind, int count)
+{
+    orvel_mesh *mesh = c.context.mesh;
+    const auto tag_of = kind == mesh2cad_edge       ? orvel_mesh_get_edge_tag
+                        : kind == mesh2cad_triangle ? orvel_mesh_get_triangle_tag
+                                                    : orvel_mesh_get_quadrangle_tag;
+    const auto required_of = kind == mesh2cad_edge       ? orvel_mesh_get_edge_required_status
+                             : kind == mesh2cad_triangle ? orvel_mesh_get_triangle_required_status
+                                                         : orvel_mesh_get_quadrangle_required_status;
+    for (int i = 1; i <= count; i++) {
+        cleaned_element e;
+        TRY(mesh2cad_read_nodes(mesh, kind, i, e.nodes));
+        e.count = kind;
+        e.tag = mesh2cad_ask(tag_of, mesh, i);
+        e.required = mesh2cad_ask(required_of, mesh, i);
+        if (kind == mesh2cad_edge)
+            TRY(orvel_mesh_get_edge_ridge_property(mesh, i, &e.ridge));
+        TRY(c.elements.append(e));
+    }
+    return status_ok;
+}
+
+static int read_mesh(cleaning &c)
+{
+    TRY(read_vertices(c));
+    TRY(c.elements.reserve(c.counts.elements()));
+    TRY(read_elements(c, mesh2cad_triangle, c.counts.triangles));
+    TRY(read_elements(c, mesh2cad_quadrangle, c.counts.quadrangles));
+    TRY(read_elements(c, mesh2cad_edge, c.counts.edges));
+    if (c.elements.count > (INT32_MAX - 1) / 4)
+        return status_no_memory;
+    return c.next_use.resize(4 * c.elements.count + 1);
+}
+
+// ---- Uses of vertices ----
+
+// Puts a list of uses at the end of those of a vertex.
+static void append_uses(cleaning &c, cleaned_vertex &v, int first, int last)
+{
+    (v.last_use ? c.next_use[v.last_use] : v.first_use) = first;
+    v.last_use = last;
+}
+
+static void list_uses(cleaning &c)
+{
+    for (int e = 0; e < c.elements.count; e++)
+        for (int k = 0; k < c.elements[e].count; k++) {
+            const int use = 4 * e + k + 1;
+            append_uses(c, c.vertex(c.elements[e].nodes.corners[k]), use, use);
+        }
+}
+
+// ---- Repair ----
+
+// Closes side k of a quadrangle: one of its two corners goes, with the node between them and the centre.
+static void make_triangle(cleaning &c, cleaned_element &e, int k)
+{
+    mesh2cad_element_nodes &n = e.nodes;
+    if (n.node_count > 0) {
+        c.vertex(n.nodes[k]).removed = true;
+        c.vertex(n.nodes[4]).removed = true;
+        n.node_count = 3;
+    }
+    const int corner = std::min(k + 1, 3); // the first corner stays the first
+    std::copy(n.corners + corner + 1, n.corners + 4, n.corners + corner);
+    std::copy(n.nodes + k + 1, n.nodes + 4, n.nodes + k);
+    e.count = mesh2cad_triangle;
+}
+
+// Closes the sides of an element whose two corners are one.
+static void repair(cleaning &c, cleaned_element &e)
+{
+    for (int k = 0; k < e.count && !e.dropped; k++) {
+        if (e.nodes.corners[k] != e.nodes.corners[(k + 1) % e.count])
+            continue;
+        if (e.count == mesh2cad_quadrangle) {
+            make_triangle(c, e, k);
+            k = -1;
+            continue;
+        }
+        e.dropped = true;
+        if (e.nodes.node_count > 0)
+            c.vertex(e.nodes.nodes[e.count == mesh2cad_edge ? 0 : k]).removed = true;
+    }
+}
+
+// ---- Merging ----
+
+static void merge(cleaning &c, int from, int into)
+{
+    cleaned_vertex &gone = c.vertex(from);
+    gone.removed = true;
+    for (int use = gone.first_use; use; use = c.next_use[use]) {
+        cleaned_element &e = c.elements[(use - 1) / 4];
+        if (e.dropped)
+            continue;
+        std::replace(e.nodes.corners, e.nodes.corners + e.count, from, into);
+        repair(c, e);
+    }
+    if (gone.first_use)
+        append_uses(c, c.vertex(into), gone.first_use, gone.last_use);
+    gone.first_use = gone.last_use = 0;
+}
+
+static bool may_go(const cleaning &c, const cleaned_vertex &v)
+{
+    return !v.required && !v.corner && !(c.context.settings.respect_tags && v.tag);
+}
+
+// Merges the ends of the short sides of an element, whichever may go.
+static bool close_sides(cleaning &c, cleaned_element &e)
+{
+    bool changed = false;
+    for (int k = 0; k < e.count && !e.dropped; k++) {
+        const int u = e.nodes.corners[k], w = e.nodes.corners[(k + 1) % e.count];
+        if (length2(c.vertex(w).xyz - c.vertex(u).xyz) > c.context.settings.input_mesh_resolution_length)
+            continue;
+        if (may_go(c, c.vertex(u)))
+            merge(c, u, w);
+        else if (may_go(c, c.vertex(w)))
+            merge(c, w, u);
+        else
+            continue;
+        changed = true;
+    }
+    return changed;
+}
+
+static bool close_all_sides(cleaning &c)
+{
+    bool ever = false;
+    for (bool changed = true; changed; ever = ever || changed) {
+        changed = false;
+        for (cleaned_element &e : c.elements) {
+            repair(c, e);
+            if (!e.dropped && close_sides(c, e))
+                changed = true;
+        }
+    }
+    return ever;
+}
+
+// ---- The new mesh ----
+
+static int write_vertices(cleaning &c, orvel_mesh *mesh, int_vector &input_vertices)
+{
+    for (int i = 1; i <= c.vertices.count; i++)
+        if (!c.vertex(i).removed) {
+            TRY(input_vertices.append(i));
+            c.vertex(i).number = input_vertices.count;
+        }
+    TRY(orvel_mesh_set_vertex_count(mesh, input_vertices.count));
+    for (const cleaned_vertex &v : c.vertices) {
+        if (v.removed)
+            continue;
+        TRY(orvel_mesh_set_vertex_coordinates(mesh, v.number, v.xyz.data()));
+        TRY(orvel_mesh_set_vertex_tag(mesh, v.number, v.tag));
+        TRY(orvel_mesh_set_vertex_required_status(mesh, v.number, v.required));
+        TRY(orvel_mesh_set_vertex_corner_property(mesh, v.number, v.corner));
+    }
+    return status_ok;
+}
+
+static int write_element(orvel_mesh *mesh, const cleaned_element &e)
+{
+    const mesh2cad_element_nodes &n = e.nodes;
+    const int i = e.number;
+    if (e.count == mesh2cad_edge) {
+        TRY(orvel_mesh_set_edge_vertices(mesh, i, n.corners));
+        if (n.node_count > 0)
+            TRY(orvel_mesh_set_edge_extra_vertices(mesh, i, element_edge_quadratic, n.nodes));
+        TRY(orvel_mesh_set_edge_tag(mesh, i, e.tag));
+        TRY(orvel_mesh_set_edge_required_status(mesh, i, e.required));
+        return orvel_mesh_set_edge_ridge_property(mesh, i, e.ridge);
+    }
+    if (e.count == mesh2cad_triangle) {
+        TRY(orvel_mesh_set_triangle_vertices(mesh, i, n.corners));
+        if (n.node_count > 0)
+            TRY(orvel_mesh_set_triangle_extra_vertices(mesh, i, element_triangle_quadratic, n.nodes));
+        TRY(orvel_mesh_set_triangle_tag(mesh, i, e.tag));
+        return orvel_mesh_set_triangle_required_status(mesh, i, e.required);
+    }
+    TRY(orvel_mesh_set_quadrangle_vertices(mesh, i, n.corners));
+    if (n.node_count > 0)
+        TRY(orvel_mesh_set_quadrangle_extra_vertices(mesh, i, element_quadrangle_quadratic, n.nodes));
+    TRY(orvel_mesh_set_quadrangle_tag(mesh, i, e.tag));
+    return orvel_mesh_set_quadrangle_required_status(mesh, i, e.required);
+}
+
+// Gives the nodes of an element their new numbers. A node that went with a neighbour leaves the element linear.
+static void renumber(cleaning &c, cleaned_element &e)
+{
+    for (int k = 0; k < e.count; k++)
+        e.nodes.corners[k] = c.vertex(e.nodes.corners[k]).number;
+    for (int k = 0; k < e.nodes.node_count; k++) {
+        e.nodes.nodes[k] = c.vertex(e.nodes.nodes[k]).number;
+        if (e.nodes.nodes[k] == 0)
+            e.nodes.node_count = 0;
+    }
+}
+
+static int write_elements(cleaning &c, orvel_mesh *mesh)
+{
+    int counts[mesh2cad_quadrangle + 1] = {};
+    for (cleaned_element &e : c.elements)
+        if (!e.dropped)
+            e.number = ++counts[e.count];
+    TRY(orvel_mesh_set_edge_count(mesh, counts[mesh2cad_edge]));
+    TRY(orvel_mesh_set_triangle_count(mesh, counts[mesh2cad_triangle]));
+    TRY(orvel_mesh_set_quadrangle_count(mesh, counts[mesh2cad_quadrangle]));
+    for (cleaned_element &e : c.elements) {
+        if (e.dropped)
+            continue;
+        renumber(c, e);
+        TRY(write_element(mesh, e));
+    }
+    return status_ok;
+}
+
+// The element of the input that a description of a subdomain names; null when there is none.
+static const cleaned_element *described_element(const cleaning &c, int type, int number)
+{
+    const bool triangle = element_is_triangle(type), quadrangle = element_is_quadrangle(type);
+    const int count = triangle ? c.counts.triangles : quadrangle ? c.counts.quadrangles : 0;
+    return number >= 1 && number <= count ? &c.elements[number - 1 + (quadrangle ? c.counts.triangles : 0)] : nullptr;
+}
+
+static int write_subdomains(cleaning &c, orvel_mesh *mesh)
+{
+    int32_t count = 0, kept = 0;
+    TRY(orvel_mesh_get_subdomain_count(c.context.mesh, &count));
+    TRY(orvel_mesh_set_subdomain_count(mesh, count));
+    for (int i = 1; i <= count; i++) {
+        int32_t subdomain = 0, type = 0, number = 0, side = 0;
+        TRY(orvel_mesh_get_subdomain_description(c.context.mesh, i, &subdomain, &type, &number, &side));
+        const cleaned_element *e = described_element(c, type, number);
+        if (!e)
+            continue;
+        if (e->dropped) {
+            std::fputs("The seed has been filtered by the mesh cleaning process : subdomain lost\n", stdout);
+            continue;
+        }
+        const int32_t new_type = e->count == mesh2cad_triangle ? element_triangle : element_quadrangle;
+        TRY(orvel_mesh_set_subdomain_description(mesh, ++kept, subdomain, new_type, e->number, side));
+    }
+    return orvel_mesh_set_subdomain_count(mesh, kept);
+}
+
+static int write_mesh(cleaning &c, orvel_mesh *mesh, int_vector &input_vertices)
+{
+    TRY(write_vertices(c, mesh, input_vertices));
+    TRY(write_elements(c, mesh));
+    TRY(write_subdomains(c, mesh));
+    if (c.context.settings.debug)
+        (void)orvel_mesh_write_mesh(mesh, "resilient.mesh"); // for a developer: the run does not need it
+    return status_ok;
+}
+
+// ---- The pass ----
+
+int mesh2cad_resilient_clean(mesh2cad_context &context)
+{
+    cleaning c{context, {}, {}, {}, {}};
+    bool needed = false;
+    TRY(mesh2cad_count(context.mesh, c.counts));
+    TRY(needs_cleaning(context.mesh, c.counts, context.settings.input_mesh_resolution_length, needed));
+    if (!needed)
+        return status_ok;
+    TRY(read_mesh(c));
+    list_uses(c);
+    if (!close_all_sides(c))
+        return status_ok;
+    orvel_mesh *mesh = orvel_mesh_new_in_memory(context.settings.context);
+    if (!mesh)
+        return status_no_memory;
+    int_vector input_vertices;
+    if (const int status = write_mesh(c, mesh, input_vertices); status != status_ok) {
+        orvel_mesh_delete(mesh);
+        return status;
+    }
+    context.caller_mesh = std::exchange(context.mesh, mesh);
+    context.input_vertices = std::move(input_vertices);
+    return status_ok;
+}

@@ -1,0 +1,88 @@
+// The pieces of the surface between feature and cut edges. A patch takes them up one after the other, so that where it
+// doesn't fit into the plane, cuts make smaller pieces.
+#include "mesh2cad/adjacency.h"
+#include "mesh2cad/flat.h"
+#include "mesh2cad/flattening.h"
+#include "mesh2cad/ridges.h"
+
+// The face across a side with which a face is in one piece, or 0.
+static int face_beyond(const mesh2cad_context &context, int face, int k)
+{
+    const mesh2cad_working_face &f = context.face(face);
+    return !f.ridge[k] && !f.cut[k] && f.neighbours[k] && mesh2cad_side_is_manifold(context, face, k) ? f.neighbours[k]
+                                                                                                      : 0;
+}
+
+// Moves the piece of a face to another component and appends its faces to a list.
+static int move_piece(mesh2cad_context &context, int face, int component, int_vector &moved)
+{
+    const int old = context.face(face).component;
+    context.face(face).component = component;
+    int next = moved.count;
+    TRY(moved.append(face));
+    for (; next < moved.count; next++)
+        for (int k = 0; k < 3; k++) {
+            const int beyond = face_beyond(context, moved[next], k);
+            if (!beyond || context.face(beyond).component != old)
+                continue;
+            context.face(beyond).component = component;
+            TRY(moved.append(beyond));
+        }
+    return status_ok;
+}
+
+// Gives the pieces of faces in component 0 their numbers.
+static int number_piece(mesh2cad_context &context, int face, int_vector &scratch)
+{
+    if (context.face(face).component)
+        return status_ok;
+    scratch.clear();
+    TRY(context.components.append({}));
+    return move_piece(context, face, context.components.count, scratch);
+}
+
+int mesh2cad_face_components(mesh2cad_context &context)
+{
+    context.components.clear();
+    for (mesh2cad_working_face &face : context.faces)
+        face.component = 0;
+    int_vector scratch;
+    for (int f = 1; f <= context.faces.count; f++)
+        TRY(number_piece(context, f, scratch));
+    return status_ok;
+}
+
+int mesh2cad_split_components(mesh2cad_context &context, int face)
+{
+    int_vector concerned, scratch;
+    TRY(move_piece(context, face, 0, concerned));
+    const int own = concerned.count;
+    for (int i = 0; i < own; i++)
+        for (const int beside : context.face(concerned[i]).neighbours)
+            if (beside && context.face(beside).component)
+                TRY(move_piece(context, beside, 0, concerned));
+    for (const int f : concerned)
+        for (int k = 0; k < 3; k++)
+            context.face(f).cut[k] = hash_find<same_members>(context.cut_edges, context.face(f).side(k));
+    for (const int f : concerned)
+        TRY(number_piece(context, f, scratch));
+    return status_ok;
+}
+
+int mesh2cad_add_cut_edge(mesh2cad_context &context, int_pair edge, bool &cut)
+{
+    TRY(mesh2cad_widen(context.cut_edges));
+    const bool is_new =
+        !hash_find<same_members>(context.feature_edges, edge) && !hash_find<same_members>(context.cut_edges, edge);
+    if (is_new)
+        TRY(mesh2cad_mark_feature(context, context.cut_edges, edge));
+    context.ridge_samples.clear();
+    TRY(context.ridge_samples.append({edge.a, length2(context.vertex(edge.b).xyz - context.vertex(edge.a).xyz)}));
+    mesh2cad_extension_params params;
+    params.through_lines = true;
+    params.straight = false;
+    params.take_samples = true;
+    TRY(mesh2cad_extend_line(context, edge, params, cut));
+    cut |= is_new;
+    return cut ? mesh2cad_cross_cut_lines(context) : status_ok;
+}

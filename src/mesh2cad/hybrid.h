@@ -1,0 +1,58 @@
+// A CAD of which some faces, edges and wires are given as meshes. These meshes are gathered into one, which becomes
+// faces like any other; what stands here leads from the new entities back to the given ones, and gives them ids that
+// agree with the rest of the CAD.
+#pragma once
+
+#include "mesh2cad/mesh2cad.h"
+
+// A curve made over an edge or a wire that is given as a mesh.
+struct hybrid_cad_curve_record {
+    buffer<double> parameters;  // of its points, increasing
+    int_vector source_vertices; // of each point, in the mesh of the given entity
+    orvel_cad_edge *edge = nullptr;
+    orvel_cad_wire *wire = nullptr; // one of the two
+};
+
+// A face made over a part of one that is given as a mesh.
+struct hybrid_cad_face_record {
+    mesh2cad_uv_mesh mesh;
+    int_vector
+        source_elements; // of each triangle, in the mesh of the given face: a triangle, or less than 0 a quadrangle
+    orvel_cad_face *source_face = nullptr;
+};
+
+struct hybrid_cad_translation {
+    // The largest ids of the CAD: new entities get ids beyond them.
+    int point_id_offset = 0, edge_id_offset = 0, face_id_offset = 0;
+
+    // By vertex of the gathered mesh, from 0.
+    int_vector source_vertices; // its number in the mesh that it comes from
+    int_vector point_ids;       // of the CAD point that it is, 0 for none
+
+    // By triangle of the gathered mesh, from 0.
+    int_vector source_elements;  // a triangle, or less than 0 a quadrangle, of the mesh that it comes from
+    int_vector imposed_elements; // the same where the face must keep its elements, else 0
+    buffer<orvel_cad_face *> source_faces;
+
+    // Given edges and wires, from 0, and where each of them lies in the gathered mesh.
+    buffer<orvel_cad_edge *> discrete_edges;
+    buffer<orvel_cad_wire *> discrete_wires;
+    pair_map edge_segments, wire_segments;
+
+    owned_row<hybrid_cad_face_record> face_records;                // by CAD face number, from 0; some are empty
+    owned_row<hybrid_cad_curve_record> edge_records, wire_records; // by uid, from 0
+};
+
+// The id of a CAD point at a vertex.
+int hybrid_cad_point_id(const mesh2cad_context &context, int vertex);
+
+// The id of the edge along a chain of vertices, which has the id `id` among the edges made from the mesh.
+[[nodiscard]] int hybrid_cad_edge_id(const mesh2cad_context &context, int id, std::span<const int> vertices,
+                                     int &named);
+
+// Give a new face, edge or wire, complete otherwise, its place in the CAD. Without a hybrid CAD they do nothing.
+[[nodiscard]] int hybrid_cad_name_face(const mesh2cad_context &context, orvel_cad_face *face, const mesh2cad_class &c);
+[[nodiscard]] int hybrid_cad_name_edge(const mesh2cad_context &context, orvel_cad_edge *edge, int id,
+                                       std::span<const int> vertices);
+[[nodiscard]] int hybrid_cad_name_wire(const mesh2cad_context &context, orvel_cad_wire *wire, int id,
+                                       std::span<const int> vertices);

@@ -1,0 +1,19 @@
+// The session whose result is the input mesh, when a piece of it is meshed anew: it knows where that lies on its CAD.
+#pragma once
+
+#include "mesh2cad/mesh2cad.h"
+
+struct mesh2cad_segment_origin {
+    orvel_cad_edge *edge = nullptr; // null when it is not known
+    double t[2] = {0, 0};           // there, at the two ends of the segment
+};
+
+struct mesh2cad_parent {
+    // The edge under a segment of the border of a class.
+    int (*locate_segment)(const mesh2cad_context &context, const mesh2cad_class &c, int_pair segment,
+                          mesh2cad_segment_origin &origin) = nullptr;
+    // Fills `origins` of a flattened face.
+    int (*locate_triangles)(const mesh2cad_context &context, mesh2cad_discrete_face &face) = nullptr;
+    orvel_cad_face_translator_fn translate = nullptr; // of a face that has origins
+    void *data = nullptr;                             // theirs
+};

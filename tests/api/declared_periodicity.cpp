@@ -1,0 +1,323 @@
+// Groups of faces or edges that the caller declares to be images of one another: however differently his CAD cuts the
+// two sides, their meshes are the same, point by point.
+#include "function_edges.h"
+#include "support/periodic_pairs.h"
+
+#include <array>
+#include <map>
+#include <random>
+
+namespace
+{
+
+using point_function = vec3 (*)(const vec3 &);
+
+template <point_function map> int transformation(const double in[3], double out[3], void *)
+{
+    const vec3 image = map({in[0], in[1], in[2]});
+    std::copy_n(image.data(), 3, out);
+    return 0;
+}
+
+// Faces with the ids 7, 14, 21 ... and the tags 1, 2, 3 ...
+constexpr int id_step = 7;
+
+struct declaration {
+    std::vector<int32_t> from, to;
+    point_function map;
+    orvel_cad_transformation_fn function; // null: the preprocessing finds the shift
+};
+
+void declare_faces(const session_on_model &on, const declaration &d)
+{
+    ASSERT_EQ(orvel_cad_add_face_multiple_periodicity_with_transformation_function(
+                  on.model->cad, d.from.data(), static_cast<int32_t>(d.from.size()), d.to.data(),
+                  static_cast<int32_t>(d.to.size()), d.function, nullptr),
+              0);
+}
+
+orvel_cad_face *add_face(cad_model &model, const model_surface &surface)
+{
+    model.surfaces.push_back(surface);
+    const int tag = static_cast<int>(model.surfaces.size());
+    orvel_cad_face *face = orvel_cad_face_new(model.cad, id_step * tag, evaluate_model_surface, &model.surfaces.back());
+    orvel_cad_face_set_tag(face, tag);
+    orvel_cad_face_set_uid(face, static_cast<uint32_t>(tag));
+    return face;
+}
+
+using triangle = std::array<vec3, 3>;
+
+std::vector<triangle> triangles_of(orvel_mesh *mesh, const std::vector<int32_t> &faces)
+{
+    std::vector<triangle> found;
+    int32_t count = 0;
+    orvel_mesh_get_triangle_count(mesh, &count);
+    for (int32_t i = 1; i <= count; i++) {
+        int32_t tag = 0, vertices[3];
+        triangle corners;
+        orvel_mesh_get_triangle_tag(mesh, i, &tag);
+        orvel_mesh_get_triangle_vertices(mesh, i, vertices);
+        for (size_t k = 0; k < 3; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, vertices[k], corners[k].data());
+        if (std::find(faces.begin(), faces.end(), id_step * tag) != faces.end())
+            found.push_back(corners);
+    }
+    return found;
+}
+
+// How far the corners of one triangle lie from those of another one.
+double distance(const triangle &a, const triangle &b)
+{
+    double largest = 0;
+    for (const vec3 &p : a)
+        largest = std::max(largest, std::min({length(p - b[0]), length(p - b[1]), length(p - b[2])}));
+    return largest;
+}
+
+void expect_same_mesh(const session_on_model &on, orvel_mesh *mesh, const declaration &d, double tolerance)
+{
+    const auto from = triangles_of(mesh, d.from), to = triangles_of(mesh, d.to);
+    ASSERT_GT(from.size(), 0u);
+    ASSERT_EQ(from.size(), to.size()) << on.said;
+    for (triangle t : from) {
+        for (vec3 &p : t)
+            p = d.map(p);
+        EXPECT_TRUE(
+            std::any_of(to.begin(), to.end(), [&](const triangle &other) { return distance(t, other) < tolerance; }));
+    }
+}
+
+// A box of unit squares, two a direction, whose edges are cut, each at places of its own. An edge runs along an axis
+// from a point of the grid.
+constexpr int squares = 2;
+
+struct lattice {
+    std::map<std::pair<int, int>, std::vector<double>> cuts; // by point and axis, from 0 to 1
+    std::vector<int32_t> sides[3][2];                        // faces across each axis, near and far
+
+    static int point(const int (&at)[3]) { return 1 + at[0] + (squares + 1) * (at[1] + (squares + 1) * at[2]); }
+    static int first_piece(int point, int axis) { return 10 * (3 * point + axis); }
+    std::vector<double> places(int point, int axis) const
+    {
+        std::vector<double> all = {0};
+        if (const auto found = cuts.find({point, axis}); found != cuts.end())
+            all.insert(all.end(), found->second.begin(), found->second.end());
+        all.push_back(1);
+        return all;
+    }
+    void cut_at_random(unsigned seed)
+    {
+        std::mt19937 random(seed);
+        for (int i = 1; i <= 27; i++)
+            for (int axis = 0; axis < 3; axis++) {
+                std::vector<double> &places = cuts[{i, axis}];
+                for (unsigned k = random() % 3; k > 0; k--)
+                    places.push_back(static_cast<double>(1 + random() % 96) / 97);
+                std::sort(places.begin(), places.end());
+                places.erase(std::unique(places.begin(), places.end()), places.end());
+            }
+    }
+};
+
+void add_edge(orvel_cad_face *face, const model_surface &plane, const lattice &box, const int (&at)[3], int axis)
+{
+    int next[3] = {at[0], at[1], at[2]};
+    next[axis]++;
+    const int start = box.point(at), id = box.first_piece(start, axis);
+    const vec3 from{1.0 * at[0], 1.0 * at[1], 1.0 * at[2]}, to{1.0 * next[0], 1.0 * next[1], 1.0 * next[2]};
+    const std::vector<double> places = box.places(start, axis);
+    const int pieces = static_cast<int>(places.size()) - 1;
+    const auto end = [&](int i) { return i == 0 ? start : i == pieces ? box.point(next) : 10000 + id + i; };
+    for (int i = 0; i < pieces; i++) {
+        vec3 xyz[2];
+        vec2 uv[2];
+        for (int k = 0; k < 2; k++) {
+            xyz[k] = from + places[static_cast<size_t>(i + k)] * (to - from);
+            uv[k] = {dot(xyz[k] - plane.o, plane.x), dot(xyz[k] - plane.o, plane.y)};
+        }
+        orvel_cad_edge_set_extremities(orvel_cad_edge_new_newton1(face, id + i, 2, uv[0].data(), xyz[0].data()), end(i),
+                                       end(i + 1));
+    }
+}
+
+void add_lattice(cad_model &model, lattice &box)
+{
+    for (int face = 0; face < 6 * squares * squares; face++) {
+        const int normal = face % 3, far = face / 3 % 2;
+        const int u = (normal + (far ? 1 : 2)) % 3, v = (normal + (far ? 2 : 1)) % 3; // u x v points outwards
+        int at[3];
+        at[normal] = far * squares;
+        at[u] = face / 6 % squares;
+        at[v] = face / 6 / squares;
+        model_surface plane;
+        plane.o = {1.0 * at[0], 1.0 * at[1], 1.0 * at[2]};
+        plane.x = plane.y = {};
+        plane.x[u] = plane.y[v] = 1;
+        orvel_cad_face *cad_face = add_face(model, plane);
+        box.sides[normal][far].push_back(id_step * (face + 1));
+        for (const int axis : {u, v})
+            for (int side = 0; side < 2; side++) {
+                int from[3] = {at[0], at[1], at[2]};
+                from[u + v - axis] += side;
+                add_edge(cad_face, plane, box, from, axis);
+            }
+    }
+    model.area = 6 * squares * squares;
+    model.euler = 2;
+    model.closed = true;
+    model.diagonal = squares * std::sqrt(3);
+}
+
+template <int axis> vec3 across(const vec3 &p)
+{
+    vec3 image = p;
+    image[axis] += squares;
+    return image;
+}
+
+vec3 quarter_turn(const vec3 &p)
+{
+    return {p.y, -p.x, p.z};
+}
+
+} // namespace
+
+TEST(declared_periodicity, boxes)
+{
+    for (unsigned seed = 0; seed < 24; seed++) {
+        SCOPED_TRACE(seed);
+        lattice box;
+        box.cut_at_random(seed);
+        session_on_model on(empty_model);
+        add_lattice(*on.model, box);
+        const auto &sides = box.sides;
+        const std::vector<declaration> cases[] = {
+            {{sides[0][0], sides[0][1], across<0>, nullptr}},
+            {{sides[0][0], sides[0][1], across<0>, transformation<across<0>>},
+             {sides[1][0], sides[1][1], across<1>, transformation<across<1>>}},
+            {{sides[0][0], sides[0][1], across<0>, nullptr},
+             {sides[1][0], sides[1][1], across<1>, nullptr},
+             {sides[2][0], sides[2][1], across<2>, nullptr}},
+            {{sides[0][0], sides[1][0], quarter_turn, transformation<quarter_turn>}}, // both sides have one edge
+        };
+        for (const declaration &d : cases[seed % 4])
+            declare_faces(on, d);
+        on.set("global_physical_size", "0.4");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+        for (const declaration &d : cases[seed % 4])
+            expect_same_mesh(on, on.mesh(), d, 1e-9);
+    }
+}
+
+// Faces that the preprocessing closes itself: it draws their seams at the same places, wherever their edges begin.
+TEST(declared_periodicity, seams)
+{
+    constexpr double turn = 2 * 3.141592653589793;
+    for (const auto kind : {model_surface::cylinder, model_surface::cone, model_surface::sphere, model_surface::torus})
+        for (const double start : {0.0, 1.0, -2.0}) {
+            SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(start));
+            session_on_model on(empty_model);
+            function_edge circles[2][2];
+            for (int f = 0; f < 2; f++) {
+                orvel_cad_face *face = add_face(*on.model, {.kind = kind, .o = {10.0 * f, 0, 0}, .height = 5});
+                const bool is_torus = kind == model_surface::torus;
+                orvel_cad_face_set_surface_periodicity(face, 1, is_torus, turn, is_torus ? turn : 0);
+                for (int i = 0; i < 2; i++) {
+                    const double v = i == 0 ? -0.5 : 1, from = f * start;
+                    circles[f][i] = {{from, v}, {from + (start < 0 ? -turn : turn), v}};
+                    circles[f][i].add_to(face, 10 * f + i + 1, 10 * f + i + 1, 10 * f + i + 1);
+                }
+            }
+            const declaration d{
+                {id_step}, {2 * id_step}, shifted<10, 0, 0>, start > 0 ? transformation<shifted<10, 0, 0>> : nullptr};
+            declare_faces(on, d);
+            on.set("global_physical_size", "0.4");
+            ASSERT_EQ(on.compute(), 0);
+            EXPECT_EQ(on.said, "");
+            expect_same_mesh(on, on.mesh(), d, 1e-5);
+        }
+}
+
+// Edges may correspond though no face does. What is wanted of one of them goes for its image.
+TEST(declared_periodicity, edges)
+{
+    lattice box;
+    const int near[3] = {0, 0, 0}, far[3] = {squares, 0, 0};
+    const int points[2] = {box.point(near), box.point(far)};
+    box.cuts[{points[0], 1}] = {0.3};
+    box.cuts[{points[1], 1}] = {0.4, 0.5};
+    session_on_model on(empty_model);
+    add_lattice(*on.model, box);
+    std::vector<int32_t> ids[2];
+    for (int side = 0; side < 2; side++)
+        for (int i = 0; i < 2 + side; i++)
+            ids[side].push_back(box.first_piece(points[side], 1) + i);
+    ASSERT_EQ(orvel_cad_add_edge_multiple_periodicity_with_transformation_function(on.model->cad, ids[0].data(), 2,
+                                                                                   ids[1].data(), 3, nullptr, nullptr),
+              0);
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "0.5");
+    on.set_sizes(
+        sizemap::point_counts,
+        [](int32_t id, int32_t *count, void *data) {
+            *count = id == *static_cast<int32_t *>(data) ? 20 : 0;
+            return 0;
+        },
+        &ids[1][2]);
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+    std::vector<double> places[2];
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        for (int side = 0; side < 2; side++)
+            if (std::abs(p.x - side * squares) + std::abs(p.z) < 1e-9 && p.y < 1)
+                places[side].push_back(p.y);
+    }
+    ASSERT_EQ(places[0].size(), places[1].size());
+    EXPECT_GE(places[0].size(), 20u);
+    for (std::vector<double> &side : places)
+        std::sort(side.begin(), side.end());
+    for (size_t i = 0; i < places[0].size(); i++)
+        EXPECT_NEAR(places[0][i], places[1][i], 1e-9);
+}
+
+// Face 2 lies beside its place by twice the tolerance.
+TEST(declared_periodicity, that_is_not_true_is_reported)
+{
+    constexpr vec2 corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+    const double tolerance = 1e-5 * std::sqrt(3);
+    for (const int times : {0, 2}) {
+        session_on_model on(empty_model);
+        function_edge edges[8];
+        for (int f = 0; f < 2; f++) {
+            orvel_cad_face *face = add_face(*on.model, {.o = {0, 0, f * (1 + times * tolerance)}});
+            for (int i = 0; i < 4; i++) {
+                edges[4 * f + i] = {corners[i], corners[i + 1]};
+                edges[4 * f + i].add_to(face, 4 * f + i + 1, 4 * f + i + 1, 4 * f + (i + 1) % 4 + 1);
+            }
+        }
+        declare_faces(on, {{id_step}, {2 * id_step}, shifted<0, 0, 1>, transformation<shifted<0, 0, 1>>});
+        std::vector<int32_t> reported;
+        const auto listen = [](orvel_message *message, void *data) {
+            constexpr int32_t not_respected = 3008005;
+            int32_t number = 0, count = 0;
+            const int32_t *values = nullptr;
+            orvel_message_get_number(message, &number);
+            orvel_message_get_integer_data(message, &values, &count);
+            if (number == not_respected)
+                static_cast<std::vector<int32_t> *>(data)->assign(values, values + count);
+            return 0;
+        };
+        orvel_veldra_set_message_callback(on.session, listen, &reported);
+        on.set("global_physical_size", "0.3");
+        EXPECT_GE(on.compute(), 0);
+        EXPECT_GT(on.vertex_count(), 8);
+        EXPECT_EQ(reported,
+                  times == 0 ? std::vector<int32_t>{} : (std::vector<int32_t>{1, 1, id_step, 1, 2 * id_step}));
+    }
+}

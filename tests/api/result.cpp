@@ -1,0 +1,119 @@
+// What the mesh that a program gets keeps of its CAD and of what was asked, and what it leaves out.
+#include "session_on_model.h"
+
+namespace
+{
+
+orvel_cad_face *face_of(const cad_model &model, int32_t id)
+{
+    orvel_cad_face *face = nullptr;
+    EXPECT_EQ(orvel_cad_get_face(model.cad, id, &face), 0);
+    return face;
+}
+
+cad_model_ptr square_with_a_loose_element(orvel_context *context, const model_options &options)
+{
+    cad_model_ptr model = model_square(context, options);
+    const double corners[9] = {20, 0, 0, 20.5, 0, 0, 20, 0.5, 0};
+    const int32_t ids[3] = {11, 12, 13};
+    orvel_cad_polygonal_face *element = orvel_cad_polygonal_face_new(model->cad, 2, 3, corners);
+    EXPECT_EQ(orvel_cad_polygonal_face_set_points_ids(element, ids), 0);
+    EXPECT_EQ(orvel_cad_polygonal_face_set_edges_ids(element, ids), 0);
+    return model;
+}
+
+// Of four tiles one is a given element.
+cad_model_ptr tiles_with_a_given_one(orvel_context *context, const model_options &options)
+{
+    cad_model_ptr model = model_tiles(context, 2, options);
+    EXPECT_EQ(orvel_cad_face_impose_discrete_geometry(face_of(*model, 2)), 0);
+    return model;
+}
+
+} // namespace
+
+TEST(result, has_no_vertex_that_nothing_uses)
+{
+    for (const char *repair : {"yes", "no"}) {
+        session_on_model on(model_crossed); // one of its faces cannot be meshed
+        on.set("use_kordo", repair);
+        EXPECT_EQ(on.compute(), 1);
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).triangles, 0);
+        EXPECT_EQ(faults, "");
+    }
+
+    orvel_context *context = orvel_context_new();
+    orvel_mesh *mesh = orvel_mesh_new_in_memory(context); // the check itself finds one
+    const int32_t corners[3] = {1, 2, 4};
+    ASSERT_EQ(orvel_mesh_set_vertex_count(mesh, 4), 0);
+    ASSERT_EQ(orvel_mesh_set_triangle_count(mesh, 1), 0);
+    ASSERT_EQ(orvel_mesh_set_triangle_vertices(mesh, 1, corners), 0);
+    std::string faults;
+    measure_mesh(mesh, nullptr, faults);
+    EXPECT_EQ(faults, "vertex 3 is used by nothing\n");
+    orvel_context_delete(context);
+}
+
+// Also where no face mesher saw the vertex, and where elements were made at twice their size.
+TEST(result, knows_the_size_wanted_at_every_vertex)
+{
+    const struct {
+        session_on_model::maker make;
+        const char *elements;
+    } cases[] = {{model_wire, "triangle"},
+                 {square_with_a_loose_element, "triangle"},
+                 {tiles_with_a_given_one, "triangle"},
+                 {model_square, "full_quad"}};
+    for (const auto &c : cases) {
+        session_on_model on(c.make);
+        SCOPED_TRACE(on.model->name + " " + c.elements);
+        on.set("physical_size_mode", "global");
+        on.set("global_physical_size", "0.5");
+        on.set("max_size", "0.5"); // also around the given elements, whose sides count there
+        on.set("element_generation", c.elements);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        ASSERT_GT(on.vertex_count(), 3);
+        for (int32_t i = 1; i <= on.vertex_count(); i++) {
+            double size = 0;
+            ASSERT_EQ(orvel_veldra_get_vertex_size_iso(on.session, i, &size), 0);
+            ASSERT_NEAR(size, 0.5, 1e-6) << i;
+        }
+    }
+}
+
+TEST(result, has_required_edges_where_the_cad_does)
+{
+    session_on_model on(model_box);
+    orvel_cad_edge *edge = nullptr;
+    int32_t id = 0, tag = 0, required = 0, count = 0, found = 0;
+    ASSERT_EQ(orvel_cad_face_get_edge(face_of(*on.model, 1), 2, &edge), 0);
+    ASSERT_EQ(orvel_cad_edge_get_id(edge, &id), 0);
+    ASSERT_EQ(orvel_cad_edge_set_property(edge, 2), 0);
+    on.set("global_physical_size", "0.2");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    orvel_mesh_get_edge_count(on.mesh(), &count);
+    for (int32_t i = 1; i <= count; i++) {
+        orvel_mesh_get_edge_tag(on.mesh(), i, &tag);
+        orvel_mesh_get_edge_required_property(on.mesh(), i, &required);
+        EXPECT_EQ(required, tag == id);
+        found += required;
+    }
+    EXPECT_GE(found, 4);
+}
+
+TEST(result, has_a_vertex_where_the_cad_puts_a_point)
+{
+    session_on_model on(model_embedded_point);
+    const vec3 place{3.31, 6.12, 0.05}; // the point of the surface is (3.3, 6.1, 0)
+    ASSERT_TRUE(orvel_cad_vertex_new(on.model->cad, 5, place.data()));
+    on.set("global_physical_size", "1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    double nearest = INFINITY;
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 vertex;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, vertex.data());
+        nearest = std::min(nearest, length(vertex - place));
+    }
+    EXPECT_LT(nearest, 1e-12);
+}

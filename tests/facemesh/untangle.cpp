@@ -1,0 +1,87 @@
+// Elements that are sound in the plane and not in space.
+#include "facemesh/untangle.h"
+
+#include "facemesh/quads.h"
+#include "front_face.h"
+
+static vec3 corner_of_element(const mesh2d &mesh, const int *corners, int count, int k)
+{
+    const vec3 &at = mesh.points[corners[k]].xyz;
+    return cross(mesh.points[corners[(k + 1) % count]].xyz - at, mesh.points[corners[(k + count - 1) % count]].xyz - at);
+}
+
+// On a sphere the middle corner of a flat triangle along a circle of latitude falls behind the chord of the others.
+TEST(untangle, unfolds_triangles_in_space)
+{
+    test_face face = sphere_face(0.4, 1.6, 0.6, 1.3);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    const auto count_folded = [&] {
+        int folded = 0;
+        for (int t = 1; t <= mesh->triangle_count; t++)
+            if (const int *v = mesh->triangles[t].vertices; in_domain(*mesh, mesh->triangles[t]))
+                folded += dot(corner_of_element(*mesh, v, 3, 0), mesh->points[v[0]].xyz) <= 0;
+        return folded;
+    };
+    int tried = 0;
+    for (int t = 1; t <= mesh->triangle_count; t++)
+        for (int k = 0; k < 3; k++) {
+            const mesh2d_triangle triangle = mesh->triangles[t];
+            const int apex = triangle.vertices[k];
+            const vec2 a = mesh->points[triangle.vertices[next_corner(k)]].uv,
+                       b = mesh->points[triangle.vertices[previous_corner(k)]].uv;
+            if (!in_domain(*mesh, triangle) || !triangle.kinds[k] || apex <= mesh->base_point_count ||
+                std::fabs(a.y - b.y) > 1e-6 || a.y > mesh->box_min.y + 1)
+                continue;
+            const vec2 flat = 0.5 * (a + b) + vec2{0, 1e-3 * std::fabs(b.x - a.x)};
+            buffer<int> ball;
+            int ok;
+            ASSERT_EQ(mesh2d_vertex_ball(*mesh, apex, ball), 0);
+            ASSERT_EQ(mesh2d_check_vertex_move(*mesh, apex, flat, ball, ok), 0);
+            if (!ok)
+                continue;
+            ASSERT_EQ(mesh2d_place_vertex(*mesh, apex, flat), 0);
+            ASSERT_GT(count_folded(), 0);
+            ASSERT_EQ(mesh2d_untangle(*mesh), 0);
+            EXPECT_EQ(count_folded(), 0);
+            EXPECT_EQ(check_mesh2d(*mesh), "");
+            tried++;
+        }
+    EXPECT_GT(tried, 0);
+}
+
+// A vertex of a grid that is drawn almost onto the diagonal of a cell leaves a corner of nearly a half turn there.
+TEST(untangle, opens_straight_corners_of_quadrangles)
+{
+    test_face face = square_face(6);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    std::strcpy(mesh->element_generation, "quad_dominant");
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    const auto worst_sine = [&] {
+        double worst = 1;
+        for (int t = 1; t <= mesh->triangle_count; t++) {
+            if (!mesh->triangles[t].pair || !in_domain(*mesh, mesh->triangles[t]))
+                continue;
+            int c[4];
+            mesh2d_pair_corners(*mesh, t, partner_edge(mesh->triangles[t]), c);
+            for (int k = 0; k < 4; k++) {
+                const vec3 &at = mesh->points[c[k]].xyz;
+                const double sides = length(mesh->points[c[(k + 1) % 4]].xyz - at) *
+                                     length(mesh->points[c[(k + 3) % 4]].xyz - at);
+                worst = std::min(worst, corner_of_element(*mesh, c, 4, k).z / sides);
+            }
+        }
+        return worst;
+    };
+    ASSERT_GT(worst_sine(), 0.9);
+    for (const vec2 &step : {vec2{0.49, 0.49}, vec2{-0.49, 0.49}}) {
+        const int vertex = mesh->base_point_count + 7;
+        const vec2 at = mesh->points[vertex].uv;
+        ASSERT_EQ(mesh2d_place_vertex(*mesh, vertex, at + mesh->scale / 6 * step), 0);
+        ASSERT_LT(worst_sine(), 0.1);
+        ASSERT_EQ(mesh2d_untangle(*mesh), 0);
+        EXPECT_GT(worst_sine(), mesh2d_least_quad_sine);
+    }
+}
