@@ -34,11 +34,11 @@ static void size_along(benchmark::State &state)
 
 static void from_tensor(benchmark::State &state)
 {
-    float tensor[6];
+    symmetric3 by_rows;
     aniso_metric m = make_metric(0.3, 1, 2, 4);
-    if (metric_to_tensor(m, tensor) != 0)
+    if (metric_to_tensor(m, by_rows) != 0)
         return state.SkipWithError("tensor");
-    std::swap(tensor[2], tensor[3]);
+    map_tensor tensor(by_rows);
     for (auto _ : state) {
         benchmark::DoNotOptimize(tensor);
         benchmark::DoNotOptimize(metric_from_tensor(tensor, m));

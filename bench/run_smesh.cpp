@@ -67,8 +67,10 @@ static int finish(dcm &model, orvel_context *context, int steps)
     mesh.context = context;
     mesh.element_order = 1;
     TRY(smesh_build(model, mesh));
-    if (steps > 1)
+    if (steps > 1) {
         TRY(smesh_setup(mesh, true));
+        TRY(smesh_prepare(mesh));
+    }
     if (steps > 2) {
         orvel_mesh *out = nullptr;
         TRY(smesh_export(mesh, &out));

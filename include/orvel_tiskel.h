@@ -62,7 +62,8 @@ int orvel_tiskel_set_boundary_mesh(orvel_tiskel_session *session, orvel_mesh *me
 /* Says that an edge lies inside the face and does not bound it: the new mesh follows it all the same. */
 int orvel_tiskel_boundary_edge_is_internal(orvel_tiskel_session *session, int32_t edge);
 
-/* Meshes the face, once: another face needs another session. */
+/* Meshes the face, once: another face needs another session. A face that cannot be meshed, as with a boundary that is
+   open or crosses itself, is told in a message and answered with 1, and the mesh is empty. */
 int orvel_tiskel_compute_mesh(orvel_tiskel_session *session);
 
 /* Lends the mesh until the session ends; null and -1 when there is none. orvel_tiskel_regain_mesh notes that the caller

@@ -63,16 +63,13 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
 
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
    with an r at the end: "0.01r". -1 for an unknown name, and for a value that is not one of the option's, which then
-   stays as it was. Options count from the next compute call on. The README lists all of them.
-
-   A compute call puts options right that do not go together, and they stay so: without any size mode,
-   physical_size_mode becomes "global" and metric "isotropic"; optimise_meshflow is switched off for triangles, and else
-   makes metric "anisotropic". */
+   stays as it was. Options count from the next compute call on. The README lists all of them. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
-   orvel_veldra_calloc_generic_buffer. Numbers come as "1.500000", switches as "0" or "1", relative lengths as
-   "1.000000e-02r". -1 for a name that cannot be read back: a second name, and some of the rarer options. */
+   orvel_veldra_calloc_generic_buffer. Numbers come as "1.500000", or with as many digits as they need, switches as "0"
+   or "1", relative lengths as "1.000000e-02r". -1 for a name that cannot be read back: a second name, and some of the
+   rarer options. */
 int orvel_veldra_get_param(orvel_veldra_session *session, const char *key, char *buffer);
 
 /* A zeroed buffer long enough for every text of orvel_veldra_get_param, and its release (null is accepted). */
@@ -104,8 +101,8 @@ int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_v
 
 /* ---- Inputs ---- */
 
-/* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh
-   (which cannot be meshed yet). It is given once; -1 for a second one. Another model needs another session. */
+/* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh.
+   It is given once; -1 for a second one. Another model needs another session. */
 int orvel_veldra_set_cad(orvel_veldra_session *session, orvel_cad *cad);
 int orvel_veldra_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad);
 int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
@@ -217,12 +214,12 @@ int orvel_veldra_get_quadrilateral_location_on_face_extended(orvel_veldra_sessio
                                                              double uv2[2], double uv3[2]);
 
 /* The CAD edges under an edge of the mesh, one for each face at the curve, with the parameters of the two ends: the
-   caller's edge, and the edge that was meshed in its place. `inside_patch` tells an edge inside a group of faces that
-   was meshed as one. */
+   caller's edge, and the edge that was meshed in its place. `patch_tag` is the tag of the group of faces, meshed as
+   one, whose border the edge lies on; 0 without. */
 int orvel_veldra_get_edge_location_on_edge_count(orvel_veldra_session *session, int32_t edge, uint32_t *count);
 int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *session, int32_t edge, int32_t index,
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
-                                                    uint32_t *inside_patch, uint32_t *found, double *t0, double *t1);
+                                                    uint32_t *patch_tag, uint32_t *found, double *t0, double *t1);
 
 /* Triangles and edges that still cross others: their numbers in the mesh; 0 for a quadrangle, or an edge that the mesh
    does not list. */

@@ -8,6 +8,8 @@
 
 #include "object.h"
 
+#include <cmath>
+
 // ---- Life ----
 
 enum cad_node_kind : uint8_t { node_cad, node_face, node_edge, node_wire };
@@ -54,6 +56,11 @@ void cad_give_up(cad_node &node);
 
 // ---- Points of a curve, given one by one ----
 
+inline bool cad_are_numbers(const double *values, int64_t count)
+{
+    return std::all_of(values, values + count, [](double x) { return std::isfinite(x); });
+}
+
 // A polyline with smoothed derivatives. A model has millions of these points, and filling memory is what takes time:
 // only the bends are kept, the rest is worked out from the points, which the maker of the polyline keeps as they are.
 template <int dims> struct cad_polyline {
@@ -66,7 +73,8 @@ template <int dims> struct cad_polyline {
     core_array<int32_t> cells;   // equal steps of t: the last span that begins before the cell
     double cells_per_t = 0;
 
-    [[nodiscard]] int build(int32_t point_count, const double *parameters, const double *points, const double *in_space);
+    [[nodiscard]] int build(int32_t point_count, const double *parameters, const double *points,
+                            const double *in_space);
 
     // The last span that begins at or before a parameter, from 0.
     int32_t find(double place) const

@@ -78,7 +78,7 @@ static int fill_shape(cad_edge_shape &shape, const double *uv, const double *xyz
     shape.points.count = static_cast<int32_t>(6 * n);
     double *t = shape.points.data;
     cad_cumulative_length(2, shape.count, uv, t);
-    if (!std::isfinite(t[n - 1]))
+    if (!std::isfinite(t[n - 1]) || !cad_are_numbers(xyz, 3 * n))
         return core_bad;
     std::copy_n(uv, 2 * n, t + n);
     std::copy_n(xyz, 3 * n, t + 3 * n);

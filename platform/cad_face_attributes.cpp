@@ -182,7 +182,7 @@ int orvel_cad_face_get_point(orvel_cad_face *face, int32_t index, orvel_cad_poin
 
 orvel_cad_point *orvel_cad_point_new(orvel_cad_face *face, int32_t id, const double uv[2])
 {
-    if (!face || !uv)
+    if (!face || !uv || !cad_are_numbers(uv, 2))
         return nullptr;
     orvel_cad_point *point = core_make<orvel_cad_point>();
     if (!point)

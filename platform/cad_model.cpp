@@ -110,7 +110,7 @@ int orvel_cad_has_discrete_definition(orvel_cad *cad, int32_t *flag)
 
 orvel_cad_vertex *orvel_cad_vertex_new(orvel_cad *cad, int32_t id, const double xyz[3])
 {
-    if (!cad || !xyz)
+    if (!cad || !xyz || !cad_are_numbers(xyz, 3))
         return nullptr;
     orvel_cad_vertex *vertex = nullptr;
     if (const int32_t known = cad->vertex_of_id.find(core_key(id))) {
@@ -166,7 +166,7 @@ int orvel_cad_vertex_get_original_geometry(orvel_cad_vertex *vertex, orvel_cad_v
 orvel_cad_polygonal_face *orvel_cad_polygonal_face_new(orvel_cad *cad, int32_t id, int32_t side_count,
                                                        const double *xyz)
 {
-    if (!cad || !xyz || side_count < 3 || side_count > 4)
+    if (!cad || !xyz || side_count < 3 || side_count > 4 || !cad_are_numbers(xyz, 3 * side_count))
         return nullptr;
     orvel_cad_polygonal_face *face = core_make<orvel_cad_polygonal_face>();
     if (!face)

@@ -3,6 +3,7 @@
 #include "facemesh/boundary.h"
 
 #include "facemesh/metric_length.h"
+#include "foundation/halving_order.h"
 
 #include <algorithm>
 
@@ -11,24 +12,19 @@
 // Tries every point that isn't in the mesh yet once, and counts those that still aren't.
 static int insert_missing_points(mesh2d &mesh, mesh2d_insert_workspace &workspace, double area_tolerance, int &missing)
 {
-    // Every other point of the loops goes in last, every other one of the rest before, and so on. One after the other,
-    // each would be joined to the whole opposite side, only for the next to take these triangles away again.
-    int widest_stride = 1;
-    while (widest_stride <= mesh.point_count / 2)
-        widest_stride *= 2;
     missing = 0;
-    for (int stride = widest_stride; stride > 0; stride /= 2)
-        for (int p = stride; p <= mesh.point_count; p += 2 * stride) {
-            if (mesh.points[p].flags & (mesh2d_point_inserted | mesh2d_point_set_aside))
-                continue;
-            if (workspace.criterion == mesh2d_criterion::metric)
-                TRY(mesh2d_vertex_metric2d(mesh, p, workspace.metric));
-            workspace.point = p;
-            int ok = 0;
-            TRY(mesh2d_insert_point(mesh, workspace, static_cast<float>(area_tolerance), 1, ok));
-            missing += !ok;
-        }
-    return status_ok;
+    return for_each_by_halves(mesh.point_count, [&](int i) -> int {
+        const int p = i + 1;
+        if (mesh.points[p].flags & (mesh2d_point_inserted | mesh2d_point_set_aside))
+            return status_ok;
+        if (workspace.criterion == mesh2d_criterion::metric)
+            TRY(mesh2d_vertex_metric2d(mesh, p, workspace.metric));
+        workspace.point = p;
+        int ok = 0;
+        TRY(mesh2d_insert_point(mesh, workspace, static_cast<float>(area_tolerance), 1, ok));
+        missing += !ok;
+        return status_ok;
+    });
 }
 
 // Points that would make too small triangles are tried again with a smaller tolerance, in the end among others.

@@ -71,9 +71,9 @@ int mesh2d_in_circle_metric(mesh2d &mesh, const mesh2d_metric2d &metric, const v
     TRY(vertex_metric(mesh, v[0], m0));
     TRY(vertex_metric(mesh, v[1], m1));
     TRY(vertex_metric(mesh, v[2], m2));
-    const double m11 = (static_cast<double>(m0->m11) + m1->m11 + m2->m11) / 3 + metric.m11;
-    const double m12 = (static_cast<double>(m0->m12) + m1->m12 + m2->m12) / 3 + metric.m12;
-    const double m22 = (static_cast<double>(m0->m22) + m1->m22 + m2->m22) / 3 + metric.m22;
+    const double m11 = (m0->m11 + m1->m11 + m2->m11) / 3 + metric.m11;
+    const double m12 = (m0->m12 + m1->m12 + m2->m12) / 3 + metric.m12;
+    const double m22 = (m0->m22 + m1->m22 + m2->m22) / 3 + metric.m22;
     const auto times = [&](const vec2 &d) { return vec2{m11 * d.x + m12 * d.y, m12 * d.x + m22 * d.y}; };
 
     const vec2 &origin = mesh.points[v[0]].uv;

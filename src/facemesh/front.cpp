@@ -190,8 +190,7 @@ static int fill_domain(mesh2d_frontal_context &context)
     TRY(context.candidates.reserve(first_capacity));
     TRY(context.accepted.reserve(first_capacity));
     TRY(mesh2d_insert_workspace_init(context.workspace));
-    const bool layered =
-        mesh.layer_spec_count > 0 && (is_triangle_mode(mesh) || mesh2d_makes(mesh, "quad_dominant"));
+    const bool layered = mesh.layer_spec_count > 0 && (is_triangle_mode(mesh) || mesh2d_makes(mesh, "quad_dominant"));
     if (layered)
         TRY(mesh2d_layers_add_points_ahead(mesh, context.workspace));
     TRY(mesh2d_frontal_build_point_grid(context));

@@ -197,3 +197,19 @@ int mesh2d_cell_grid_search(mesh2d_cell_grid &grid, mesh2d &mesh);
 // Whether a candidate's point needs that search; triangles is room to work in.
 bool mesh2d_frontal_needs_cell_search(mesh2d &mesh, const mesh2d_front_candidate &candidate, int point,
                                       buffer<int> &triangles);
+
+// Calls insert(area tolerance, number left) until none is left: what a strict tolerance refuses may get in under the
+// next one.
+template <class insert_fn> [[nodiscard]] int mesh2d_insert_in_passes(insert_fn insert)
+{
+    constexpr double first_tolerance = 1e-4, last_tolerance = 1e-6;
+    constexpr int most_passes = 6;
+    double tolerance = first_tolerance;
+    int left = 1;
+    for (int pass = 0; pass < most_passes && left > 0; pass++) {
+        left = 0;
+        TRY(insert(tolerance, left));
+        tolerance = std::max(0.1 * tolerance, last_tolerance);
+    }
+    return status_ok;
+}

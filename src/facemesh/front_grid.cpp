@@ -313,9 +313,9 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
     vertex = 0;
     mesh2d &mesh = *context.mesh;
     const mesh2d_point_grid &grid = context.point_grid;
-    const float determinant = metric.m11 * metric.m22 - metric.m12 * metric.m12;
-    const auto extent = [&](float m, double cell) {
-        const double square = determinant != 0 ? static_cast<double>(m) / determinant : 0;
+    const double determinant = metric.m11 * metric.m22 - metric.m12 * metric.m12;
+    const auto extent = [&](double m, double cell) {
+        const double square = determinant != 0 ? m / determinant : 0;
         return std::max(0.5 * cell, square > 0 ? std::sqrt(square) : 0);
     };
     const vec2 half = {extent(metric.m22, grid.cell_width), extent(metric.m11, grid.cell_height)};

@@ -2,17 +2,15 @@
 // inserted, and the triangles that close front edges are frozen, as are their neighbours when those are good already.
 #include "facemesh/boundary.h"
 #include "facemesh/front.h"
+#include "foundation/halving_order.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 
-constexpr double first_area_tolerance = 0.0001;
-constexpr double last_area_tolerance = 1e-6;
 constexpr double least_area_left = 0.01; // of the triangles around a vertex that is moved
-constexpr int insertion_passes = 6;
-constexpr int last_retry = 7;         // carried over more often, an edge is dropped
-constexpr double closing_step = 0.55; // minimum parameter steps that allow one split
+constexpr int last_retry = 7;            // carried over more often, an edge is dropped
+constexpr double closing_step = 0.55;    // minimum parameter steps that allow one split
 constexpr double neighbour_step = 0.6;
 constexpr double neighbour_limit = 1.41421356237;
 constexpr double quad_neighbour_limit = 1.2;
@@ -190,33 +188,26 @@ static void forget_missing_vertices(mesh2d_frontal_context &context)
 int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted, int &retries)
 {
     inserted = 0;
-    double tolerance = first_area_tolerance;
-    // Neighbours of the front one after the other would each see the whole other side: first some far apart, then those
-    // between them.
-    int first_stride = 1;
-    while (first_stride <= context.candidates.count / 2)
-        first_stride *= 2;
-    for (int pass = 0; pass < insertion_passes; pass++) {
-        retries = 0;
-        tolerance = std::max(tolerance, last_area_tolerance);
-        for (int stride = first_stride; stride > 0; stride /= 2)
-            for (int i = stride - 1; i < context.candidates.count; i += 2 * stride) {
-                mesh2d_front_candidate &candidate = context.candidates[i];
-                for (int k = 0; k < candidate.point_count; k++) {
-                    mesh2d_front_point &point = candidate.points[k];
-                    if (is_settled(point) || (point.flags & mesh2d_front_rejected))
-                        continue;
-                    TRY(insert_candidate_point(context, candidate, point, tolerance));
-                    if (point.flags & mesh2d_front_inserted)
-                        inserted++;
-                    else
-                        retries += !(point.flags & mesh2d_front_rejected);
-                }
+    const auto insert_all = [&](double tolerance, int &left) -> int {
+        const auto insert = [&](int i) -> int {
+            mesh2d_front_candidate &candidate = context.candidates[i];
+            for (int k = 0; k < candidate.point_count; k++) {
+                mesh2d_front_point &point = candidate.points[k];
+                if (is_settled(point) || (point.flags & mesh2d_front_rejected))
+                    continue;
+                TRY(insert_candidate_point(context, candidate, point, tolerance));
+                if (point.flags & mesh2d_front_inserted)
+                    inserted++;
+                else
+                    left += !(point.flags & mesh2d_front_rejected);
             }
-        if (!retries)
-            break;
-        tolerance *= 0.1;
-    }
+            return status_ok;
+        };
+        TRY(for_each_by_halves(context.candidates.count, insert));
+        retries = left;
+        return status_ok;
+    };
+    TRY(mesh2d_insert_in_passes(insert_all));
     forget_missing_vertices(context);
     return status_ok;
 }

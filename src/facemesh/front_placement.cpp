@@ -80,7 +80,7 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 
 // ---- First guesses ----
 
-static float determinant(const mesh2d_metric2d &m)
+static double determinant(const mesh2d_metric2d &m)
 {
     return m.m11 * m.m22 - m.m12 * m.m12;
 }
@@ -100,12 +100,12 @@ static void mesh2d_frontal_apex_isotropic(const vec2 &a, const mesh2d_metric2d &
 void mesh2d_frontal_apex(const vec2 &a, const mesh2d_metric2d &metric_a, const vec2 &b, const mesh2d_metric2d &metric_b,
                          vec2 &apex)
 {
-    const float det_a = determinant(metric_a), det_b = determinant(metric_b);
+    const double det_a = determinant(metric_a), det_b = determinant(metric_b);
     if (!(det_a > 0) || !(det_b > 0)) {
         mesh2d_frontal_apex_isotropic(a, metric_a, b, metric_b, apex, 0);
         return;
     }
-    const double fa = 1 / std::sqrt(static_cast<double>(det_a)), fb = 1 / std::sqrt(static_cast<double>(det_b));
+    const double fa = 1 / std::sqrt(det_a), fb = 1 / std::sqrt(det_b);
     const double s11 = fa * metric_a.m11 + fb * metric_b.m11;
     const double s12 = fa * metric_a.m12 + fb * metric_b.m12;
     const double s22 = fa * metric_a.m22 + fb * metric_b.m22;

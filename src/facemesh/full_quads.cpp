@@ -238,7 +238,7 @@ static int find_straight_corner(const mesh2d &mesh, const int *corners, int coun
 }
 
 // Whether an element can be cut in parts that are no worse than wanted.
-static bool mesh2d_fullquad_element_ok(const mesh2d &mesh, const int *corners, int count, element_parts wanted)
+static bool element_ok(const mesh2d &mesh, const int *corners, int count, element_parts wanted)
 {
     element_outline outline(mesh, corners, count);
     for (int i = 0; i < count; i++) {
@@ -268,7 +268,7 @@ static bool mesh2d_fullquad_check_triangle(const mesh2d &mesh, int t, element_pa
             edge = k;
             inside = mesh2d_point_in_triangle(mesh, mesh.points[middle].uv, triangle, beyond);
         }
-    return !midpoint || mesh2d_fullquad_element_ok(mesh, triangle.vertices, 3, wanted);
+    return !midpoint || element_ok(mesh, triangle.vertices, 3, wanted);
 }
 
 static bool mesh2d_fullquad_check_pair(const mesh2d &mesh, int t, element_parts wanted)
@@ -278,7 +278,7 @@ static bool mesh2d_fullquad_check_pair(const mesh2d &mesh, int t, element_parts 
     for (int k = 0; k < 3; k++)
         midpoints += (boundary_midpoint(mesh, triangle, k) != 0) + (boundary_midpoint(mesh, other, k) != 0);
     mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
-    return midpoints ? mesh2d_fullquad_element_ok(mesh, corners, 4, wanted)
+    return midpoints ? element_ok(mesh, corners, 4, wanted)
                      : mesh2d_pair_convex_uv(mesh, t, partner_edge(triangle)); // a vertex beside it may have moved
 }
 

@@ -583,8 +583,7 @@ static int make_way(growth &g, int point, const vec2 &step)
         bool moved = !mesh2d_is_movable(vertex);
         if (!moved)
             TRY(shift_vertex(g, id, step, moved));
-        return moved ? status_ok
-                     : shift_vertex(g, id, length(step) * unit(vertex.uv - mesh.points[point].uv), moved);
+        return moved ? status_ok : shift_vertex(g, id, length(step) * unit(vertex.uv - mesh.points[point].uv), moved);
     };
     TRY(mesh2d_vertex_ball(mesh, point, around));
     for (int t : around) {

@@ -8,8 +8,8 @@
 // whose boundary is the mesh's own even with full quadrangles.
 [[nodiscard]] int mesh2d_layers_build(mesh2d &mesh, int structured);
 
-// Puts a point ahead of every free end of an edge with layers, in a face that has its boundary only: the rows there close
-// with the nearest vertex ahead, which would be one on the far wall.
+// Puts a point ahead of every free end of an edge with layers, in a face that has its boundary only: the rows there
+// close with the nearest vertex ahead, which would be one on the far wall.
 [[nodiscard]] int mesh2d_layers_add_points_ahead(mesh2d &mesh, mesh2d_insert_workspace &workspace);
 
 // Makes the layer points and elements of all rows, of no thickness yet.

@@ -22,11 +22,16 @@ template <class T> static int reserve_entries(buffer<T> &array, int entries, boo
     return wanted ? array.reserve_exact(entries) : status_ok;
 }
 
-// Within the room reserved before.
+// Within the room reserved before. Whoever adds a point or a triangle writes its entries; only "none" and the corners
+// of the box need not be.
 template <class T> static void set_entries(buffer<T> &array, int entries, bool wanted)
 {
-    if (wanted)
-        (void)array.resize(entries);
+    if (!wanted)
+        return;
+    const int known = array.count;
+    (void)array.resize_for_overwrite(entries);
+    for (int i = known; i < std::min(entries, mesh2d_box_corners + 1); i++)
+        array[i] = {};
 }
 
 // Makes room for that many points and triangles in every array that exists.

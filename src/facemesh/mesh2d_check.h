@@ -16,15 +16,15 @@ void mesh2d_expect_sound(const mesh2d &mesh, const char *step);
 
 // TRY for a step that must leave a valid mesh.
 #ifdef NDEBUG
-#define TRY_STEP(mesh, call)                                                                                           \
-    do {                                                                                                               \
-        (void)(mesh);                                                                                                  \
-        TRY(call);                                                                                                     \
+#define TRY_STEP(mesh, call) \
+    do {                     \
+        (void)(mesh);        \
+        TRY(call);           \
     } while (0)
 #else
-#define TRY_STEP(mesh, call)                                                                                           \
-    do {                                                                                                               \
-        TRY(call);                                                                                                     \
-        mesh2d_expect_sound(mesh, #call);                                                                              \
+#define TRY_STEP(mesh, call)              \
+    do {                                  \
+        TRY(call);                        \
+        mesh2d_expect_sound(mesh, #call); \
     } while (0)
 #endif

@@ -6,11 +6,19 @@
 
 #include <cmath>
 
-constexpr float huge_metric = 1e30f; // where the surface has no derivatives: no edge may cross the place
+constexpr double huge_metric = 1e30; // where the surface has no derivatives: no edge may cross the place
 constexpr double shortest_interval = 1.0 / (1 << 11); // pieces this short are never split, whatever the settings
 constexpr double closed_length = 1e-3; // below this the ends are one place in space, but for the errors of the CAD
 
 // ---- Evaluation ----
+
+void mesh2d_take_size(const double *values, bool anisotropic, aniso_metric &metric)
+{
+    if (anisotropic)
+        std::transform(values, values + 10, metric.data(), [](double x) { return static_cast<float>(x); });
+    else
+        metric.size() = static_cast<float>(values[0]);
+}
 
 // Asks the size function where the record stands.
 static int evaluate_size(const mesh2d &mesh, mesh2d_surface_eval &eval, mesh2d_size &size)
@@ -19,9 +27,7 @@ static int evaluate_size(const mesh2d &mesh, mesh2d_surface_eval &eval, mesh2d_s
     if (!mesh.size)
         return status_error;
     TRY(mesh.size(eval, values, mesh.size_data));
-    const int count = mesh.flags & mesh2d_anisotropic ? 10 : 1;
-    for (int i = 0; i < count; i++)
-        size.metric.data()[i] = static_cast<float>(values[i]);
+    mesh2d_take_size(values, mesh.flags & mesh2d_anisotropic, size.metric);
     size.flags = mesh2d_size_valid;
     return status_ok;
 }
@@ -38,35 +44,30 @@ static bool has_derivatives(mesh2d_surface_eval &eval)
     return true;
 }
 
-// The metric that a size induces in the real parameter plane where the evaluation record stands: m11, m12, m22.
+// The metric that a size induces in the real parameter plane where the evaluation record stands.
 static int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
-                                 float metric[3])
+                                 mesh2d_metric2d &metric)
 {
     const bool regular = has_derivatives(eval);
     const vec3 &su = eval.su, &sv = eval.sv;
     if (!(mesh.flags & mesh2d_anisotropic)) {
-        const float h = isotropic_size(size);
-        const float h2 = h * h;
-        metric[0] = static_cast<float>((regular ? dot(su, su) : 1) / h2);
-        metric[1] = static_cast<float>(regular ? dot(su, sv) / h2 : 0);
-        metric[2] = static_cast<float>((regular ? dot(sv, sv) : 1) / h2);
+        const double h = static_cast<double>(isotropic_size(size)), h2 = h * h;
+        metric.m11 = (regular ? dot(su, su) : 1) / h2;
+        metric.m12 = regular ? dot(su, sv) / h2 : 0;
+        metric.m22 = (regular ? dot(sv, sv) : 1) / h2;
         return status_ok;
     }
     if (!regular) {
-        metric[0] = metric[2] = huge_metric;
-        metric[1] = 0;
+        metric.m11 = metric.m22 = huge_metric;
+        metric.m12 = 0;
         return status_ok;
     }
-    float m[6]; // 11, 12, 13, 22, 23, 33
+    symmetric3 m;
     TRY(metric_to_tensor(size.metric, m));
-    const auto times = [&](const vec3 &a) {
-        return vec3{m[0] * a.x + m[1] * a.y + m[2] * a.z, m[1] * a.x + m[3] * a.y + m[4] * a.z,
-                    m[2] * a.x + m[4] * a.y + m[5] * a.z};
-    };
-    const vec3 mu = times(su), mv = times(sv);
-    metric[0] = static_cast<float>(dot(su, mu));
-    metric[1] = static_cast<float>(dot(su, mv));
-    metric[2] = static_cast<float>(dot(sv, mv));
+    const vec3 mu = m * su, mv = m * sv;
+    metric.m11 = dot(su, mu);
+    metric.m12 = dot(su, mv);
+    metric.m22 = dot(sv, mv);
     return status_ok;
 }
 
@@ -74,11 +75,10 @@ static int mesh2d_induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, 
 static int induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const mesh2d_size &size,
                           mesh2d_metric2d &metric)
 {
-    float m[3];
-    TRY(mesh2d_induced_metric(mesh, eval, size, m));
-    metric.m11 = static_cast<float>(m[0] * mesh.metric_scale);
-    metric.m12 = static_cast<float>(m[1] * mesh.metric_scale);
-    metric.m22 = static_cast<float>(m[2] * mesh.metric_scale);
+    TRY(mesh2d_induced_metric(mesh, eval, size, metric));
+    metric.m11 *= mesh.metric_scale;
+    metric.m12 *= mesh.metric_scale;
+    metric.m22 *= mesh.metric_scale;
     metric.flags = mesh2d_size_valid;
     return status_ok;
 }

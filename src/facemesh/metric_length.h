@@ -18,6 +18,9 @@ inline float isotropic_size(const mesh2d_size &size)
     return size.metric.size();
 }
 
+// Reads what size functions answer: the ten values of a metric, or one size.
+void mesh2d_take_size(const double *values, bool anisotropic, aniso_metric &metric);
+
 // Sees to it that mesh.sizes holds the size or metric of a point, which is asked for once.
 [[nodiscard]] int mesh2d_evaluate_vertex_size(mesh2d &mesh, int vertex);
 [[nodiscard]] inline int mesh2d_keep_vertex_size(mesh2d &mesh, int vertex)

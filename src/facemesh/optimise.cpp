@@ -35,6 +35,7 @@ constexpr struct {
 constexpr double fair_ratio = 1.1; // metric lengths from its inverse to it are right
 constexpr double relaxation = 0.4;
 constexpr double small_move = 0.01; // against the distance to the nearest neighbour
+constexpr double small_quad_move = 0.001;
 constexpr double quad_quality_growth = 5;
 constexpr double sqrt2 = 1.4142135623730951;
 
@@ -262,6 +263,7 @@ struct smoothing {
     buffer<int> ball{};
     buffer<ball_element> elements{};
     buffer<ball_neighbour> neighbours{};
+    bool has_quads = false;
 
     vec2 target{};       // mean of the ideal positions
     double error = 0;    // largest deviation of a length
@@ -284,6 +286,7 @@ static int gather_ball(smoothing &s, int p, bool &usable)
     mesh.point_stamps[p] = stamp;
     s.elements.clear();
     s.neighbours.clear();
+    s.has_quads = false;
     const auto visit = [&](int q, bool in_quad, double factor) {
         if (mesh.point_stamps[q] == stamp)
             return;
@@ -307,6 +310,7 @@ static int gather_ball(smoothing &s, int p, bool &usable)
                 visit(q, false, 1);
             }
         } else {
+            s.has_quads = true;
             int *corners = element.corners;
             mesh2d_pair_corners(mesh, t, partner_edge(triangle), corners);
             const int at = corners[0] == p ? 0 : corners[1] == p ? 1 : corners[2] == p ? 2 : 3;
@@ -424,7 +428,8 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
         return status_ok;
     mesh2d_point &point = mesh.points[p];
     const vec2 uv = point.uv + relaxation * (s.target - point.uv);
-    if (length2(uv - point.uv) < small_move * small_move * s.nearest2)
+    const double small = s.has_quads ? small_quad_move : small_move;
+    if (length2(uv - point.uv) < small * small * s.nearest2)
         return status_ok;
     int ok;
     TRY(mesh2d_check_vertex_move(mesh, p, uv, s.ball, ok));

@@ -4,6 +4,7 @@
 #include "facemesh/patch_mesher.h"
 
 #include "facemesh/boundary.h"
+#include "facemesh/double_edges.h"
 #include "facemesh/front.h"
 #include "facemesh/full_quads.h"
 #include "facemesh/layers.h"
@@ -11,8 +12,7 @@
 #include "facemesh/optimise.h"
 #include "facemesh/poles.h"
 #include "facemesh/quad_optimise.h"
-#include "facemesh/rings.h"
-#include "facemesh/structured_grid.h"
+#include "facemesh/structured_face.h"
 #include "facemesh/unfold.h"
 #include "facemesh/untangle.h"
 #include "foundation/option.h"
@@ -168,8 +168,7 @@ int patch_mesher_set_vertex_metric(patch_mesher *mesher, int vertex, const doubl
 {
     if (!mesher || !mesher->boundary || vertex < 1 || vertex > mesher->boundary->vertex_count)
         return status_error;
-    for (int i = 0; i < 10; i++)
-        mesher->boundary->sizes[vertex].data()[i] = static_cast<float>(values[i]);
+    mesh2d_take_size(values, mesher->flags & patch_anisotropic, mesher->boundary->sizes[vertex]);
     return status_ok;
 }
 
@@ -298,78 +297,6 @@ int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation)
 }
 
 // ---- Structured grids ----
-
-// Whether the cells in the middle of the grid to come are anywhere near the size wanted there. A grid far from it would
-// be refused in the end, but a fine boundary around coarse sizes could fill the memory before. middles are the vertices
-// in the middle of the four sides, cells the numbers of cells from side 0 to side 2 and from side 1 to side 3.
-static bool is_worth_making(mesh2d &mesh, const structured_quad_patch &patch, const int (&middles)[4],
-                            const int (&cells)[2])
-{
-    constexpr double shortest = 0.02, longest = 10; // metric lengths
-    const auto at = [&](int side) { return to_normalised(mesh, patch.vertices[middles[side]].uv); };
-    const vec2 centre = 0.25 * (at(0) + at(1) + at(2) + at(3));
-    for (int k = 0; k < 2; k++) {
-        const vec2 half = (at(k + 2) - at(k)) / (2.0 * cells[k]);
-        mesh2d_size size;
-        vec3 ends[2];
-        double length = 0;
-        for (int e = 0; e < 2; e++)
-            if (mesh2d_metric_at_uv(mesh, mesh.eval, e ? centre + half : centre - half, nullptr, size) != status_ok ||
-                mesh2d_surface_point(mesh.eval, ends[e]) != status_ok)
-                return false;
-        if (mesh2d_length_3d(mesh, ends[0], size, ends[1], size, length) != status_ok ||
-            !(length >= shortest && length <= longest))
-            return false;
-    }
-    return true;
-}
-
-static int make_four_sided_grid(mesh2d &mesh, structured_quad_patch &patch)
-{
-    const auto &sides = patch.sides;
-    const auto middle = [&](int side) { return sides[side][sides[side].count / 2]; };
-    const int cells[2] = {std::max(sides[1].count, sides[3].count) - 1, std::max(sides[0].count, sides[2].count) - 1};
-    if (!is_worth_making(mesh, patch, {middle(0), middle(1), middle(2), middle(3)}, cells))
-        return status_ok;
-    return patch.flags & structured_trapezoid ? structured_quad_patch_mesh_two(patch)
-                                              : structured_quad_patch_mesh(patch);
-}
-
-static int make_polygon_grid(mesh2d &mesh, structured_quad_patch &patch)
-{
-    constexpr double first_factor = 0.7; // of cell sizes
-    int columns = 0, rows = 0, rings = 0;
-    double thickness = 0, factor = first_factor;
-    TRY(structured_quad_patch_balance_sides(patch, columns, rows, rings, thickness, factor));
-    // The sides of the block face parts of the loop with as many edges.
-    const int corners[4] = {1, 1 + columns, 1 + columns + rows, 1 + 2 * columns + rows};
-    const auto middle = [&](int side) { return patch.loop[corners[side] + (side % 2 == 0 ? columns : rows) / 2]; };
-    const int cells[2] = {rows + 2 * rings, columns + 2 * rings};
-    if (!is_worth_making(mesh, patch, {middle(0), middle(1), middle(2), middle(3)}, cells))
-        return status_ok;
-    TRY(structured_quad_patch_mesh_balanced(patch, columns, rows, rings, thickness, factor));
-    return structured_quad_patch_write_balanced(patch, columns, rows, rings);
-}
-
-// A grid over the face, or none; it is the caller's to delete.
-static int patch_mesher_structured_attempt(const patch_mesher &mesher, structured_quad_patch &patch)
-{
-    const patch_mesher_boundary &boundary = *mesher.boundary;
-    patch.context = mesher.context;
-    patch.quad_dominant = makes(mesher, "quad_dominant");
-    TRY(patch.vertices.resize(boundary.vertex_count + 1));
-    TRY(patch.edges.resize(boundary.edge_count + 1));
-    for (int i = 1; i <= boundary.vertex_count; i++)
-        patch.vertices[i].uv = boundary.vertices[i].uv;
-    for (int i = 1; i <= boundary.edge_count; i++)
-        std::copy(boundary.edges[i].vertices, boundary.edges[i].vertices + 2, patch.edges[i].vertices);
-
-    TRY(structured_quad_patch_check_loop(patch));
-    if (!(patch.flags & structured_usable))
-        return status_ok;
-    return patch.flags & structured_polygon ? make_polygon_grid(*mesher.mesh, patch)
-                                            : make_four_sided_grid(*mesher.mesh, patch);
-}
 
 // Takes the grid into the boundary mesh and lets the quadrangle stages judge it.
 static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)

@@ -169,8 +169,9 @@ static int choose_diagonal(mesh2d &mesh, int t)
     mesh2d_pair_corners(mesh, t, partner_edge(mesh.triangles[t]), c); // the diagonal runs from c[1] to c[3]
     const auto worst = [&](int first, int second, int a, int b) {
         const bool turned = signed_area(mesh, first, a, b) <= 0 || signed_area(mesh, second, b, a) <= 0;
-        return turned ? INFINITY
-                      : std::max(mesh2d_triangle_quality(mesh, first, a, b), mesh2d_triangle_quality(mesh, second, b, a));
+        return turned
+                   ? INFINITY
+                   : std::max(mesh2d_triangle_quality(mesh, first, a, b), mesh2d_triangle_quality(mesh, second, b, a));
     };
     return worst(c[1], c[3], c[2], c[0]) < worst(c[0], c[2], c[1], c[3])
                ? mesh2d_swap_with_quality(mesh, t, partner_edge(mesh.triangles[t]), done)

@@ -9,13 +9,6 @@
 
 constexpr double quad_weight = 2; // of the quadrangle against the triangle of a pentagon
 
-// Whether the quadrangle that a paired triangle belongs to may be dissolved.
-static bool may_dissolve(const mesh2d &mesh, int t)
-{
-    return mesh.triangles[t].mark == mesh2d_mark_free &&
-           mesh.triangles[partner(mesh.triangles[t])].mark == mesh2d_mark_free;
-}
-
 static int turn_diagonal(mesh2d &mesh, int t, int &done)
 {
     return mesh2d_swap_with_quality(mesh, t, partner_edge(mesh.triangles[t]), done);

@@ -20,23 +20,46 @@ struct quad_thresholds {
 
 // ---- Triangles and elements ----
 
+// What the quadrangle stages may do to a triangle, by its mark.
+struct mark_rights {
+    bool join;     // a quadrangle, when it is free
+    bool dissolve; // the quadrangle that it is half of
+    bool change;   // it, with its vertices and edges
+};
+constexpr mark_rights rights_of_marks[4] = {
+    {true, true, true},    // mesh2d_mark_free
+    {true, false, false},  // mesh2d_mark_locked
+    {true, false, true},   // mesh2d_mark_near_boundary
+    {false, false, false}, // mesh2d_mark_layer
+};
+
+inline const mark_rights &rights(const mesh2d &mesh, int t)
+{
+    return rights_of_marks[mesh.triangles[t].mark];
+}
+
 // A triangle of the domain that belongs to no quadrangle.
 inline bool is_free(const mesh2d &mesh, int t)
 {
     return in_domain(mesh, mesh.triangles[t]) && !mesh.triangles[t].pair;
 }
 
-// A free triangle that may join a quadrangle: none of a layer.
+// A free triangle that may join a quadrangle.
 inline bool is_spare(const mesh2d &mesh, int t)
 {
-    return is_free(mesh, t) && mesh.triangles[t].mark != mesh2d_mark_layer;
+    return is_free(mesh, t) && rights(mesh, t).join;
 }
 
-// Whether a triangle must stay what it is: half of a locked quadrangle, or an element of a layer.
+// Whether a triangle must stay what it is.
 inline bool is_pinned(const mesh2d &mesh, int t)
 {
-    const int mark = mesh.triangles[t].mark;
-    return mark == mesh2d_mark_locked || mark == mesh2d_mark_layer;
+    return !rights(mesh, t).change;
+}
+
+// Whether the quadrangle of a paired triangle may be dissolved.
+inline bool may_dissolve(const mesh2d &mesh, int t)
+{
+    return rights(mesh, t).dissolve && rights(mesh, partner(mesh.triangles[t])).dissolve;
 }
 
 // A free triangle or a quadrangle around a vertex: its first triangle in the vertex's ball, and the other half or 0.

@@ -12,9 +12,6 @@ constexpr double fine_threshold = 0.02; // of the integration across the face
 constexpr double longest_gap = 3.0;     // between images that are kept apart
 constexpr double gap_share = 0.333;     // from one seam point to the next
 constexpr double search_share = 0.16666666666666666;
-constexpr double first_area_tolerance = 1e-4;
-constexpr double last_area_tolerance = 1e-6;
-constexpr int insertion_passes = 6;
 
 struct seam_point {
     vec2 uv;
@@ -139,11 +136,7 @@ static int insert_points(mesh2d_frontal_context &context, buffer<mesh2d_seam_pai
     mesh2d &mesh = *context.mesh;
     mesh2d_insert_workspace &workspace = context.workspace;
     workspace.criterion = mesh2d_criterion::isotropic;
-    double tolerance = first_area_tolerance;
-    bool again = true;
-    for (int pass = 0; pass < insertion_passes && again; pass++) {
-        again = false;
-        tolerance = std::max(tolerance, last_area_tolerance);
+    const auto insert_all = [&](double tolerance, int &left) -> int {
         for (mesh2d_seam_pair &pair : pairs)
             for (seam_point &point : pair.points) {
                 if (is_inserted(mesh, point))
@@ -153,14 +146,15 @@ static int insert_points(mesh2d_frontal_context &context, buffer<mesh2d_seam_pai
                 int ok;
                 TRY(mesh2d_delaunay_cavity(mesh, workspace, static_cast<float>(tolerance), 1, ok));
                 if (!ok) {
-                    again = again || workspace.status == mesh2d_cavity_built;
+                    left += workspace.status == mesh2d_cavity_built;
                     continue;
                 }
                 TRY(mesh2d_delaunay_fill(mesh, workspace));
                 mesh.points[point.point].flags |= mesh2d_point_inserted;
             }
-        tolerance *= 0.1;
-    }
+        return status_ok;
+    };
+    TRY(mesh2d_insert_in_passes(insert_all));
     // What isn't in the triangulation must not attract new points.
     for (const mesh2d_seam_pair &pair : pairs)
         for (const seam_point &point : pair.points)

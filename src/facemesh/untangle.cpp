@@ -155,11 +155,12 @@ static int gather(untangling &u, int p, bool &movable)
     return status_ok;
 }
 
-static double worst_around(const buffer<spatial_element> &around)
+// The worst of all elements, or the first that is no better than the limit.
+static double worst_around(const buffer<spatial_element> &around, double limit = -1)
 {
     double worst = 1;
-    for (const spatial_element &element : around)
-        worst = std::min(worst, worst_sine(element));
+    for (int i = 0; i < around.count && worst > limit; i++)
+        worst = std::min(worst, worst_sine(around[i]));
     return worst;
 }
 
@@ -232,7 +233,7 @@ static int improve_vertex(untangling &u, int p, bool &moved)
                     old_normal = element.normals[k];
                 }
         place(xyz, normal);
-        const double worst = worst_around(u.around);
+        const double worst = worst_around(u.around, best + least_gain);
         if (worst <= best + least_gain) {
             place(old_xyz, old_normal);
             return false;

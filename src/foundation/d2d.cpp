@@ -3,7 +3,8 @@
 
 #include "foundation/d2d_kernel.h"
 
-constexpr double box_margin = 1.11; // half the working box, in times of the caller's longer side
+constexpr double box_margin = 1.11; // half the working box, in times of the caller's side
+constexpr double flattest = 1000;   // longer over shorter side of the caller's box in the working box
 
 owned<d2d> d2d_new(int n, int m, int triangle_capacity, orvel_cad_surface_fn xyz, void *xyz_data)
 {
@@ -36,10 +37,11 @@ int d2d_set_box(d2d &d, const vec2 &low, const vec2 &high)
     TRY(d.triangles.reserve(3));
     TRY(d.circles.reserve(3));
     const vec2 size = high - low;
-    double half = box_margin * std::max(size.x, size.y);
-    if (!(half > 0))
-        half = d2d_box_side;
+    const double longer = std::max(size.x, size.y);
     for (int axis = 0; axis < 2; axis++) {
+        // Both axes alike, unless little of the digits were left for the shorter one.
+        const double side = size[axis] > 0 ? std::min(longer, flattest * size[axis]) : longer;
+        const double half = side > 0 ? box_margin * side : d2d_box_side;
         const double start = 0.5 * (low[axis] + high[axis]) - half;
         d.scale[axis] = d2d_box_side / ((start + 2 * half) - start); // with the rounding of both ends
         d.offset[axis] = -d.scale[axis] * start;

@@ -103,16 +103,26 @@ static void drop_table_edge(d2d &d, int_pair edge)
         d.processed_edges = all_processed ? d.processed_edges - 1 : id - 1;
 }
 
+// Marks the edge from v to a neighbour; false when they aren't joined.
+static bool mark_spoke(d2d &d, const int_vector &ball, int v, int neighbour, uint8_t mark)
+{
+    bool joined = false;
+    for (const int t : ball) {
+        const int at_v = d2d_corner_of(d.triangles[t], v), at_w = d2d_corner_of(d.triangles[t], neighbour);
+        if (at_w >= 0 && at_w != at_v) {
+            d2d_mark_edge(d, t, 3 - at_v - at_w, mark);
+            joined = true;
+        }
+    }
+    return joined;
+}
+
 int d2d_b_unconstrain_edge(d2d &d, int_pair edge)
 {
     int_vector ball;
     TRY(d2d_b_vertex_ball(d, edge.a, ball));
     drop_table_edge(d, edge);
-    for (const int t : ball) {
-        const int at_a = d2d_corner_of(d.triangles[t], edge.a), at_b = d2d_corner_of(d.triangles[t], edge.b);
-        if (at_b >= 0 && at_b != at_a)
-            d2d_mark_edge(d, t, 3 - at_a - at_b, d2d_mark_free);
-    }
+    mark_spoke(d, ball, edge.a, edge.b, d2d_mark_free);
     return status_ok;
 }
 
@@ -190,13 +200,52 @@ static bool swap_around(d2d &d, int v, const int_vector &ball)
     return swapped;
 }
 
-// The last vertex gives its number back.
+// The last vertex gives its number back. So no constraint may wait for it, or the next vertex with that number would
+// inherit it.
 static void drop_vertex(d2d &d, int v)
 {
+    for (int id = d.edges.count(); id > d.processed_edges; id--)
+        if (d.edges.key(id).a == v || d.edges.key(id).b == v)
+            pair_payload_hash_remove(d.edges, d.edges.key(id));
     d.vertices[v].flags |= d2d_vertex_removed;
     d.processed_vertices = std::min(d.processed_vertices, v - 1);
     if (v == d.vertex_count())
         d.vertices.count--;
+}
+
+// A constrained edge of a vertex, which is free while the vertex is being removed.
+struct d2d_tie {
+    int neighbour;
+    uint8_t mark;
+};
+
+static int untie(d2d &d, int v, buffer<d2d_tie> &ties)
+{
+    int_vector ball;
+    TRY(d2d_b_vertex_ball(d, v, ball));
+    TRY(ties.reserve(ball.count));
+    for (const int t : ball) {
+        const int at_v = d2d_corner_of(d.triangles[t], v), edge = d2d_next(at_v);
+        if (const uint8_t mark = d.triangles[t].marks[edge]; mark != d2d_mark_free)
+            TRY(ties.append({d.triangles[t].vertices[d2d_previous(at_v)], mark}));
+        d2d_mark_edge(d, t, edge, d2d_mark_free);
+    }
+    return status_ok;
+}
+
+// Constrains the edges of a vertex that has to stay. Those that were swapped away wait to be recovered.
+static int tie_again(d2d &d, int v, const buffer<d2d_tie> &ties)
+{
+    int_vector ball;
+    TRY(d2d_b_vertex_ball(d, v, ball));
+    for (const d2d_tie &tie : ties) {
+        const bool joined = mark_spoke(d, ball, v, tie.neighbour, tie.mark);
+        if (const int id = joined ? 0 : pair_payload_hash_find(d.edges, {v, tie.neighbour})) {
+            d.edges.value(id).flags &= ~d2d_edge_recovered;
+            d.processed_edges = std::min(d.processed_edges, id - 1);
+        }
+    }
+    return status_ok;
 }
 
 int d2d_b_remove_vertex(d2d &d, int v, bool &removed)
@@ -205,40 +254,23 @@ int d2d_b_remove_vertex(d2d &d, int v, bool &removed)
         return status_error;
     if (d.vertices[v].flags & d2d_vertex_corner)
         return status_ok;
-    if (!d.vertices[v].triangle) {
-        drop_vertex(d, v);
-        removed = true;
-        return status_ok;
-    }
-    // No constraint outlives its vertex.
-    int_vector ball, tied; // neighbours
-    TRY(d2d_b_vertex_ball(d, v, ball));
-    for (const int t : ball) {
-        const int at_v = d2d_corner_of(d.triangles[t], v), edge = d2d_next(at_v);
-        if (d.triangles[t].marks[edge] != d2d_mark_free)
-            TRY(tied.append(d.triangles[t].vertices[d2d_previous(at_v)]));
-    }
-    for (const int t : ball)
-        d2d_mark_edge(d, t, d2d_next(d2d_corner_of(d.triangles[t], v)), d2d_mark_free);
-
-    bool done = false;
-    for (int attempt = 0; attempt < removal_attempts && !done; attempt++) {
-        TRY(d2d_b_vertex_ball(d, v, ball));
-        done = collapse_onto_any(d, v, ball);
-        if (!done && !swap_around(d, v, ball))
-            break;
-    }
-    for (const int w : tied) {
-        if (done) {
-            drop_table_edge(d, {v, w});
-        } else if (const int id = pair_payload_hash_find(d.edges, {v, w})) { // to be recovered again
-            d.edges.value(id).flags &= ~d2d_edge_recovered;
-            d.processed_edges = std::min(d.processed_edges, id - 1);
+    bool done = !d.vertices[v].triangle;
+    if (!done) {
+        buffer<d2d_tie> ties;
+        int_vector ball;
+        TRY(untie(d, v, ties));
+        for (int attempt = 0; attempt < removal_attempts && !done; attempt++) {
+            TRY(d2d_b_vertex_ball(d, v, ball));
+            done = collapse_onto_any(d, v, ball);
+            if (!done && !swap_around(d, v, ball))
+                break;
         }
+        if (!done)
+            return tie_again(d, v, ties);
+        for (const d2d_tie &tie : ties)
+            drop_table_edge(d, {v, tie.neighbour});
     }
-    if (done) {
-        removed = true;
-        drop_vertex(d, v);
-    }
+    removed = true;
+    drop_vertex(d, v);
     return status_ok;
 }

@@ -5,6 +5,7 @@
 // triangles until the point sees all of its rim well. Only the triangles that hold the point have to stay: where that
 // can't be, the point is left for a later pass, when its surroundings may have changed.
 #include "foundation/d2d_kernel.h"
+#include "foundation/halving_order.h"
 
 constexpr double first_tolerance = 1e-4; // least area of a new triangle
 constexpr double last_tolerance = 1e-6;
@@ -197,14 +198,17 @@ int d2d_insert_vertices(d2d &d)
     for (int pass = 1; pass <= passes; pass++) {
         bool changed = false;
         pending = 0;
-        for (int v = d.processed_vertices + 1; v < d.vertices.count; v++) {
-            if (!is_pending(d.vertices[v]))
-                continue;
+        const int first = d.processed_vertices + 1;
+        const auto insert = [&](int i) -> int {
+            if (!is_pending(d.vertices[first + i]))
+                return status_ok;
             bool inserted = false;
-            TRY(d2d_insert_point(d, v, tolerance, inserted));
+            TRY(d2d_insert_point(d, first + i, tolerance, inserted));
             changed |= inserted;
             pending += !inserted;
-        }
+            return status_ok;
+        };
+        TRY(for_each_by_halves(d.vertices.count - first, insert));
         if (pending == 0) {
             d.processed_vertices = d.vertex_count();
             return status_ok;

@@ -7,10 +7,11 @@
 
 constexpr int message_base = 3000000;
 
-// The number under which a code reaches the caller: the base plus its last six digits, with the sign of the code.
+// The number under which a code reaches the caller: the base plus its last six digits, with the sign of the code; 0 for
+// a text that has none.
 constexpr int message_number(int code)
 {
-    return (code < 0 ? -message_base : message_base) + code % 1000000;
+    return code == 0 ? 0 : (code < 0 ? -message_base : message_base) + code % 1000000;
 }
 
 // Where messages go. The callback and the debug file may be null.

@@ -1,7 +1,6 @@
-// Metric algebra, with a closed-form eigen-decomposition: the roots of the characteristic polynomial, then cross
-// products of the rows of M - root I. Everything is relative to the largest entry of the matrix, so that microns and
-// kilometres are alike. Roots that single precision can't tell apart would give arbitrary eigenvectors; they are
-// treated as a pair, in the plane orthogonal to the third vector.
+// Metric algebra, with a closed-form eigen-decomposition: of the matrix without its mean, one root of the characteristic
+// polynomial always lies far from the two others. It is found to the last digits, and its vector with it; the two others
+// come of one rotation in the plane that is left. So small eigenvalues beside large ones keep their digits.
 #include "foundation/metric.h"
 
 #include "foundation/geometry.h"
@@ -10,9 +9,7 @@
 #include <algorithm>
 #include <cstdio>
 
-constexpr double near_roots = 1e-5;       // of a matrix with largest entry 1: these make a pair
-constexpr double single_precision = 3e-7; // noise of such a matrix
-constexpr double double_precision = 1e-15;
+constexpr double noise = 1e-14;         // of a matrix with largest entry 1 in double precision
 constexpr double root_residual = 1e-10; // of the polynomial at an accepted root
 constexpr double exact_root_residual = 1e-15;
 
@@ -72,32 +69,32 @@ void metric_clamp_sizes(double min_size, double max_size, double ratio, aniso_me
 
 // ---- Tensors ----
 
-int metric_to_tensor(const aniso_metric &m, float tensor[6])
+int metric_to_tensor(const aniso_metric &m, symmetric3 &tensor)
 {
-    double sum[6] = {0, 0, 0, 0, 0, 0};
+    symmetric3 sum;
     const metric_axes axes = axes_of(m);
     for (int i = 0; i < 3; i++) {
         if (m.sizes[i] == 0)
             return status_error;
         const vec3 &e = axes.axis[i];
-        const vec3 scaled = e / (m.sizes[i] * m.sizes[i]);
-        sum[0] += scaled.x * e.x;
-        sum[1] += scaled.x * e.y;
-        sum[2] += scaled.x * e.z;
-        sum[3] += scaled.y * e.y;
-        sum[4] += scaled.y * e.z;
-        sum[5] += scaled.z * e.z;
+        const double size = static_cast<double>(m.sizes[i]);
+        const vec3 scaled = e / (size * size);
+        sum.xx += scaled.x * e.x;
+        sum.xy += scaled.x * e.y;
+        sum.xz += scaled.x * e.z;
+        sum.yy += scaled.y * e.y;
+        sum.yz += scaled.y * e.z;
+        sum.zz += scaled.z * e.z;
     }
-    std::transform(sum, sum + 6, tensor, [](double x) { return static_cast<float>(x); });
+    tensor = sum;
     return status_ok;
 }
 
-int metric_from_tensor(const float tensor[6], aniso_metric &m)
+int metric_from_tensor(const map_tensor &tensor, aniso_metric &m)
 {
-    const double matrix[6] = {tensor[0], tensor[1], tensor[3], tensor[2], tensor[4], tensor[5]};
     double values[3];
     vec3 vectors[3];
-    if (metric_eigen_sym3(matrix, values, vectors) == 0)
+    if (metric_eigen_sym3(tensor.by_rows(), values, vectors) == 0)
         return status_error;
     metric_set_directions(m, vectors[0], vectors[1]);
     for (int i = 0; i < 3; i++) {
@@ -221,15 +218,6 @@ int metric_frame_average(const aniso_metric &a, const aniso_metric &b, aniso_met
 
 // ---- Eigenvalues ----
 
-struct symmetric3 {
-    double xx, xy, xz, yy, yz, zz;
-
-    vec3 operator*(const vec3 &v) const
-    {
-        return {xx * v.x + xy * v.y + xz * v.z, xy * v.x + yy * v.y + yz * v.z, xz * v.x + yz * v.y + zz * v.z};
-    }
-};
-
 // The unit vector orthogonal to the rows of m - root I, from the two rows that determine it best.
 static vec3 eigenvector(const symmetric3 &m, double root)
 {
@@ -239,77 +227,67 @@ static vec3 eigenvector(const symmetric3 &m, double root)
     return unit(n02 > n01 && n02 > n12 ? c02 : n01 >= n02 && n01 > n12 ? c01 : c12);
 }
 
-// The vectors of two equal or nearly equal roots, given the simple one, and their values.
-static void eigen_pair(const symmetric3 &m, double simple_root, double values[3], vec3 vectors[3])
+// The other two vectors, given the one whose eigenvalue lies apart, with the larger eigenvalue first.
+static void eigen_pair(const symmetric3 &m, const vec3 &apart, vec3 &p, vec3 &q)
 {
-    vectors[2] = eigenvector(m, simple_root);
-    const vec3 r0{m.xx - simple_root, m.xy, m.xz}, r1{m.xy, m.yy - simple_root, m.yz};
-    vec3 p = unit(length2(r0) > length2(r1) ? r0 : r1);
-    vec3 q = unit(cross(vectors[2], p));
-    // What is left between them, when it is more than noise, goes by one rotation in their plane.
-    const double coupling = dot(p, m * q), difference = dot(p, m * p) - dot(q, m * q);
-    if (std::abs(coupling) > single_precision) {
-        const double angle = 0.5 * std::atan2(2 * coupling, difference);
-        const vec3 turned = std::cos(angle) * p + std::sin(angle) * q;
-        q = std::cos(angle) * q - std::sin(angle) * p;
-        p = turned;
-    }
-    vectors[0] = p;
-    vectors[1] = q;
-    values[0] = dot(p, m * p);
-    values[1] = dot(q, m * q);
-    values[2] = simple_root;
+    const vec3 axis = std::abs(apart.x) < 0.6 ? vec3{1, 0, 0} : vec3{0, 1, 0};
+    const vec3 a = unit(cross(apart, axis)), b = cross(apart, a);
+    const double coupling = dot(a, m * b), difference = dot(a, m * a) - dot(b, m * b);
+    const double angle =
+        std::max(std::abs(coupling), std::abs(difference)) > noise ? 0.5 * std::atan2(2 * coupling, difference) : 0;
+    p = std::cos(angle) * a + std::sin(angle) * b;
+    q = cross(apart, p);
 }
 
-int metric_eigen_sym3(const double matrix[6], double values[3], vec3 vectors[3])
+int metric_eigen_sym3(const symmetric3 &matrix, double values[3], vec3 vectors[3])
 {
     vectors[0] = {1, 0, 0};
     vectors[1] = {0, 1, 0};
     vectors[2] = {0, 0, 1};
-    values[0] = matrix[0];
-    values[1] = matrix[3];
-    values[2] = matrix[5];
+    values[0] = matrix.xx;
+    values[1] = matrix.yy;
+    values[2] = matrix.zz;
     double scale = 0;
-    for (int i = 0; i < 6; i++) {
-        if (!std::isfinite(matrix[i]))
+    for (const double x : {matrix.xx, matrix.xy, matrix.xz, matrix.yy, matrix.yz, matrix.zz}) {
+        if (!std::isfinite(x))
             return 0;
-        scale = std::max(scale, std::abs(matrix[i]));
+        scale = std::max(scale, std::abs(x));
     }
     if (scale == 0)
         return 1;
-    const symmetric3 m{matrix[0] / scale, matrix[1] / scale, matrix[2] / scale,
-                       matrix[3] / scale, matrix[4] / scale, matrix[5] / scale};
-    if (std::max({std::abs(m.xy), std::abs(m.xz), std::abs(m.yz)}) < double_precision)
+    const symmetric3 m{matrix.xx / scale, matrix.xy / scale, matrix.xz / scale,
+                       matrix.yy / scale, matrix.yz / scale, matrix.zz / scale};
+    if (std::max({std::abs(m.xy), std::abs(m.xz), std::abs(m.yz)}) < exact_root_residual)
         return 1; // diagonal
 
-    const double determinant = det3(m.xx, m.xy, m.xz, m.xy, m.yy, m.yz, m.xz, m.yz, m.zz);
-    const double c[3] = {-determinant,
-                         m.xx * m.yy + m.yy * m.zz + m.zz * m.xx - m.xy * m.xy - m.xz * m.xz - m.yz * m.yz,
-                         -(m.xx + m.yy + m.zz)};
+    // Without its mean and brought to the norm sqrt(6), the matrix has the polynomial x^3 - 3 x - determinant.
+    const double mean = (m.xx + m.yy + m.zz) / 3;
+    const double x = m.xx - mean, y = m.yy - mean, z = m.zz - mean;
+    const double norm = std::sqrt((x * x + y * y + z * z + 2 * (m.xy * m.xy + m.xz * m.xz + m.yz * m.yz)) / 6);
+    if (norm < noise) {
+        std::fill_n(values, 3, mean * scale);
+        return 3;
+    }
+    const symmetric3 b{x / norm, m.xy / norm, m.xz / norm, y / norm, m.yz / norm, z / norm};
+    const double determinant = det3(b.xx, b.xy, b.xz, b.xy, b.yy, b.yz, b.xz, b.yz, b.zz);
+    const double c[3] = {-std::clamp(determinant, -2.0, 2.0), -3, 0};
     double roots[3];
-    int code = cubic_real_roots(c, roots);
-    if (code == 0)
+    if (cubic_real_roots(c, roots) == 0)
         return 0;
-    double simple_root = roots[2];
-    if (code == 1) { // the middle root, the largest, the smallest
-        const bool near_largest = roots[1] - roots[0] < near_roots, near_smallest = roots[0] - roots[2] < near_roots;
-        code = roots[1] - roots[2] < near_roots ? 3 : near_largest || near_smallest ? 2 : 1;
-        simple_root = near_largest ? roots[2] : roots[1];
+    const double apart = *std::max_element(roots, roots + 3, [](double p, double q) { return std::abs(p) < std::abs(q); });
+    vec3 high, low;
+    const vec3 single = eigenvector(b, apart);
+    eigen_pair(m, single, high, low);
+    const auto value = [&m](const vec3 &v) { return dot(v, m * v); };
+    const bool twofold = value(high) - value(low) < noise;
+    // A double value comes first; of three, the middle one, the largest, the smallest.
+    const vec3 order[3] = {twofold || apart > 0 ? high : low, twofold ? low : apart > 0 ? single : high,
+                           twofold || apart < 0 ? single : low};
+    for (int i = 0; i < 3; i++) {
+        vectors[i] = order[i];
+        values[i] = value(order[i]) * scale;
     }
-    if (code == 3) {
-        std::fill_n(values, 3, (m.xx + m.yy + m.zz) / 3);
-    } else if (code == 2) {
-        eigen_pair(m, simple_root, values, vectors);
-    } else {
-        for (int i = 0; i < 3; i++) {
-            values[i] = roots[i];
-            vectors[i] = eigenvector(m, roots[i]);
-        }
-        vectors[1] = unit(vectors[1] - dot(vectors[0], vectors[1]) * vectors[0]);
-    }
-    for (int i = 0; i < 3; i++)
-        values[i] *= scale;
-    return code;
+    return twofold ? 2 : 1;
 }
 
 int cubic_real_roots(const double c[3], double roots[3])

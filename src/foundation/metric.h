@@ -8,15 +8,15 @@
 #include "foundation/vec.h"
 
 // Ten values in a row, as the size functions exchange them. Where a run works with isotropic sizes, the same record
-// holds the size in its first value: read and write it with `size()`.
+// holds the one size: read and write it with `size()`.
 struct aniso_metric {
     float direction1[3] = {0, 0, 0}; // unit vectors; the third direction is their cross product
     float direction2[3] = {0, 0, 0};
     float sizes[3] = {0, 0, 0}; // along the three directions
     float weight = 0;           // of two metrics that are combined, the one with the larger weight gives the directions
 
-    float &size() { return direction1[0]; }
-    float size() const { return direction1[0]; }
+    float &size() { return sizes[0]; }
+    float size() const { return sizes[0]; }
     float *data() { return direction1; }
     const float *data() const { return direction1; }
 };
@@ -49,13 +49,35 @@ void metric_clamp_ratio(double ratio, aniso_metric &m);
 void metric_clamp_sizes(double min_size, double max_size, double ratio, aniso_metric &m);
 
 // ---- Tensors ----
+// The matrix with the eigenvalues 1 / size^2. Its upper half is written in two orders, and a type stands for each. Both
+// are in double precision: beside a size of 1/10,000 one of 1 is the eighth digit.
 
-// The matrix with the eigenvalues 1 / size^2, as (xx, xy, xz, yy, yz, zz); -1 for a metric with a zero size.
-[[nodiscard]] int metric_to_tensor(const aniso_metric &m, float tensor[6]);
+// Row by row.
+struct symmetric3 {
+    double xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0;
 
-// From the matrix given as (xx, xy, yy, xz, yz, zz), the order in which size maps and size functions exchange it.
+    vec3 operator*(const vec3 &v) const
+    {
+        return {xx * v.x + xy * v.y + xz * v.z, xy * v.x + yy * v.y + yz * v.z, xz * v.x + yz * v.y + zz * v.z};
+    }
+};
+
+// Column by column: six values in a row, as size maps and size functions exchange them.
+struct map_tensor {
+    double xx = 0, xy = 0, yy = 0, xz = 0, yz = 0, zz = 0;
+
+    map_tensor() = default;
+    explicit map_tensor(const symmetric3 &m) : xx(m.xx), xy(m.xy), yy(m.yy), xz(m.xz), yz(m.yz), zz(m.zz) {}
+    symmetric3 by_rows() const { return {xx, xy, xz, yy, yz, zz}; }
+    double *data() { return &xx; }
+};
+static_assert(sizeof(map_tensor) == 6 * sizeof(double));
+
+// -1 for a metric with a zero size.
+[[nodiscard]] int metric_to_tensor(const aniso_metric &m, symmetric3 &tensor);
+
 // Leaves the weight as it is. -1 for a matrix that isn't positive.
-[[nodiscard]] int metric_from_tensor(const float tensor[6], aniso_metric &m);
+[[nodiscard]] int metric_from_tensor(const map_tensor &tensor, aniso_metric &m);
 
 // ---- Sizes and combinations ----
 
@@ -83,9 +105,9 @@ int metric_frame_average(const aniso_metric &a, const aniso_metric &b, aniso_met
 
 // ---- Eigenvalues ----
 
-// Eigenvalues and unit eigenvectors of the symmetric matrix (xx, xy, xz, yy, yz, zz). Returns 1 for three distinct
-// eigenvalues and for a diagonal matrix, 2 for a double one, which comes first, 3 for a triple one, 0 on failure.
-int metric_eigen_sym3(const double matrix[6], double values[3], vec3 vectors[3]);
+// Eigenvalues and unit eigenvectors of a symmetric matrix. Returns 1 for three distinct eigenvalues and for a diagonal
+// matrix, 2 for a double one, which comes first, 3 for a triple one, 0 on failure.
+int metric_eigen_sym3(const symmetric3 &matrix, double values[3], vec3 vectors[3]);
 
 // Real roots of x^3 + c[2] x^2 + c[1] x + c[0]. Returns 1 for three distinct roots, 2 for a double root, which comes
 // first, 3 for a triple one, 0 when there aren't three or they weren't found.

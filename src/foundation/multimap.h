@@ -35,13 +35,9 @@ template <class key_type, class item_type> struct multimap_table {
 using multimap = multimap_table<int, int>;
 using int_pair_multimap = multimap_table<int, int_pair>;
 using int_triple_multimap = multimap_table<int, int_triple>;
-using pair_int_multimap = multimap_table<int_pair, int>;       // keys are unordered pairs
-using pair_pair_multimap = multimap_table<int_pair, int_pair>; // likewise
-
-template <class key> struct multimap_same_key : same_key {
-};
-template <> struct multimap_same_key<int_pair> : same_members {
-};
+using pair_int_multimap = multimap_table<unordered_pair, int>;
+using pair_pair_multimap = multimap_table<unordered_pair, int_pair>;
+using pair_unordered_multimap = multimap_table<unordered_pair, unordered_pair>;
 
 // ---- Sizing ----
 
@@ -122,12 +118,12 @@ template <class table>
 // ---- Insertion, search, removal ----
 
 // The entry of (key, item), new or old; 0 when memory ran out. All multimaps take it.
-template <class same_item = same_key, class key, class item> [[nodiscard]] int
+template <class key, class item> [[nodiscard]] int
 multimap_insert(multimap_table<key, item> &map, const std::type_identity_t<key> &k, const std::type_identity_t<item> &i)
 {
     if (map.chain_count() == 0)
         return 0;
-    const int key_id = hash_insert<multimap_same_key<key>>(map.keys, k);
+    const int key_id = hash_insert(map.keys, k);
     if (!key_id)
         return 0;
     const int64_t heads = static_cast<int64_t>(map.keys.count()) * map.chain_count();
@@ -136,7 +132,7 @@ multimap_insert(multimap_table<key, item> &map, const std::type_identity_t<key> 
     int &head = map.heads[map.chain(key_id, i)];
     int last = 0;
     for (int e = head; e; e = map.entries[e].next) {
-        if (same_item()(map.entries[e].item, i))
+        if (map.entries[e].item == i)
             return e;
         last = e;
     }
@@ -151,27 +147,27 @@ multimap_insert(multimap_table<key, item> &map, const std::type_identity_t<key> 
 template <class key, class item>
 int multimap_key_id(const multimap_table<key, item> &map, const std::type_identity_t<key> &k)
 {
-    const int id = hash_find<multimap_same_key<key>>(map.keys, k);
+    const int id = hash_find(map.keys, k);
     return id <= map.row_count() ? id : 0;
 }
 
 // The entry of (key, item), or 0.
-template <class same_item = same_key, class key, class item> int multimap_find(const multimap_table<key, item> &map,
-                                                                               const std::type_identity_t<key> &k,
-                                                                               const std::type_identity_t<item> &i)
+template <class key, class item> int multimap_find(const multimap_table<key, item> &map,
+                                                   const std::type_identity_t<key> &k,
+                                                   const std::type_identity_t<item> &i)
 {
     const int key_id = multimap_key_id(map, k);
     int e = key_id ? map.heads[map.chain(key_id, i)] : 0;
-    while (e && !same_item()(map.entries[e].item, i))
+    while (e && !(map.entries[e].item == i))
         e = map.entries[e].next;
     return e;
 }
 
 // Takes an item from a key and answers the entry that it had, or 0. No other entry changes its number.
-template <class same_item = same_key, class key, class item> int
-multimap_remove(multimap_table<key, item> &map, const std::type_identity_t<key> &k, const std::type_identity_t<item> &i)
+template <class key, class item> int multimap_remove(multimap_table<key, item> &map, const std::type_identity_t<key> &k,
+                                                     const std::type_identity_t<item> &i)
 {
-    const int e = multimap_find<same_item>(map, k, i);
+    const int e = multimap_find(map, k, i);
     if (!e)
         return 0;
     int *link = &map.heads[map.chain(multimap_key_id(map, k), i)];
@@ -284,15 +280,15 @@ inline int int_pair_multimap_get_nth(const int_pair_multimap &map, int key_id, i
     return multimap_resize(map, key_capacity, entry_capacity);
 }
 
-// For unordered pairs as keys, with items of either kind; an item that is a pair keeps its order.
-template <class item> [[nodiscard]] int pair_multimap_insert(multimap_table<int_pair, item> &map, int_pair key,
-                                                             const std::type_identity_t<item> &i)
+// For pairs as keys, with items of either kind; an item that is a pair keeps its order.
+template <class item> [[nodiscard]] int pair_multimap_insert(multimap_table<unordered_pair, item> &map,
+                                                             unordered_pair key, const std::type_identity_t<item> &i)
 {
     return multimap_insert(map, key, i);
 }
 
-// (a, b) and (b, a) are one item. A multimap is used in one way or in the other.
-[[nodiscard]] inline int pair_pair_multimap_insert_unordered(pair_pair_multimap &map, int_pair key, int_pair item)
+[[nodiscard]] inline int pair_pair_multimap_insert_unordered(pair_unordered_multimap &map, unordered_pair key,
+                                                             unordered_pair item)
 {
-    return multimap_insert<same_members>(map, key, item);
+    return multimap_insert(map, key, item);
 }

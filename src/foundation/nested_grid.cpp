@@ -119,6 +119,11 @@ static int nested_grid_add_subgrid(nested_grid &grid, const vec3 &low, const vec
     return grid.subgrids.append(made);
 }
 
+static bool is_wide(const nested_grid_subgrid &subgrid, const cell_range &range)
+{
+    return range.count() > subgrid.most_places;
+}
+
 static void remove_last_subgrid(nested_grid &grid)
 {
     grid.heads.count = grid.subgrids.back().first_head;
@@ -137,6 +142,7 @@ owned<nested_grid> nested_grid_new(const vec3 &low, const vec3 &high, int n, con
         grid->links.resize(1) != status_ok ||
         nested_grid_add_subgrid(*grid, low, high, nested_grid_root_cells) != status_ok)
         return nullptr;
+    grid->subgrids[0].most_places = std::max(nested_grid_root_places / std::max(n, 1), nested_grid_child_places);
     return grid;
 }
 
@@ -151,7 +157,7 @@ static cell_range item_range(const nested_grid &grid, const nested_grid_subgrid 
 
 // Deals the items of a crowded cell out to the cells of its child grid. The record and the links that become free serve
 // there first; there is room for the others.
-static void move_items(nested_grid &grid, int record, const nested_grid_subgrid &child)
+static void move_items(nested_grid &grid, int record, nested_grid_subgrid &child)
 {
     int spare_record = record;
     int link = grid.records[record].first;
@@ -160,6 +166,12 @@ static void move_items(nested_grid &grid, int record, const nested_grid_subgrid 
         const auto [item, following] = grid.links[link];
         const cell_range range = item_range(grid, child, item);
         int spare_link = link;
+        if (is_wide(child, range)) {
+            grid.links[link].next = child.wide_items;
+            child.wide_items = link;
+            link = following;
+            continue;
+        }
         uint32_t at[3] = {range.first[0], range.first[1], range.first[2]};
         do {
             uint32_t &head = grid.heads[head_place(child, at)];
@@ -200,11 +212,14 @@ static void nested_grid_split_cell(nested_grid &grid, int parent_index, const ui
 
     const int record = static_cast<int>(grid.heads[place]);
     const nested_grid_cell crowded = grid.records[record];
-    const nested_grid_subgrid child = grid.subgrids.back();
-    double placements = 0;
-    for (int link = crowded.first; link; link = grid.links[link].next)
-        placements += item_range(grid, child, grid.links[link].item).count();
-    if (placements / child.cell_count >= crowded_ratio * crowded.count) {
+    nested_grid_subgrid &child = grid.subgrids.back();
+    double placements = 0, seen = 0; // a wide item is seen from every cell
+    for (int link = crowded.first; link; link = grid.links[link].next) {
+        const cell_range range = item_range(grid, child, grid.links[link].item);
+        placements += is_wide(child, range) ? 1 : range.count();
+        seen += is_wide(child, range) ? child.cell_count : range.count();
+    }
+    if (seen / child.cell_count >= crowded_ratio * crowded.count) {
         remove_last_subgrid(grid);
         grid.subgrids[parent_index].split_countdown = std::max(static_cast<uint32_t>(crowded.count), least_countdown);
         return;
@@ -224,6 +239,13 @@ static void nested_grid_split_cell(nested_grid &grid, int parent_index, const ui
 static int insert(nested_grid &grid, int index, int item, const vec3 &low, const vec3 &high, int depth)
 {
     const cell_range range = range_of(grid.subgrids[index], low, high);
+    if (is_wide(grid.subgrids[index], range)) {
+        const int link = grid.links.count;
+        if (grid.links.append({item, grid.subgrids[index].wide_items}) != status_ok)
+            return status_error;
+        grid.subgrids[index].wide_items = link;
+        return status_ok;
+    }
     uint32_t cell[3] = {range.first[0], range.first[1], range.first[2]};
     do {
         uint32_t &head = grid.heads[head_place(grid.subgrids[index], cell)];
@@ -259,8 +281,8 @@ static void push_frame(nested_grid_box_iter &it, int subgrid)
 {
     const cell_range range = range_of(it.grid->subgrids[subgrid], it.low, it.high);
     nested_grid_frame &frame = it.frames[it.depth++];
+    frame = {};
     frame.subgrid = subgrid;
-    frame.link = 0;
     for (int axis = 0; axis < 3; axis++) {
         frame.first[axis] = frame.cell[axis] = range.first[axis];
         frame.last[axis] = range.last[axis];
@@ -279,28 +301,27 @@ void nested_grid_box_iter_begin(nested_grid_box_iter &it, const nested_grid &gri
 int nested_grid_box_iter_next(nested_grid_box_iter &it)
 {
     const nested_grid &grid = *it.grid;
-    bool fresh = true; // the current cell hasn't been read yet
-    if (it.depth > 0 && it.frames[it.depth - 1].link != 0) {
-        nested_grid_frame &frame = it.frames[it.depth - 1];
-        frame.link = grid.links[frame.link].next;
-        if (frame.link != 0)
-            return frame.link;
-        fresh = false;
-    }
     while (it.depth > 0) {
         nested_grid_frame &frame = it.frames[it.depth - 1];
-        if (!fresh && !next_cell(frame.first, frame.last, frame.cell)) {
+        const nested_grid_subgrid &subgrid = grid.subgrids[frame.subgrid];
+        if (frame.link != 0 && (frame.link = grid.links[frame.link].next) != 0)
+            return frame.link;
+        if (!frame.started) {
+            frame.started = true;
+            frame.link = subgrid.wide_items;
+            if (frame.link != 0)
+                return frame.link;
+        }
+        if (frame.in_cells && !next_cell(frame.first, frame.last, frame.cell)) {
             it.depth--; // its parent moves past the cell that led here
             continue;
         }
-        fresh = false;
-        const uint32_t head = grid.heads[head_place(grid.subgrids[frame.subgrid], frame.cell)];
-        if (is_child(head)) {
+        frame.in_cells = true;
+        const uint32_t head = grid.heads[head_place(subgrid, frame.cell)];
+        if (is_child(head))
             push_frame(it, child_of(head));
-            fresh = true;
-        } else if (head != 0) {
+        else if (head != 0)
             return frame.link = grid.records[static_cast<int>(head)].first;
-        }
     }
     return 0;
 }

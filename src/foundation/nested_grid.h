@@ -1,5 +1,6 @@
 // A bucket grid of boxes in space whose crowded cells are replaced by child grids, down to three levels below the root.
-// It stays small and quick where the boxes differ widely in size and crowd in places.
+// It stays small and quick where the boxes differ widely in size and crowd in places: a box that would lie in very many
+// cells of a grid stands in a list of that grid instead.
 #pragma once
 
 #include "foundation/memory.h"
@@ -8,6 +9,8 @@
 constexpr int nested_grid_max_depth = 3;                // of the sub-grids; the root has depth 0
 constexpr int nested_grid_root_cells = 125000;          // about so many
 constexpr int nested_grid_child_cells = 64;             // at most
+constexpr int nested_grid_root_places = 4000000;        // of all items together in the cells of the root, about
+constexpr int nested_grid_child_places = 8;             // of one item in the cells of another grid
 constexpr int nested_grid_split_threshold = 11;         // a cell with more items is worth a split
 constexpr uint32_t nested_grid_max_record = 0x3FFFFFFF; // a cell's head above it refers to a child grid
 
@@ -28,6 +31,8 @@ struct nested_grid_subgrid {
     uint32_t split_countdown = 0;  // splits are refused until it is 0
     int first_head = 0;            // place of its cells in nested_grid::heads
     uint32_t cell_count = 0;
+    int most_places = nested_grid_child_places; // of one item in its cells
+    int wide_items = 0;                         // link to those that would have more
 };
 
 // Where a split reads the boxes of the items that it moves: the same as were given when they were inserted.
@@ -53,12 +58,15 @@ struct nested_grid {
 // -1, not -5, when memory ran out: callers turn it into -5.
 [[nodiscard]] int nested_grid_insert_box(nested_grid &grid, int item, const vec3 &low, const vec3 &high);
 
-// A visit of the items registered in the cells that a box meets; an item comes once for every such cell.
+// A visit of the items registered in the cells that a box meets, and of the wide ones of their grids; an item comes
+// once for every such cell.
 struct nested_grid_frame {
     int subgrid = 0;
     uint32_t first[3] = {0, 0, 0}, last[3] = {0, 0, 0}; // cells
     uint32_t cell[3] = {0, 0, 0};                       // current one
-    int link = 0;                                       // 0 before the first of the current cell
+    int link = 0;                                       // current one, 0 before the first of a list
+    bool started = false;                               // on the wide items
+    bool in_cells = false;                              // past them
 };
 
 struct nested_grid_box_iter {

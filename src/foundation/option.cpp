@@ -111,11 +111,18 @@ int option_print(std::span<const option_word> words, int value, char *out)
     return status_error;
 }
 
-// Reals beyond some 1e248 have too many digits for the plain form.
+// In a short form, unless that loses digits or is too long.
+static void print_real(const char *form, double value, char *out)
+{
+    double back = 0;
+    if (format_text(out, option_text_size, form, value) >= static_cast<int>(option_text_size) ||
+        !read_real(out, back) || back != value)
+        format_text(out, option_text_size, "%.17g", value);
+}
+
 int option_print(std::span<const option_word>, double value, char *out)
 {
-    if (format_text(out, option_text_size, "%lf", value) >= static_cast<int>(option_text_size))
-        format_text(out, option_text_size, "%.17g", value);
+    print_real("%lf", value, out);
     return status_ok;
 }
 
@@ -123,7 +130,8 @@ int option_print(std::span<const option_word> words, const length_option &value,
 {
     if (value.absolute > 0 || (value.absolute == 0 && value.relative < 0)) // 0 that was set, and not left
         return option_print(words, value.absolute, out);
-    format_text(out, option_text_size, "%er", value.relative);
+    print_real("%e", value.relative, out);
+    std::strcat(out, "r");
     return status_ok;
 }
 

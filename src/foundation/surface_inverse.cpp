@@ -166,9 +166,11 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
     return status_ok;
 }
 
-// On a periodic surface the way to the nearest point may lead across the seam, where the projection stops. So an answer
-// beside a border that isn't good enough is tried again from the other side.
-static int project_across_seams(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2)
+// On a periodic surface the way to the nearest point may lead across the seam, where the projection stops, or end on
+// the far side of a thin tube. So an answer that isn't good enough is tried again from the other side of a border that
+// it lies beside, and from half a period further.
+static int project_on_periodic_surface(orvel_cad_face *face, const vec3 &p, const vec2 &period, vec2 &uv, vec3 &xyz,
+                                       double tolerance2)
 {
     TRY(surface_newton_project(face, p, uv, xyz, tolerance2));
     uv_range range;
@@ -182,7 +184,11 @@ static int project_across_seams(orvel_cad_face *face, const vec3 &p, vec2 &uv, v
             opposite[k] = range.low[k];
     }
     const vec2 first = uv;
-    for (const vec2 &start : {vec2{opposite.x, first.y}, vec2{first.x, opposite.y}, opposite}) {
+    vec2 across;
+    for (int k = 0; k < 2; k++)
+        across[k] = uv[k] + (uv[k] + 0.5 * period[k] < range.high[k] ? 0.5 : -0.5) * period[k];
+    for (const vec2 &start : {vec2{opposite.x, first.y}, vec2{first.x, opposite.y}, opposite, vec2{across.x, first.y},
+                              vec2{first.x, across.y}, across}) {
         if (length2(xyz - p) <= tolerance2)
             break;
         if (start.x == first.x && start.y == first.y)
@@ -220,7 +226,7 @@ static int invert_on_periodic_surface(const vec3 &p, orvel_cad_face *face, const
         return status_error;
     const double tolerance = std::max(std::min(1e-4 * period.x, 1e-4 * period.y), 1e-4);
     vec3 xyz;
-    TRY(project_across_seams(face, p, uv, xyz, tolerance * tolerance));
+    TRY(project_on_periodic_surface(face, p, period, uv, xyz, tolerance * tolerance));
     distance2 = length2(xyz - p);
     return status_ok;
 }

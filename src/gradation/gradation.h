@@ -28,7 +28,8 @@ struct gradation_graph {
 [[nodiscard]] int gradation_graph_add_face_edges(gradation_graph &graph, const dcm_face &face);
 [[nodiscard]] int gradation_graph_add_polygon_edges(gradation_graph &graph, const dcm &model);
 [[nodiscard]] int gradation_graph_add_wire_edges(gradation_graph &graph, const dcm &model);
-[[nodiscard]] int gradation_graph_add_volume_pairs(gradation_graph &graph, const dcm &model, const pair_hash &pairs);
+[[nodiscard]] int gradation_graph_add_volume_pairs(gradation_graph &graph, const dcm &model,
+                                                   const buffer<int_pair> &pairs);
 
 // ---- Relaxation ----
 
@@ -89,14 +90,14 @@ struct surface_input {
 
 // Pairs of model points, from 1: for each point the nearest one in each of the eight octants around it, if it is closer
 // than the size at the point. A pair may come both ways round.
-[[nodiscard]] int gradation_volume_pairs_octant(const dcm &model, pair_hash &pairs);
+[[nodiscard]] int gradation_volume_pairs_octant(const dcm &model, buffer<int_pair> &pairs);
 
 // Pairs of model points, from 1, that an edge of a tetrahedral mesh joins through the volume. Each comes once.
-[[nodiscard]] int gradation_volume_pairs_ralm(const dcm &model, pair_hash &pairs);
-[[nodiscard]] int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, pair_hash &pairs);
+[[nodiscard]] int gradation_volume_pairs_ralm(const dcm &model, buffer<int_pair> &pairs);
+[[nodiscard]] int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, buffer<int_pair> &pairs);
 
 // By the algorithm that the run asks for.
-[[nodiscard]] int gradation_volume_pairs(const dcm &model, pair_hash &pairs);
+[[nodiscard]] int gradation_volume_pairs(const dcm &model, buffer<int_pair> &pairs);
 
 // ---- Proximity ----
 

@@ -15,7 +15,7 @@ int gradation_graph_add_face_edges(gradation_graph &graph, const dcm_face &face)
         return status_ok;
     const int count = face.mesh->face_element_count;
     pair_hash known; // of local vertices
-    TRY(pair_hash_resize(known, 2 * count, 2 * count));
+    TRY(hash_resize(known, 2 * count, 2 * count));
     TRY(graph.edges.reserve(graph.edges.count + 2 * count));
     for (int e = 0; e < count; e++) {
         const dcm_element &element = face.mesh->elements[e];
@@ -49,10 +49,10 @@ int gradation_graph_add_wire_edges(gradation_graph &graph, const dcm &model)
     return status_ok;
 }
 
-int gradation_graph_add_volume_pairs(gradation_graph &graph, const dcm &model, const pair_hash &pairs)
+int gradation_graph_add_volume_pairs(gradation_graph &graph, const dcm &model, const buffer<int_pair> &pairs)
 {
-    TRY(graph.edges.reserve(graph.edges.count + pairs.count()));
-    for (int id = 1; id <= pairs.count(); id++)
-        TRY(add_edge(graph, model, pairs.key(id).a - 1, pairs.key(id).b - 1, true));
+    TRY(graph.edges.reserve(graph.edges.count + pairs.count));
+    for (const int_pair &pair : pairs)
+        TRY(add_edge(graph, model, pair.a - 1, pair.b - 1, true));
     return status_ok;
 }

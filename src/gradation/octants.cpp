@@ -69,7 +69,7 @@ static int search_on_threads(buffer<gradation_octant_range> &ranges)
     return status;
 }
 
-int gradation_volume_pairs_octant(const dcm &model, pair_hash &pairs)
+int gradation_volume_pairs_octant(const dcm &model, buffer<int_pair> &pairs)
 {
     const int n = model.point_count();
     const int threads = std::clamp(std::min(model.run->params.thread_count, n / least_points), 1, octree_max_threads);
@@ -92,10 +92,8 @@ int gradation_volume_pairs_octant(const dcm &model, pair_hash &pairs)
     else
         TRY(search_on_threads(ranges));
 
-    const int count = static_cast<int>(std::count_if(found.begin(), found.end(), [](int c) { return c != 0; }));
-    TRY(pair_hash_resize(pairs, std::max(count, 1), count));
     for (int i = 0; i < found.count; i++)
         if (found[i])
-            TRY(hash_stored(pair_hash_insert(pairs, {i / octants + 1, found[i]})));
+            TRY(pairs.append({i / octants + 1, found[i]}));
     return status_ok;
 }

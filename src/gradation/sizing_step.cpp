@@ -53,7 +53,7 @@ static int collect_surface_edges(const dcm &model, gradation_graph &graph)
 int gradation_run(dcm &model, gradation_graph &graph, const int_set &free_points)
 {
     const veldra_params &params = model.run->params;
-    pair_hash pairs;
+    buffer<int_pair> pairs;
     if (params.volume_gradation != 0 && !model.faces.empty())
         TRY(gradation_volume_pairs(model, pairs));
     unset_free_points(model, free_points);
@@ -63,7 +63,7 @@ int gradation_run(dcm &model, gradation_graph &graph, const int_set &free_points
             TRY(collect_surface_edges(model, graph));
         TRY(gradation_apply(model, graph, move));
         graph.edges.clear();
-        if (pairs.count() == 0)
+        if (pairs.empty())
             break;
         TRY(gradation_graph_add_volume_pairs(graph, model, pairs));
         TRY(gradation_apply(model, graph, move));
@@ -85,10 +85,9 @@ static int gradation_dump_size_iso(int32_t vertex, double *size, void *data)
 
 static int gradation_dump_size_aniso(int32_t vertex, double *metric, void *data)
 {
-    float tensor[6] = {0, 0, 0, 0, 0, 0};
+    symmetric3 tensor;
     (void)metric_to_tensor(static_cast<const dcm *>(data)->sizes[vertex - 1], tensor);
-    std::copy_n(tensor, 6, metric);
-    std::swap(metric[2], metric[3]); // from rows to columns of the upper half
+    std::copy_n(map_tensor(tensor).data(), 6, metric);
     return 0;
 }
 

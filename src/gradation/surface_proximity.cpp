@@ -43,13 +43,12 @@ static void lower_size(const veldra_params &params, orvel_sizemap *map, int vert
 
 static void lower_metric(const veldra_params &params, orvel_sizemap *map, int vertex, aniso_metric &metric)
 {
-    double found[6];
-    float tensor[6];
+    map_tensor found;
     aniso_metric wanted;
-    if (gradation_is_ignored(metric) || orvel_sizemap_aniso_mesh_vertex_get_metric(map, vertex, found) != status_ok)
+    if (gradation_is_ignored(metric) ||
+        orvel_sizemap_aniso_mesh_vertex_get_metric(map, vertex, found.data()) != status_ok)
         return;
-    std::transform(found, found + 6, tensor, [](double value) { return static_cast<float>(value); });
-    if (metric_from_tensor(tensor, wanted) != status_ok) // six zeros where no boundary is close
+    if (metric_from_tensor(found, wanted) != status_ok) // six zeros where no boundary is close
         return;
     wanted.weight = 1;
     for (float &size : wanted.sizes)

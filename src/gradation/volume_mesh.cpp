@@ -35,7 +35,7 @@ struct volume_mesher {
 static int collect_surface_edges(const dcm &model, pair_hash &edges)
 {
     const auto add = [&](int a, int b) { return hash_stored(pair_hash_insert_unordered(edges, {a + 1, b + 1})); };
-    TRY(pair_hash_resize(edges, 3 * model.point_count() + 1, 3 * model.point_count()));
+    TRY(hash_resize(edges, 3 * model.point_count() + 1, 3 * model.point_count()));
     for (const dcm_face &face : model.faces)
         for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
             const dcm_element &element = face.mesh->elements[i];
@@ -51,13 +51,12 @@ static int collect_surface_edges(const dcm &model, pair_hash &edges)
     return status_ok;
 }
 
-int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, pair_hash &pairs)
+int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, buffer<int_pair> &pairs)
 {
-    pair_hash surface;
+    pair_hash known;
     int32_t count = 0;
-    TRY(collect_surface_edges(model, surface));
+    TRY(collect_surface_edges(model, known));
     TRY(orvel_mesh_get_tetrahedron_count(tetrahedra, &count));
-    TRY(pair_hash_resize(pairs, std::max(count, 1), count));
     for (int32_t t = 1; t <= count; t++) {
         int32_t v[4], tags[4];
         TRY(orvel_mesh_get_tetrahedron_vertices(tetrahedra, t, v));
@@ -65,14 +64,16 @@ int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, 
             TRY(orvel_mesh_get_vertex_tag(tetrahedra, v[k], &tags[k]));
         for (int k = 0; k < 4; k++) { // a round through the corners; the other two edges belong to neighbours too
             const int_pair edge{tags[k], tags[(k + 1) % 4]};
-            if (edge.a && edge.b && !hash_find<same_members>(surface, edge)) // the mesher's own vertices have tag 0
-                TRY(hash_stored(pair_hash_insert_unordered(pairs, edge)));
+            if (!edge.a || !edge.b || hash_find(known, edge)) // the mesher's own vertices have tag 0
+                continue;
+            TRY(hash_stored(pair_hash_insert_unordered(known, edge)));
+            TRY(pairs.append(edge));
         }
     }
     return status_ok;
 }
 
-int gradation_volume_pairs_ralm(const dcm &model, pair_hash &pairs)
+int gradation_volume_pairs_ralm(const dcm &model, buffer<int_pair> &pairs)
 {
     constexpr const char *options[][2] = {{"verbose", "0"},
                                           {"number_of_subdomains", "1"},
@@ -96,7 +97,7 @@ int gradation_volume_pairs_ralm(const dcm &model, pair_hash &pairs)
     return gradation_volume_pairs_from_tetra(model, tetrahedra, pairs);
 }
 
-int gradation_volume_pairs(const dcm &model, pair_hash &pairs)
+int gradation_volume_pairs(const dcm &model, buffer<int_pair> &pairs)
 {
     return model.run->params.volume_gradation_algorithm == octree_algorithm
                ? gradation_volume_pairs_octant(model, pairs)

@@ -187,7 +187,8 @@ static int join_backmaps_of_class(dcm &model, int edge_class)
 
 static void mark(line_mesh_edge &line, bool remesh)
 {
-    line.flags = remesh ? line.flags | line_edge_rediscretise : line.flags & ~line_edge_rediscretise;
+    line.flags &= ~(line_edge_rediscretise | line_edge_changed);
+    line.flags |= remesh ? line_edge_rediscretise : 0;
 }
 
 int dcm_set_backmaps(dcm &model)

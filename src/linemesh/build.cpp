@@ -146,7 +146,7 @@ static int find_element_type(line_mesh_face &face)
 }
 
 // `corners` maps the uv extremities of the face to its point numbers.
-static int line_mesh_edge_init(line_mesh_face &face, int face_index, int i, int_map &vertex_points, int_map &corners)
+static int edge_init(line_mesh_face &face, int face_index, int i, int_map &vertex_points, int_map &corners)
 {
     line_mesher &mesher = *face.mesher;
     line_mesh_edge &edge = face.edges[i];
@@ -182,7 +182,7 @@ static int line_mesh_face_init(line_mesh_face &face, int index, int_map &vertex_
     int_map corners;
     TRY(int_map_resize(corners, 2 * edge_count, 2 * edge_count));
     for (int i = 0; i < edge_count; i++)
-        TRY(line_mesh_edge_init(face, index, i, vertex_points, corners));
+        TRY(edge_init(face, index, i, vertex_points, corners));
     TRY(find_seam_sides(face));
     measure_face(face);
     if (std::none_of(face.segments.begin(), face.segments.end(),

@@ -134,7 +134,7 @@ static void absorb(line_mesh_segment &segment, int end)
     gone.flags |= line_segment_removed;
     segment.stamp = edge.mesher->stamp;
     edge.point_count--;
-    edge.flags |= line_edge_rediscretise;
+    edge.flags |= line_edge_changed;
 }
 
 int line_mesh_remove_edge_vertex(line_mesh_edge &edge, int vertex, int &changes)

@@ -70,7 +70,8 @@ static int import_curve(dcm &model, int curve)
         const bool leads = !leader;
         if (leads)
             leader = &edge;
-        const bool cut = line.flags & line_edge_rediscretise, wanted = edge.flags & dcm_edge_remesh;
+        const bool cut = line.flags & (line_edge_rediscretise | line_edge_changed),
+                   wanted = edge.flags & dcm_edge_remesh;
         if (!cut && !wanted)
             continue;
         if (!wanted && !announced) {

@@ -98,8 +98,9 @@ struct line_mesh_segment_pool {
 constexpr unsigned line_edge_degenerated = 0x2;
 constexpr unsigned line_edge_double = 0x8;        // another edge joins the same two points: needs two segments
 constexpr unsigned line_edge_imposed = 0x10;      // the discrete CAD gives its discretisation
-constexpr unsigned line_edge_rediscretise = 0x40; // to be cut anew, or changed since the last recompute
+constexpr unsigned line_edge_rediscretise = 0x40; // to be cut anew in this pass
 constexpr unsigned line_edge_import = 0x80;       // gives the model the coordinates of its curve's points
+constexpr unsigned line_edge_changed = 0x100;     // has won or lost points in this pass
 
 // An edge of a face, or a free wire.
 struct line_mesh_edge {

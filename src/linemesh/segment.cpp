@@ -99,7 +99,7 @@ static void line_mesh_segment_split_in_face(line_mesh_segment &segment, bool for
     segment.next = &rest;
     segment.stamp = rest.stamp = mesher.stamp;
     edge.point_count++;
-    edge.flags |= line_edge_rediscretise;
+    edge.flags |= line_edge_changed;
 
     if (line_mesh_face *face = edge.face) {
         face->flags |= line_face_rebuilt; // also when only a neighbour wanted the point: it may cross itself now

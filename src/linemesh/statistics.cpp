@@ -10,7 +10,7 @@ void line_mesh_send_counter(line_mesher &mesher, const char *key, long value)
     line_mesh_send(mesher, 0, text);
 }
 
-static void line_mesh_send_ratio(line_mesher &mesher, const char *key, double value)
+static void send_ratio(line_mesher &mesher, const char *key, double value)
 {
     char text[257];
     format_text(text, "VALID.dcm.%d.%s = %e\n", mesher.pass, key, value);
@@ -43,9 +43,9 @@ static void line_mesh_print_face_statistics(line_mesh_face &face)
     line_mesh_send_counter(mesher, "%s.split_point.count", face.split_points);
     line_mesh_send_counter(mesher, "%s.decim_point.count", face.decimated_points);
     line_mesh_send_counter(mesher, "%s.ac_point.count", face.point_counter - face.decimated_points);
-    line_mesh_send_ratio(mesher, "%s.max_diff_to_backmap", largest);
-    line_mesh_send_ratio(mesher, "%s.min_diff_to_backmap", smallest);
-    line_mesh_send_ratio(mesher, "%s.average_diff_to_backmap", count ? sum / count : 0);
+    send_ratio(mesher, "%s.max_diff_to_backmap", largest);
+    send_ratio(mesher, "%s.min_diff_to_backmap", smallest);
+    send_ratio(mesher, "%s.average_diff_to_backmap", count ? sum / count : 0);
 }
 
 // The largest value met and the number of the first face that has it.
@@ -83,9 +83,9 @@ void line_mesh_print_statistics(line_mesher &mesher)
     line_mesh_send_counter(mesher, "max_split.face.number", split.face);
     line_mesh_send_counter(mesher, "max_decim.count", decimated.value);
     line_mesh_send_counter(mesher, "max_decim.face.number", decimated.face);
-    line_mesh_send_ratio(mesher, "min_diff_to_backmap", -smallest.value);
+    send_ratio(mesher, "min_diff_to_backmap", -smallest.value);
     line_mesh_send_counter(mesher, "min_diff_to_backmap.face.number", smallest.face);
-    line_mesh_send_ratio(mesher, "max_diff_to_backmap", largest.value);
+    send_ratio(mesher, "max_diff_to_backmap", largest.value);
     line_mesh_send_counter(mesher, "max_diff_to_backmap.face.number", largest.face);
 }
 

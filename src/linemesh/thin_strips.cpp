@@ -295,7 +295,7 @@ static vec2 polyline_normal(const line_mesh_segment &segment, int end)
 
 // `made` holds which vertices were made across from which curve: they ask for no point on that curve in return.
 static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh_segment &segment, int end,
-                                                 pair_hash &made)
+                                                 ordered_pair_hash &made)
 {
     const vec2 normal = polyline_normal(segment, end);
     const int vertex = segment.vertices[end];
@@ -369,9 +369,9 @@ static int line_mesh_face_thin_strips(line_mesh_face &face)
 
 static int line_mesh_face_thin_strips_strong(line_mesh_face &face)
 {
-    pair_hash made;
+    ordered_pair_hash made;
     const int size = std::max(5, face.point_counter / 5);
-    TRY(pair_hash_resize(made, size, size));
+    TRY(hash_resize(made, size, size));
     return visit_vertices(face, [&](line_mesh_segment &segment, int end) {
         return line_mesh_thin_strip_at_vertex_strong(face, segment, end, made);
     });

@@ -82,7 +82,7 @@ static int collect_seams(border_analysis &a, const mesh2cad_class &c)
     const pair_pair_multimap &sides = c.flat->edge_sides;
     for (int id = 1; id <= sides.keys.count(); id++) {
         const int_pair edge = sides.keys.key(id);
-        if (multimap_count(sides, id) < 2 || hash_find<same_members>(a.context.feature_edges, edge))
+        if (multimap_count(sides, id) < 2 || hash_find(a.context.feature_edges, edge))
             continue;
         TRY(a.seams.edges.append(edge));
         TRY(add_flat_sides(a, c, edge));
@@ -144,7 +144,7 @@ static bool tags_differ(const mesh2cad_context &context, int_pair one, int_pair 
 // flats run zigzag along the triangles: their turns say nothing.
 static bool is_corner_between(const mesh2cad_context &context, int a, int v, int b)
 {
-    const auto is_feature = [&](int w) { return hash_find<same_members>(context.feature_edges, {v, w}) > 0; };
+    const auto is_feature = [&](int w) { return hash_find(context.feature_edges, {v, w}) > 0; };
     const double c = angle_cosine_3d(context.vertex(a).xyz, context.vertex(v).xyz, context.vertex(b).xyz);
     if (c >= std::cos(135 * degree) && (is_feature(a) || is_feature(b)))
         return true;
@@ -206,6 +206,7 @@ static int mark_corners(border_analysis &a)
     for (int i = 0; i < a.classes.count; i++) {
         mark_branches(a, a.features.of(i));
         mark_branches(a, a.seams.of(i));
+        mark_branches(a, a.features.of(i), a.seams.of(i)); // where they cross
     }
     TRY(mark_line_corners(a));
     for (int i = 0; i < a.classes.count; i++)
@@ -266,7 +267,7 @@ static int draw_chain(chain_search &search, mesh2cad_class &c, int v, const bord
         if (!known)
             TRY(hash_stored(pair_map_set(context.segment_edges, segment, chain.edge_id)));
         TRY(c.chain_vertices.append(segment.b));
-        chain.feature = hash_find<same_members>(context.feature_edges, segment);
+        chain.feature = hash_find(context.feature_edges, segment);
         v = segment.b;
     }
     make_corner(context, v);

@@ -6,8 +6,14 @@
 // A new CAD with its discrete CAD; the caller owns both. They are null when it fails.
 [[nodiscard]] int mesh2cad_build_cad(mesh2cad_context &context, orvel_cad *&cad, orvel_dcad *&dcad);
 
+// Adds the faces, edges and wires to a CAD.
+[[nodiscard]] int mesh2cad_fill_cad(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad);
+
 // Gives the CAD the periodicities that the caller declared between faces of the mesh.
 [[nodiscard]] int mesh2cad_import_periodicity(mesh2cad_context &context, orvel_cad *cad);
+
+// Gives the edges of the CAD the points of the lines that the caller requires in the mesh.
+[[nodiscard]] int mesh2cad_required_discretizations(const mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad);
 
 // The steps of the build.
 // A face of a plane or a flat class, with its edges and points.

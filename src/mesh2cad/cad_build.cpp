@@ -53,15 +53,19 @@ static int make_wires(mesh2cad_context &context, orvel_cad *cad)
     return status_ok;
 }
 
+int mesh2cad_fill_cad(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad)
+{
+    TRY(make_faces(context, cad, dcad));
+    return make_wires(context, cad);
+}
+
 int mesh2cad_build_cad(mesh2cad_context &context, orvel_cad *&cad, orvel_dcad *&dcad)
 {
     cad = orvel_cad_new(context.settings.context);
     dcad = cad ? orvel_dcad_new(cad) : nullptr;
     int status = dcad ? orvel_cad_set_thread_safety(cad, 1) : status_no_memory;
     if (status == status_ok)
-        status = make_faces(context, cad, dcad);
-    if (status == status_ok)
-        status = make_wires(context, cad);
+        status = mesh2cad_fill_cad(context, cad, dcad);
     if (status == status_ok)
         return status_ok;
     orvel_dcad_delete(std::exchange(dcad, nullptr));

@@ -37,7 +37,7 @@ int mesh2cad_turn_in_plane(const mesh2cad_context &context, const mesh2cad_worki
 {
     vec2 uv[3];
     for (int k = 0; k < 3; k++)
-        uv[k] = {dot(plane.e1, context.corner(face, k)), dot(plane.e2, context.corner(face, k))};
+        uv[k] = plane.uv(context.corner(face, k));
     return orient2d(uv[0], uv[1], uv[2]) < 0 ? -1 : 1;
 }
 

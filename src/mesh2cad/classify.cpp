@@ -8,7 +8,7 @@
 static int classify_leftovers(mesh2cad_context &context)
 {
     for (int id = 1; id <= context.faces.count; id++) {
-        if (context.face(id).in_class)
+        if (context.face(id).in_class || context.face(id).flags & mesh2cad_face_dissolved)
             continue;
         const mesh2cad_class *c = mesh2cad_class_new(context, id);
         if (!c)
@@ -28,7 +28,7 @@ static void print_summary(const mesh2cad_context &context)
     int unclassified = 0;
     for (const mesh2cad_working_face &f : context.faces) {
         const int type = f.in_class ? f.in_class->type : 0;
-        unclassified += type == 0;
+        unclassified += type == 0 && !(f.flags & mesh2cad_face_dissolved);
         if (type != mesh2cad_class_plane && type != mesh2cad_class_flat)
             continue;
         auto &kind = type == mesh2cad_class_flat ? flat : f.in_class->faces.count < 2 ? single : plane;

@@ -201,8 +201,8 @@ static bool close_sides(cleaning &c, cleaned_element &e)
     bool changed = false;
     for (int k = 0; k < e.count && !e.dropped; k++) {
         const int u = e.nodes.corners[k], w = e.nodes.corners[(k + 1) % e.count];
-        if (length2(c.vertex(w).xyz - c.vertex(u).xyz) > c.context.settings.input_mesh_resolution_length)
-            continue;
+        if (!(length2(c.vertex(w).xyz - c.vertex(u).xyz) <= c.context.settings.input_mesh_resolution_length))
+            continue; // also when a coordinate is no number: the import refuses that
         if (may_go(c, c.vertex(u)))
             merge(c, u, w);
         else if (may_go(c, c.vertex(w)))
@@ -367,6 +367,7 @@ int mesh2cad_resilient_clean(mesh2cad_context &context)
         return status;
     }
     context.caller_mesh = std::exchange(context.mesh, mesh);
+    context.owns_mesh = true;
     context.input_vertices = std::move(input_vertices);
     return status_ok;
 }

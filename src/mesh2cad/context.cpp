@@ -13,7 +13,7 @@ owned<mesh2cad_context> mesh2cad_new(orvel_mesh *mesh, const mesh2cad_settings &
 
 mesh2cad_context::~mesh2cad_context()
 {
-    if (caller_mesh)
+    if (owns_mesh)
         orvel_mesh_delete(mesh);
 }
 

@@ -104,18 +104,10 @@ int mesh2cad_discrete_face_midpoints(mesh2cad_discrete_face &face, const mesh2ca
 
 static int copy_face(mesh2cad_discrete_face &copy, const mesh2cad_discrete_face &face)
 {
-    TRY(copy.mesh.vertices.copy_from(face.mesh.vertices));
-    TRY(copy.mesh.triangles.copy_from(face.mesh.triangles));
+    TRY(copy.mesh.copy_from(face.mesh));
     TRY(copy.triangles.copy_from(face.triangles));
     TRY(copy.midpoints.copy_from(face.midpoints));
-    TRY(copy.origins.copy_from(face.origins));
-    grid2d &to = copy.mesh.grid;
-    const grid2d &from = face.mesh.grid;
-    std::copy_n(from.cells, 2, to.cells);
-    to.cell_size = from.cell_size;
-    to.origin = from.origin;
-    TRY(to.heads.copy_from(from.heads));
-    return to.entries.copy_from(from.entries);
+    return copy.origins.copy_from(face.origins);
 }
 
 void *mesh2cad_discrete_face_clone(void *face)

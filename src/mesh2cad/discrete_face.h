@@ -26,6 +26,7 @@ struct mesh2cad_uv_mesh {
     mesh2cad_discrete_vertex &vertex(int id) { return vertices[id - 1]; }
     const mesh2cad_discrete_vertex &vertex(int id) const { return vertices[id - 1]; }
     const int_triple &triangle(int id) const { return triangles[id - 1]; }
+    [[nodiscard]] int copy_from(const mesh2cad_uv_mesh &other);
 };
 
 // What a triangle of a discrete face knows beside its corners.

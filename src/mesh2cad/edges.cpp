@@ -147,9 +147,9 @@ static int make_edge(const edge_build &build, const edge_role &role)
         TRY(orvel_cad_edge_set_property(edge, cad_edge_ridge));
     if (role.inside)
         TRY(orvel_cad_edge_set_property(edge, cad_edge_internal));
-    if (p.count() == 2 && hash_find<same_members>(context.required_edges, ends))
+    if (p.count() == 2 && hash_find(context.required_edges, ends))
         TRY(fix_ends(build, edge));
-    if (hash_find<same_members>(context.required_face_sides, ends))
+    if (hash_find(context.required_face_sides, ends))
         TRY(orvel_cad_edge_set_property(edge, cad_edge_required));
     TRY(orvel_cad_edge_set_tag(edge, role.tag));
     TRY(set_ends(build, edge));
@@ -165,17 +165,12 @@ static int_pair flat_side(const mesh2cad_planar_mesh &flat, int a, int b)
     return flat.face->mesh.vertex(side.a).vertex == a ? side : int_pair{side.b, side.a};
 }
 
-static vec2 in_plane(const mesh2cad_plane &plane, const vec3 &p)
-{
-    return {dot(plane.e1, p), dot(plane.e2, p)};
-}
-
 static int place_in_plane(edge_build &build, std::span<const int> chain)
 {
     edge_points &p = build.points;
     for (const int v : chain) {
         const vec3 &position = build.context.vertex(v).xyz;
-        TRY(p.append(v, in_plane(build.c.plane, position), position));
+        TRY(p.append(v, build.c.plane.uv(position), position));
     }
     p.first_corner = chain.front();
     p.last_corner = chain.back();
@@ -217,7 +212,7 @@ static int make_chain_edge(edge_build &build, const mesh2cad_chain &chain)
     role.tag = tag ? *tag : 0;
     role.feature = chain.feature;
     role.inside = chain.inside;
-    role.ridge = hash_find<same_members>(context.input_ridges, last);
+    role.ridge = hash_find(context.input_ridges, last);
     return make_edge(build, role);
 }
 
@@ -290,8 +285,8 @@ static int make_seam_edge(seam_search &search, int corner, bool &made)
         if (p.count() == 1)
             role.id = seam_edge_id(context, segment);
         TRY(hash_stored(pair_map_set(context.segment_edges, segment, role.id)));
-        role.ridge = role.ridge || hash_find<same_members>(context.input_ridges, segment);
-        role.feature = hash_find<same_members>(context.feature_edges, segment);
+        role.ridge = role.ridge || hash_find(context.input_ridges, segment);
+        role.feature = hash_find(context.feature_edges, segment);
         TRY(p.append(segment.b, search.at(next).uv, search.at(next).xyz));
         p.last_corner = corner = next;
         previous = segment.a;

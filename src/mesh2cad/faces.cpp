@@ -71,10 +71,8 @@ static int make_points(mesh2cad_context &context, orvel_cad_face *face, const me
         return status_ok;
     }
     for (const int f : c.faces)
-        for (const int v : context.face(f).vertices) {
-            const vec3 &p = context.vertex(v).xyz;
-            TRY(make_point(context, face, v, {dot(c.plane.e1, p), dot(c.plane.e2, p)}));
-        }
+        for (const int v : context.face(f).vertices)
+            TRY(make_point(context, face, v, c.plane.uv(context.vertex(v).xyz)));
     return status_ok;
 }
 

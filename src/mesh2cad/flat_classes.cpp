@@ -225,6 +225,8 @@ int mesh2cad_flat_classes(mesh2cad_context &context)
 {
     flat_pass pass{context, {}, {}, {}, {}, {}, {}};
     TRY(pass.seeds.used.resize(context.faces.count));
+    for (int f = 1; f <= context.faces.count; f++)
+        pass.seeds.used[f - 1] = context.face(f).flags & mesh2cad_face_dissolved;
     for (;;) {
         int seed;
         TRY(next_seed(pass, seed));
@@ -242,7 +244,7 @@ int mesh2cad_flat_classes(mesh2cad_context &context)
 int mesh2cad_leftover_flats(mesh2cad_context &context)
 {
     for (int f = 1; f <= context.faces.count; f++) {
-        if (context.face(f).in_class)
+        if (context.face(f).in_class || context.face(f).flags & mesh2cad_face_dissolved)
             continue;
         mesh2cad_class *c = mesh2cad_flat_class_new(context, 3);
         if (!c)

@@ -63,7 +63,7 @@ int mesh2cad_split_components(mesh2cad_context &context, int face)
                 TRY(move_piece(context, beside, 0, concerned));
     for (const int f : concerned)
         for (int k = 0; k < 3; k++)
-            context.face(f).cut[k] = hash_find<same_members>(context.cut_edges, context.face(f).side(k));
+            context.face(f).cut[k] = hash_find(context.cut_edges, context.face(f).side(k));
     for (const int f : concerned)
         TRY(number_piece(context, f, scratch));
     return status_ok;
@@ -73,7 +73,7 @@ int mesh2cad_add_cut_edge(mesh2cad_context &context, int_pair edge, bool &cut)
 {
     TRY(mesh2cad_widen(context.cut_edges));
     const bool is_new =
-        !hash_find<same_members>(context.feature_edges, edge) && !hash_find<same_members>(context.cut_edges, edge);
+        !hash_find(context.feature_edges, edge) && !hash_find(context.cut_edges, edge);
     if (is_new)
         TRY(mesh2cad_mark_feature(context, context.cut_edges, edge));
     context.ridge_samples.clear();

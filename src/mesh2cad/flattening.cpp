@@ -183,7 +183,7 @@ static int push(const mesh2cad_context &context, mesh2cad_planar_mesh &patch, me
     const double first = length(b - a), second = length(c - b), third = length(a - c);
     candidate.weight = patch.perimeter + second - first + (closes_notch ? -third : third);
     if (!candidate.vertices[2] &&
-        hash_find<same_members>(context.feature_edges, edge_of(patch, {candidate.vertices[0], candidate.vertices[1]})))
+        hash_find(context.feature_edges, edge_of(patch, {candidate.vertices[0], candidate.vertices[1]})))
         candidate.weight *= across_feature;
     return patch.front.append(candidate);
 }
@@ -311,12 +311,13 @@ int mesh2cad_face_unfold(mesh2cad_context &context, mesh2cad_class &c, int face,
 // ---- Going back ----
 
 // Takes the newest item from a key, and the key when that was its only one.
-template <class key, class item> static void take_back(multimap_table<key, item> &map, const key &k, const item &i)
+template <class key, class item> static void
+take_back(multimap_table<key, item> &map, const std::type_identity_t<key> &k, const std::type_identity_t<item> &i)
 {
     multimap_remove(map, k, i);
     const int id = multimap_key_id(map, k);
     if (id == map.keys.count() && multimap_count(map, id) == 0)
-        hash_remove<multimap_same_key<key>>(map.keys, k);
+        hash_remove(map.keys, k);
 }
 
 mesh2cad_flat_snapshot mesh2cad_flat_snapshot_of(const mesh2cad_class &c)

@@ -7,6 +7,7 @@
 
 // A curve made over an edge or a wire that is given as a mesh.
 struct hybrid_cad_curve_record {
+    int id = 0;                 // of the curve
     buffer<double> parameters;  // of its points, increasing
     int_vector source_vertices; // of each point, in the mesh of the given entity
     orvel_cad_edge *edge = nullptr;
@@ -38,6 +39,7 @@ struct hybrid_cad_translation {
     buffer<orvel_cad_edge *> discrete_edges;
     buffer<orvel_cad_wire *> discrete_wires;
     pair_map edge_segments, wire_segments;
+    int_set pieces; // ids of the new edges that are parts of given ones
 
     owned_row<hybrid_cad_face_record> face_records;                // by CAD face number, from 0; some are empty
     owned_row<hybrid_cad_curve_record> edge_records, wire_records; // by uid, from 0
@@ -56,3 +58,13 @@ int hybrid_cad_point_id(const mesh2cad_context &context, int vertex);
                                        std::span<const int> vertices);
 [[nodiscard]] int hybrid_cad_name_wire(const mesh2cad_context &context, orvel_cad_wire *wire, int id,
                                        std::span<const int> vertices);
+
+// From a place on a new entity to the given one: its uid, and the triangle or the quadrangle of its mesh there, or the
+// two vertices around the place. The last argument is the translation. -1 for an entity that was made from no mesh.
+int hybrid_cad_face_translate(orvel_cad_face *face, const double uv[2], uint32_t *uid, int *triangle, int *quadrangle,
+                              void *translation);
+int hybrid_cad_edge_translate(orvel_cad_edge *edge, double t, uint32_t *uid, int *first, int *second,
+                              void *translation);
+int hybrid_cad_wire_translate(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second,
+                              void *translation);
+void hybrid_cad_translation_delete(void *translation);

@@ -20,10 +20,12 @@ struct curve_name {
     int first_is_cut = 0, last_is_cut = 0; // the end is no point of the CAD
 };
 
-// A curve that runs from end to end of a given one has its id.
-template <class entity> static int name_curve(const mesh2cad_context &context, int id, std::span<const int> vertices,
-                                              const pair_map &segments, const buffer<entity *> &given,
-                                              int (*get_id)(entity *, int32_t *), curve_name &name)
+// A curve that runs from end to end of a given one has its id. An end inside the given one counts as a cut, also where
+// the CAD has a point: the face beside it may know nothing of that.
+template <class entity>
+static int name_curve(const mesh2cad_context &context, int id, std::span<const int> vertices, const pair_map &segments,
+                      const buffer<entity *> &given, int (*get_id)(entity *, int32_t *),
+                      int (*get_extremities)(entity *, int32_t *, int32_t *), curve_name &name)
 {
     const hybrid_cad_translation &hybrid = *context.hybrid;
     const int *source = pair_map_find(segments, {vertices[0], vertices[1]});
@@ -34,9 +36,13 @@ template <class entity> static int name_curve(const mesh2cad_context &context, i
     name.id = id + hybrid.edge_id_offset;
     if (!source)
         return status_ok;
-    int32_t source_id = 0;
+    int32_t source_id = 0, first = 0, last = 0;
     name.source = *source;
     TRY(get_id(given[*source], &source_id));
+    TRY(get_extremities(given[*source], &first, &last));
+    const auto is_inside = [&](int point) { return first != 0 && last != 0 && point != first && point != last; };
+    name.first_is_cut = name.first_is_cut || is_inside(name.first);
+    name.last_is_cut = name.last_is_cut || is_inside(name.last);
     (name.first_is_cut || name.last_is_cut ? name.source_id : name.id) = source_id;
     return status_ok;
 }
@@ -44,7 +50,8 @@ template <class entity> static int name_curve(const mesh2cad_context &context, i
 static int name_edge(const mesh2cad_context &context, int id, std::span<const int> vertices, curve_name &name)
 {
     const hybrid_cad_translation &hybrid = *context.hybrid;
-    return name_curve(context, id, vertices, hybrid.edge_segments, hybrid.discrete_edges, orvel_cad_edge_get_id, name);
+    return name_curve(context, id, vertices, hybrid.edge_segments, hybrid.discrete_edges, orvel_cad_edge_get_id,
+                      orvel_cad_edge_get_extremities, name);
 }
 
 int hybrid_cad_edge_id(const mesh2cad_context &context, int id, std::span<const int> vertices, int &named)
@@ -58,17 +65,30 @@ int hybrid_cad_edge_id(const mesh2cad_context &context, int id, std::span<const 
 }
 
 // Notes which vertices of the given mesh a curve runs through. The record is the last one of its row.
-static int record_points(const hybrid_cad_translation &hybrid, owned_row<hybrid_cad_curve_record> &records,
+static int record_points(const hybrid_cad_translation &hybrid, owned_row<hybrid_cad_curve_record> &records, int id,
                          std::span<const int> vertices, int count, const double *parameters)
 {
     auto record = owned<hybrid_cad_curve_record>::make();
     if (!record)
         return status_no_memory;
+    record->id = id;
     for (int i = 0; i < std::min(count, static_cast<int>(vertices.size())); i++) {
         TRY(record->parameters.append(parameters[i]));
         TRY(record->source_vertices.append(hybrid.source_vertices[vertices[i] - 1]));
     }
     return records.append(std::move(record));
+}
+
+// Pieces that follow one another on one side of a given edge are one use of it, with one number. A piece that comes
+// again is on the other side: there the mesh goes on, and the two are to be joined.
+static int number_use(hybrid_cad_translation &hybrid, int source, int id, int &number)
+{
+    int_set &pieces = hybrid.pieces;
+    if (pieces.heads.empty())
+        TRY(int_set_resize(pieces, 101, 0));
+    const bool again = int_set_find(pieces, id);
+    number = source + 1 + (again ? hybrid.discrete_edges.count : 0);
+    return hash_stored(int_set_insert(pieces, id));
 }
 
 int hybrid_cad_name_edge(const mesh2cad_context &context, orvel_cad_edge *edge, int id, std::span<const int> vertices)
@@ -86,13 +106,15 @@ int hybrid_cad_name_edge(const mesh2cad_context &context, orvel_cad_edge *edge, 
     int32_t count = 0;
     const double *t, *uv, *xyz;
     TRY(orvel_cad_edge_get_support_vertices(edge, &count, &t, &uv, &xyz));
-    TRY(record_points(hybrid, hybrid.edge_records, vertices, count, t));
+    TRY(record_points(hybrid, hybrid.edge_records, name.id, vertices, count, t));
     hybrid.edge_records[hybrid.edge_records.count() - 1]->edge = hybrid.discrete_edges[name.source];
     TRY(orvel_cad_edge_set_from_tesselation(edge, 1));
     TRY(orvel_cad_edge_set_uid(edge, static_cast<uint32_t>(hybrid.edge_records.count())));
     if (name.source_id == 0)
         return status_ok;
-    TRY(orvel_cad_edge_set_lsid(edge, name.source + 1));
+    int use = 0;
+    TRY(number_use(hybrid, name.source, name.id, use));
+    TRY(orvel_cad_edge_set_lsid(edge, use));
     return orvel_cad_edge_set_sid(edge, name.source_id);
 }
 
@@ -102,7 +124,8 @@ int hybrid_cad_name_wire(const mesh2cad_context &context, orvel_cad_wire *wire, 
         return status_ok;
     hybrid_cad_translation &hybrid = *context.hybrid;
     curve_name name;
-    TRY(name_curve(context, id, vertices, hybrid.wire_segments, hybrid.discrete_wires, orvel_cad_wire_get_id, name));
+    TRY(name_curve(context, id, vertices, hybrid.wire_segments, hybrid.discrete_wires, orvel_cad_wire_get_id,
+                   orvel_cad_wire_get_extremities, name));
     TRY(orvel_cad_wire_set_id(wire, name.id));
     TRY(orvel_cad_wire_set_extremities(wire, name.first, name.last));
     if (name.source < 0)
@@ -111,7 +134,7 @@ int hybrid_cad_name_wire(const mesh2cad_context &context, orvel_cad_wire *wire, 
     const double *t, *xyz;
     TRY(orvel_cad_wire_set_extremities_artificial_property(wire, name.first_is_cut, name.last_is_cut));
     TRY(orvel_cad_wire_get_support_vertices(wire, &count, &t, &xyz));
-    TRY(record_points(hybrid, hybrid.wire_records, vertices, count, t));
+    TRY(record_points(hybrid, hybrid.wire_records, name.id, vertices, count, t));
     hybrid.wire_records[hybrid.wire_records.count() - 1]->wire = hybrid.discrete_wires[name.source];
     TRY(orvel_cad_wire_set_from_tesselation(wire, 1));
     TRY(orvel_cad_wire_set_uid(wire, static_cast<uint32_t>(hybrid.wire_records.count())));

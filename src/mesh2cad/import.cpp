@@ -5,7 +5,9 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/element_types.h"
+#include "mesh2cad/hybrid.h"
 #include "mesh2cad/mesh_reader.h"
+#include "mesh2cad/needles.h"
 #include "mesh2cad/ridges.h"
 
 #include <limits>
@@ -56,7 +58,7 @@ static void read_vertex_roles(mesh2cad_context &context, int id)
         context.special_vertex_count++;
     };
     v.tag = mesh2cad_ask(orvel_mesh_get_vertex_tag, context.mesh, id);
-    if (v.tag && context.hybrid)
+    if (context.hybrid && (v.tag || context.hybrid->point_ids[id - 1])) // a point of the CAD
         add_role(mesh2cad_vertex_corner);
     if (s.respect_tags && s.respect_required_entities &&
         mesh2cad_ask(orvel_mesh_get_vertex_required_status, context.mesh, id))
@@ -283,7 +285,7 @@ static int build_free_graph(mesh2cad_context &context)
     TRY(is_side.resize(edges.count() + 1));
     for (const mesh2cad_working_face &f : context.faces)
         for (int k = 0; k < 3; k++)
-            is_side[hash_find<same_members>(edges, f.side(k))] = true;
+            is_side[hash_find(edges, f.side(k))] = true;
     buffer<int_pair> free;
     for (int id = 1; id <= edges.count(); id++)
         if (!is_side[id])
@@ -299,8 +301,8 @@ static void note_marks(mesh2cad_context &context)
 {
     for (mesh2cad_working_face &f : context.faces)
         for (int k = 0; k < 3; k++) {
-            f.ridge[k] = hash_find<same_members>(context.feature_edges, f.side(k));
-            f.cut[k] = hash_find<same_members>(context.cut_edges, f.side(k));
+            f.ridge[k] = hash_find(context.feature_edges, f.side(k));
+            f.cut[k] = hash_find(context.cut_edges, f.side(k));
         }
 }
 

@@ -59,6 +59,7 @@ struct mesh2cad_working_vertex {
 
 constexpr uint32_t mesh2cad_face_required = 0x1;
 constexpr uint32_t mesh2cad_face_owns_class = 0x2; // the one of its members that stands for a class
+constexpr uint32_t mesh2cad_face_dissolved = 0x4;  // had no area and is gone: it has no neighbours and gets no CAD face
 
 // A triangle. Corners and sides count from 0: side k lies opposite corner k and runs from the next corner to the one
 // after it.
@@ -110,10 +111,12 @@ constexpr int mesh2cad_class_unfitted = 1; // one face without a plane, which ge
 constexpr int mesh2cad_class_plane = 2;
 constexpr int mesh2cad_class_flat = 5;
 
-// The points P with n . P = d; their uv are (e1 . P, e2 . P).
+// The points P with n . P = d.
 struct mesh2cad_plane {
     vec3 e1, e2, n; // of length 1
     double d = 0;
+
+    vec2 uv(const vec3 &p) const { return {dot(e1, p), dot(e2, p)}; }
 };
 
 // A part of the border of a class between two corners; becomes a CAD edge.
@@ -145,8 +148,9 @@ struct mesh2cad_class {
 
 struct mesh2cad_context {
     mesh2cad_settings settings;
-    orvel_mesh *mesh = nullptr;        // that is converted: the caller's, or a cleaned one, which is the context's own
-    orvel_mesh *caller_mesh = nullptr; // the caller's, when there is a cleaned one
+    orvel_mesh *mesh = nullptr;        // that is converted: the caller's, a cleaned one, or one gathered from a CAD
+    bool owns_mesh = false;            // not the caller's
+    orvel_mesh *caller_mesh = nullptr; // when there is a cleaned one
     int_vector input_vertices;         // then: the caller's number of each vertex
 
     buffer<mesh2cad_working_vertex> vertices;
@@ -190,7 +194,7 @@ struct mesh2cad_context {
     hybrid_cad_translation *hybrid = nullptr; // not owned: of a CAD that is given as meshes in part
 
     mesh2cad_context() = default;
-    ~mesh2cad_context(); // deletes the cleaned mesh
+    ~mesh2cad_context();
     mesh2cad_working_vertex &vertex(int id) { return vertices[id - 1]; }
     const mesh2cad_working_vertex &vertex(int id) const { return vertices[id - 1]; }
     mesh2cad_working_face &face(int id) { return faces[id - 1]; }

@@ -66,7 +66,7 @@ static bool is_ridge(const ridge_search &search, const mesh2cad_working_face &f,
     if (context.settings.respect_tags &&
         (f.tag != context.face(f.neighbours[k]).tag || pair_map_find(context.edge_tags, side)))
         return true;
-    return hash_find<same_members>(context.input_ridges, side) ||
+    return hash_find(context.input_ridges, side) ||
            (context.settings.compute_ridges && folds(context, f, shape, k, search.cosine));
 }
 
@@ -88,7 +88,7 @@ static int look_at_side(ridge_search &search, int face, const face_shape &shape,
     if (f.neighbours[k] < face)
         return status_ok;
     if (!mesh2cad_side_is_manifold(context, face, k)) {
-        if (hash_find<same_members>(context.feature_edges, side))
+        if (hash_find(context.feature_edges, side))
             return status_ok;
         count_side(search.crowded_edges, side);
         return mesh2cad_mark_feature(context, context.feature_edges, side);
@@ -127,7 +127,7 @@ int mesh2cad_detect_ridges(mesh2cad_context &context)
     TRY(search.crowded_edges.resize(context.vertices.count + 1));
     for (int f = 1; f <= context.faces.count; f++) {
         const face_shape shape = shape_of(context, context.face(f));
-        for (int k = 0; k < 3; k++)
+        for (int k = 0; k < 3 && !(context.face(f).flags & mesh2cad_face_dissolved); k++)
             TRY(look_at_side(search, f, shape, k));
     }
     const int at_borders = mark_corners(context, search.border_edges);
@@ -183,7 +183,7 @@ static int walk(mesh2cad_context &context, int previous, int v, int home, const 
         const double step2 = distance2(context, v, w);
         if (params.max_step2 > 0 && step2 >= params.max_step2)
             return status_ok;
-        if (!hash_find<same_members>(context.cut_edges, {v, w})) {
+        if (!hash_find(context.cut_edges, {v, w})) {
             TRY(mesh2cad_mark_feature(context, context.cut_edges, {v, w}));
             added = true;
         }
@@ -216,8 +216,8 @@ static bool line_through(const mesh2cad_context &context, int v, int line[2])
 {
     int found = 0;
     for (const int w : context.surface.of(v)) {
-        if (context.vertex(w).feature_count == 0 || (!hash_find<same_members>(context.cut_edges, {v, w}) &&
-                                                     !hash_find<same_members>(context.feature_edges, {v, w})))
+        if (context.vertex(w).feature_count == 0 || (!hash_find(context.cut_edges, {v, w}) &&
+                                                     !hash_find(context.feature_edges, {v, w})))
             continue;
         if (found == 2)
             return false;
@@ -300,7 +300,7 @@ static int cut_weak_folds(mesh2cad_context &context)
         const mesh2cad_working_face &f = context.face(id);
         const face_shape shape = shape_of(context, f);
         for (int k = 0; k < 3; k++)
-            if (f.neighbours[k] > id && !hash_find<same_members>(context.feature_edges, f.side(k)) &&
+            if (f.neighbours[k] > id && !hash_find(context.feature_edges, f.side(k)) &&
                 folds(context, f, shape, k, cosine))
                 TRY(mesh2cad_mark_feature(context, context.cut_edges, f.side(k)));
     }

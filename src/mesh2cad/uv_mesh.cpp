@@ -109,6 +109,18 @@ int mesh2cad_uv_mesh_build_grid(mesh2cad_uv_mesh &mesh)
     return status_ok;
 }
 
+int mesh2cad_uv_mesh::copy_from(const mesh2cad_uv_mesh &other)
+{
+    const grid2d &from = other.grid;
+    std::copy_n(from.cells, 2, grid.cells);
+    grid.cell_size = from.cell_size;
+    grid.origin = from.origin;
+    TRY(grid.heads.copy_from(from.heads));
+    TRY(grid.entries.copy_from(from.entries));
+    TRY(triangles.copy_from(other.triangles));
+    return vertices.copy_from(other.vertices);
+}
+
 // ---- Location ----
 
 // Whether a triangle, of either orientation, holds a point, its border included; one without area holds none.

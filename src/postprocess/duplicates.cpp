@@ -13,8 +13,8 @@ static bool have_same_corners(const smesh_element &p, const smesh_element &q)
 {
     const int *a = p.corners, *b = q.corners;
     return p.corner_count == q.corner_count &&
-           (p.corner_count == 4 ? same_cycle()(int_quad{a[0], a[1], a[2], a[3]}, int_quad{b[0], b[1], b[2], b[3]})
-                                : same_members()(int_triple{a[0], a[1], a[2]}, int_triple{b[0], b[1], b[2]}));
+           (p.corner_count == 4 ? quad_corners{a[0], a[1], a[2], a[3]} == quad_corners{b[0], b[1], b[2], b[3]}
+                                : unordered_triple{a[0], a[1], a[2]} == unordered_triple{b[0], b[1], b[2]});
 }
 
 // Pairs of an element and an earlier one with the same corners.

@@ -146,7 +146,7 @@ static int is_held(const swap_place &p, bool &held)
     const smesh &mesh = p.mesh;
     const unsigned respected = mesh.option_flags;
     held = true;
-    if (hash_find<same_members>(mesh.protected_edges, {p.a, p.b}) ||
+    if (hash_find(mesh.protected_edges, {p.a, p.b}) ||
         (respected & smesh_option_respect_tags && p.first().tag != p.second().tag))
         return status_ok;
     const int curve = smesh_find_curve_edge(mesh, p.a, p.b);

@@ -7,6 +7,7 @@
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/intersection_repair.h"
+#include "postprocess/mesh_backup.h"
 #include "postprocess/passes.h"
 #include "sizing/process.h"
 
@@ -29,6 +30,7 @@ struct correction {
     int last_percentage;
     int first_count = 0;      // of elements that crossed in the first cycle
     bool found_any = false;   // crossing, in any cycle
+    smesh_backup before{};    // the first repair
     bool interrupted = false; // by the user: nothing is reported
     bool late = false;        // out of time: only the report is left
 
@@ -121,6 +123,11 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
 
 // ---- Pairs ----
 
+static int prepare_repairs(correction &c)
+{
+    return c.before.empty() ? smesh_keep(c.mesh, c.before) : status_ok;
+}
+
 static void mark_first(const correction &c, int element)
 {
     if (c.params.cycle == 1 && element <= c.element_count)
@@ -145,6 +152,7 @@ static int repair_triangles(correction &c, int e, int f, int crossing, const sme
     smesh &mesh = c.mesh;
     if (mpp_intersection_pair_is_exempt(mesh, e, f))
         return status_ok;
+    TRY(prepare_repairs(c));
     const int stamps[2] = {mesh.element(e).pass_stamp, mesh.element(f).pass_stamp};
     mesh.element(e).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
     if (c.params.cycle == last_cycle - 1) {
@@ -185,6 +193,7 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
     if (!crossing)
         return status_ok;
     c.found_any = true;
+    TRY(prepare_repairs(c));
     mark_first(c, f);
     mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
     if (crossing != smesh_edge_is_side)
@@ -297,6 +306,31 @@ static int set_up(smesh &mesh)
     return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
 }
 
+// Lists what crosses.
+static int look_again(correction &c, int &count)
+{
+    smesh &mesh = c.mesh;
+    const int last_stamp = mesh.pass_stamp++;
+    TRY(smesh_refill_element_grid(mesh));
+    TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
+    count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
+    return status_ok;
+}
+
+// Where little could be parted, the repairs have left slivers that cross as well: the mesh as it was is better.
+static int take_back_vain_repairs(correction &c, int left)
+{
+    int before = 0, again = 0;
+    if (left == 0 || c.before.empty() || c.interrupted)
+        return status_ok;
+    TRY(smesh_exchange(c.mesh, c.before));
+    TRY(look_again(c, before));
+    if (before <= left || c.interrupted)
+        return status_ok;
+    TRY(smesh_exchange(c.mesh, c.before));
+    return look_again(c, again);
+}
+
 static int correct(smesh &mesh)
 {
     TRY(set_up(mesh));
@@ -308,9 +342,9 @@ static int correct(smesh &mesh)
         return status_ok;
     report_progress(c, last_cycle);
     if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
-        const int last_stamp = mesh.pass_stamp++;
-        TRY(smesh_refill_element_grid(mesh));
-        TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
+        int left = 0;
+        TRY(look_again(c, left));
+        TRY(take_back_vain_repairs(c, left));
         if (c.interrupted)
             return status_ok;
     }

@@ -232,7 +232,8 @@ static int project_on_wire(visit &v, smesh_vertex_support &support)
 
 // ---- On faces and at points ----
 
-// A mesh sewn from patches has vertices that lie off their faces: they go to the nearest point.
+// A mesh sewn from patches has vertices that lie off their faces: they go to the nearest point, or learn where it is
+// when a curve or another face holds them.
 static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_cad_face *face)
 {
     projection &p = v.p;
@@ -244,14 +245,15 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     const double near = near_surface * p.mesh.diagonal;
     if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok || !(search.gain > 0))
         return status_ok;
-    bool moved = v.has_curve, whole = false;
-    if (!v.has_curve)
+    const bool is_held = v.has_curve || v.is_placed();
+    bool moved = is_held, whole = false;
+    if (!is_held)
         TRY(v.move_towards(target, moved, whole));
     if (moved)
         support.original_uv = uv;
     if (whole)
         v.place(support);
-    if (!v.has_curve)
+    if (!is_held)
         p.counts.on_surfaces += moved;
     return status_ok;
 }
@@ -274,8 +276,6 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
         p.counts.on_surfaces++;
         return status_ok;
     }
-    if (v.is_placed())
-        return status_ok;
     if (p.mesh.state_flags & smesh_state_regularise_boundary)
         TRY(project_sewn_vertex(v, support, face));
     if (p.pass == most_passes && !v.is_placed())

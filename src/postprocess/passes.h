@@ -8,6 +8,9 @@
 [[nodiscard]] int mpp_correct_pinches(smesh &mesh);
 [[nodiscard]] int mpp_correct_pinches_manifold(smesh &mesh);
 
+// In a mesh with groups of faces sewn in: a side across one of these may run between the ends of a curve of others.
+[[nodiscard]] int mpp_correct_pinched_curves(smesh &mesh);
+
 // Swap sides while that improves the mesh, beginning with the elements that have the current pass stamp.
 [[nodiscard]] int mpp_swap_pass(smesh &mesh, bool across_faces);
 

@@ -144,3 +144,15 @@ int mpp_correct_pinches_manifold(smesh &mesh)
     }
     return status_ok;
 }
+
+int mpp_correct_pinched_curves(smesh &mesh)
+{
+    buffer<int_pair> sides;
+    buffer<int> elements;
+    bool split = false;
+    TRY(smesh_find_crowded_sides(mesh, sides));
+    for (const int_pair &side : sides)
+        if (smesh_find_curve_edge(mesh, side.a, side.b))
+            TRY(split_once(mesh, side, elements, split));
+    return status_ok;
+}

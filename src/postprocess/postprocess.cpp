@@ -196,22 +196,28 @@ static void report_counters(const smesh &mesh)
 
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
+    TRY(smesh_prepare(mesh));
     smesh_update_triangle_normals(mesh);
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
                                                                  : mpp_correct_pinches(mesh));
+    if (mesh.state_flags & smesh_state_regularise_boundary)
+        TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
     TRY(optimise_faces(mesh));
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));
+    if (mesh.element_order == 2) // nodes would stay behind when the corners move on
+        TRY(regularise_borders(mesh));
     TRY(create_nodes(mesh));
     TRY(clean_up(mesh));
     mesh.element_grid.reset();
     TRY(rectify(mesh));
     forget_deleted(mesh);
     TRY(finish_nodes(mesh));
-    TRY(regularise_borders(mesh));
+    if (mesh.element_order != 2)
+        TRY(regularise_borders(mesh));
     report_counters(mesh);
     return status_ok;
 }
@@ -229,15 +235,27 @@ int mpp_run(smesh &mesh)
 
 // ---- Imposed discretisations ----
 
+// The edge by whose ids the caller knows a location. In a mesh with groups of faces sewn in, the edge itself may be one
+// of a group's own CAD, with numbers that say nothing to him.
+static orvel_cad_edge *known_edge(const smesh &mesh, const smesh_edge_support &support)
+{
+    if (!(mesh.state_flags & smesh_state_regularise_boundary))
+        return support.cad_edge();
+    const int end = support.ends[0];
+    return end == smesh_no_support ? nullptr : static_cast<orvel_cad_edge *>(mesh.vertex_supports[end].original);
+}
+
 static int collect_original_ids(const smesh &mesh, const smesh_edge &edge, buffer<int> &ids)
 {
     for (int k = 0; k < edge.setup_support_count; k++) {
         const smesh_edge_support &support = mesh.support(edge, k);
         int32_t count = 0, id = 0;
-        if (support.kind == smesh_edge_on_curve)
-            (void)orvel_cad_edge_get_original_id_count(support.cad_edge(), &count);
+        if (support.kind != smesh_edge_on_curve)
+            continue;
+        orvel_cad_edge *known = known_edge(mesh, support);
+        (void)orvel_cad_edge_get_original_id_count(known, &count);
         for (int i = 1; i <= count; i++)
-            if (orvel_cad_edge_get_original_id(support.cad_edge(), i, &id) == status_ok && id != 0)
+            if (orvel_cad_edge_get_original_id(known, i, &id) == status_ok && id != 0)
                 TRY(ids.append(id));
     }
     return status_ok;

@@ -22,7 +22,7 @@ template <class function> static int for_each_opposite(const smesh &mesh, const 
 {
     for (const int i : multimap_items(mesh.vertex_elements, side.a))
         for (int k = 0; k < 4 && must_stay(mesh, mesh.element(i)); k++)
-            if (same_members()(side_of(mesh.element(i), k), side))
+            if (unordered_pair(side_of(mesh.element(i), k)) == side)
                 TRY(visit(side_of(mesh.element(i), k + 2)));
     return status_ok;
 }
@@ -38,7 +38,7 @@ static int follow_strip(const smesh &mesh, double longest2, pair_hash &sides, bo
 {
     const auto add = [&](const int_pair &side) {
         if (length2(mesh.vertex(side.b).xyz - mesh.vertex(side.a).xyz) <= longest2)
-            return hash_stored(hash_insert<same_members>(sides, side));
+            return hash_stored(hash_insert(sides, side));
         is_tiny = false;
         return status_ok;
     };
@@ -76,7 +76,7 @@ int mpp_remove_tiny_strips(smesh &mesh, double longest2, const smesh_collapse_op
             const int known = sides.count();
             if (smesh_side_length2(mesh, mesh.element(i), k) > longest2)
                 continue;
-            TRY(hash_stored(hash_insert<same_members>(sides, side)));
+            TRY(hash_stored(hash_insert(sides, side)));
             if (sides.count() == known)
                 continue;
             bool is_tiny = false;

@@ -82,7 +82,7 @@ static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &
         const double l2 = length2_between(mesh, a, b);
         if (l2 > longest2)
             return status_ok;
-        const int id = hash_insert<same_members>(known, {a, b});
+        const int id = hash_insert(known, {a, b});
         TRY(hash_stored(id));
         if (id <= edges.count)
             return status_ok;

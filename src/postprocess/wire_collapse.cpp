@@ -109,11 +109,10 @@ int smesh_can_collapse_edge(const smesh &mesh, int a, int b, bool &possible)
     constexpr int usual_count = 6;
     pair_hash sides;
     TRY(hash_resize(sides, usual_count, usual_count));
-    TRY(for_each_opposite_side(
-        mesh, a, [&](const int_pair &side) { return hash_stored(hash_insert<same_members>(sides, side)); }));
+    TRY(for_each_opposite_side(mesh, a, [&](const int_pair &side) { return hash_stored(hash_insert(sides, side)); }));
     possible = true;
     return for_each_opposite_side(mesh, b, [&](const int_pair &side) {
-        possible = possible && !hash_find<same_members>(sides, side);
+        possible = possible && !hash_find(sides, side);
         return status_ok;
     });
 }

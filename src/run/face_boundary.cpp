@@ -114,7 +114,7 @@ static int segment_count(const dcm_face &face)
 static int allows_full_quads(const dcm_face &face, bool &allowed)
 {
     pair_hash single; // ends of the edges that become 1 segment
-    TRY(pair_hash_resize(single, face.edges.count, face.edges.count));
+    TRY(hash_resize(single, face.edges.count, face.edges.count));
     allowed = false;
     int enclosing = 0; // segments that have a length
     for (const dcm_edge &edge : face.edges) {

@@ -38,7 +38,7 @@ static int add_vertices(dcm_face &face, int count)
 {
     dcm &model = *face.model;
     const int first = model.point_count();
-    TRY(dcm_points_resize(model, first + count));
+    TRY(dcm_points_add(model, count));
     TRY(face.mesh->uv.resize(face.mesh->vertex_count + count));
     for (int i = 0; i < count; i++)
         TRY(face.points.append(first + i));
@@ -51,12 +51,13 @@ static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &x
 {
     dcm &model = *face.model;
     const int point = face.point_of(vertex);
+    aniso_metric wanted = size;
+    if (!model.run->params.anisotropic()) {
+        wanted = {};
+        wanted.size() = size.size();
+    }
     model.xyz[point] = xyz;
-    if (model.run->params.anisotropic())
-        model.sizes[point] = size;
-    else
-        model.sizes[point].size() = size.size();
-    model.boundary_sizes[point] = model.sizes[point];
+    model.sizes[point] = model.boundary_sizes[point] = wanted;
     face.mesh->uv_of(vertex) = uv;
 }
 
@@ -96,14 +97,14 @@ static int add_box_corners(dcm_face &face, const patch_mesher_result &result)
 }
 
 // An element of the result with local vertices: the corners of the box come after all others.
-static dcm_element local_element(const dcm_face &face, const mesh2d_quad_entry &entry, int region)
+static dcm_element local_element(int vertex_count, const mesh2d_quad_entry &entry, int region)
 {
     dcm_element element;
     element.kind = entry.count;
     element.region = region;
     for (int k = 0; k < entry.count; k++) {
         const int r = entry.vertices[k];
-        element.vertices[k] = r > box_corners ? r - box_corners : face.mesh->vertex_count + r;
+        element.vertices[k] = r > box_corners ? r - box_corners : vertex_count + r;
     }
     return element;
 }
@@ -136,22 +137,15 @@ static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
         }
 }
 
-static int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
+int surface_mesher_list_elements(dcm_face &face, const patch_mesher &mesher)
 {
     if (!mesher.result)
         return status_error;
     const patch_mesher_result &result = *mesher.result;
-    buffer<vec3> embedded;
-    TRY(evaluate_embedded_points(face, embedded));
-    const int first = face.points.count + 1, added = new_vertex_count(face, result);
-    TRY(reserve(face, added, result.element_count));
-
-    move_boundary_vertices(face, mesher);
-    TRY(add_vertices(face, added));
-    set_new_vertices(face, result, first);
-    TRY(add_box_corners(face, result));
-    move_embedded_points(face, embedded);
+    const int vertex_count = result.vertex_count - box_corners;
     buffer<dcm_element> &elements = face.mesh->elements;
+    elements.clear();
+    TRY(elements.reserve_exact(result.element_count));
     for (const bool outside : {false, true}) {
         for (int i = 1; i <= result.element_count; i++) {
             const mesh2d_quad_entry &entry = result.elements[i];
@@ -160,13 +154,33 @@ static int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
             const int region = outside                            ? dcm_region_support
                                : entry.kind == patch_region_layer ? dcm_region_layer
                                                                   : dcm_region_inside;
-            const dcm_element element = local_element(face, entry, region);
+            const dcm_element element = local_element(vertex_count, entry, region);
             if (!is_flat(element))
                 TRY(elements.append(element));
         }
         if (!outside)
             face.mesh->face_element_count = elements.count;
     }
+    return status_ok;
+}
+
+static int surface_mesher_import_face_mesh(dcm_face &face, patch_mesher &mesher)
+{
+    if (!mesher.result)
+        return status_error;
+    const patch_mesher_result &result = *mesher.result;
+    buffer<vec3> embedded;
+    TRY(evaluate_embedded_points(face, embedded));
+    const int first = face.points.count + 1, added = new_vertex_count(face, result);
+    if (face.mesh->elements.empty()) // else the worker listed them
+        TRY(surface_mesher_list_elements(face, mesher));
+    TRY(reserve(face, added, 0));
+
+    move_boundary_vertices(face, mesher);
+    TRY(add_vertices(face, added));
+    set_new_vertices(face, result, first);
+    TRY(add_box_corners(face, result));
+    move_embedded_points(face, embedded);
     return status_ok;
 }
 
@@ -206,7 +220,7 @@ static int find_kept_part(const size_background_mesh &background, int last, kept
 static int add_triangles(dcm_face &face, const patch_mesher_result &result, uint32_t kind, int region)
 {
     for (int i = 1; i <= result.element_count; i++) {
-        const dcm_element element = local_element(face, result.elements[i], region);
+        const dcm_element element = local_element(face.mesh->vertex_count, result.elements[i], region);
         if (result.elements[i].kind == kind && element.kind == 3 && !is_flat(element))
             TRY(face.mesh->elements.append(element));
     }

@@ -147,6 +147,10 @@ int pass_loop_update(veldra_process &run)
         return status_error;
     dcm &model = *run.model;
     run.flags |= run_update;
+    if (run.lines) { // the caller may have replaced his function since
+        run.lines->message = run.message;
+        run.lines->message_data = run.message_data;
+    }
     bool given = false;
     TRY(pass_update_point_sizes(model, true, given));
     if (run.verbose)

@@ -208,10 +208,10 @@ static edge_direction direction_of(const buffer<edge_direction> &edges, int entr
 }
 
 // The declared pairs tie the edges of a class together: along them each one gets its direction against the first.
-static int periodic_mesh_close_classes(dcm &model, const pair_map &declared)
+static int periodic_mesh_close_classes(dcm &model, const ordered_pair_map &declared)
 {
     periodic_mesh_classes &classes = *model.periodicity;
-    pair_map &pairs = classes.edge_pair_orientation;
+    ordered_pair_map &pairs = classes.edge_pair_orientation;
     const int_map &known = classes.edge_class_of;
     if (model.run->verbose >= 100)
         veldra_message_format(*model.run, "closure iteration : %ld\n", 1);
@@ -233,7 +233,7 @@ static int periodic_mesh_close_classes(dcm &model, const pair_map &declared)
         edges[to_b.leader] = {to_a.leader, to_a.sign * to_b.sign * declared.value(i)};
         sizes[to_a.leader] += sizes[to_b.leader];
     }
-    TRY(pair_map_resize(pairs, std::max(1, known.count()), known.count()));
+    TRY(hash_resize(pairs, std::max(1, known.count()), known.count()));
     for (int c = 1; c <= classes.edge_classes.keys.count(); c++) {
         int first = 0;
         for (const int id : multimap_items_of_id(classes.edge_classes, c)) {
@@ -250,7 +250,7 @@ static int periodic_mesh_close_classes(dcm &model, const pair_map &declared)
 }
 
 // The direction in which an edge runs against each of its partners.
-static int orient_partners(dcm &model, int id, pair_map &declared)
+static int orient_partners(dcm &model, int id, ordered_pair_map &declared)
 {
     const dcm_edge *edge = first_use(model, id);
     int32_t count = 0;
@@ -270,8 +270,8 @@ static int orient_partners(dcm &model, int id, pair_map &declared)
 static int periodic_mesh_orient_edge_pairs(dcm &model)
 {
     const periodic_mesh_classes &classes = *model.periodicity;
-    pair_map declared;
-    TRY(pair_map_resize(declared, 2 * classes.edge_class_of.count() + 1, 0));
+    ordered_pair_map declared;
+    TRY(hash_resize(declared, 2 * classes.edge_class_of.count() + 1, 0));
     for (int c = 1; c <= classes.edge_classes.keys.count(); c++)
         for (const int id : multimap_items_of_id(classes.edge_classes, c))
             TRY(orient_partners(model, id, declared));

@@ -97,15 +97,19 @@ static vec3 image_of(const periodic_transform &transform, const vec3 &point)
 
 // Whether the map brings every point near its partner. Where it does not, the CAD gave an edge a wrong partner or
 // direction, and the copied elements would fold there.
-static bool fits(const dcm &model, const buffer<point_pair> &pairs, const periodic_transform &transform)
+static bool fits(const dcm &model, const buffer<point_pair> &pairs, periodic_transform &transform)
 {
     double spacing = 0;
     for (int i = 1; i < pairs.count; i++)
         spacing += length(pairs[i].source - pairs[i - 1].source) / (pairs.count - 1);
     const double limit = std::max(model.run->params.periodic_tolerance, 0.5 * spacing);
-    for (const point_pair &pair : pairs)
-        if (!(length(image_of(transform, transform.source + pair.source) - transform.target - pair.target) <= limit))
+    for (const point_pair &pair : pairs) {
+        const vec3 image = image_of(transform, transform.source + pair.source);
+        const double misfit = length(image - transform.target - pair.target);
+        if (!(misfit <= limit))
             return false;
+        transform.misfit = std::max(transform.misfit, misfit);
+    }
     return true;
 }
 
@@ -327,8 +331,8 @@ static int read_vertex_elements(const buffer<dcm_element> &elements, int vertex_
 }
 
 // Moves a point onto the surface of the face: from its guessed parameters or from those of a neighbour, whichever lie
-// nearer.
-static int place_point(const dcm_face &face, const vec3 &image, const vec2 &guess, const vec2 &neighbour,
+// nearer. It may end as far from its image as `reach`.
+static int place_point(const dcm_face &face, const vec3 &image, double reach, const vec2 &guess, const vec2 &neighbour,
                        surface_place &place)
 {
     const double tolerance = 1e-5 * face.model->size;
@@ -352,8 +356,7 @@ static int place_point(const dcm_face &face, const vec3 &image, const vec2 &gues
     const vec2 beyond = place.uv - face.uv_min, slack = 0.05 * face.uv_extent;
     const bool inside = beyond.x >= -slack.x && beyond.y >= -slack.y && beyond.x <= face.uv_extent.x + slack.x &&
                         beyond.y <= face.uv_extent.y + slack.y;
-    const bool found =
-        evaluations < search_budget || length(place.xyz - image) <= face.model->run->params.periodic_tolerance;
+    const bool found = evaluations < search_budget || length(place.xyz - image) <= reach;
     return inside && found ? status_ok : status_error;
 }
 
@@ -379,6 +382,7 @@ namespace
 struct point_placement {
     const dcm_face &target, &source;
     const periodic_transform &transform;
+    double reach; // the map is no better inside than on the boundary
     parameter_map guess;
     vertex_elements around;
     buffer<surface_place> places;
@@ -416,7 +420,7 @@ static int place_neighbours(point_placement &p, int v)
                 continue;
             const vec3 image = image_of(p.transform, place_of(p.source, corner));
             const vec2 guess = p.guess(p.source.mesh->uv[corner]);
-            const int status = place_point(p.target, image, guess, p.places[v].uv, p.places[corner]);
+            const int status = place_point(p.target, image, p.reach, guess, p.places[v].uv, p.places[corner]);
             if (status != status_ok) {
                 p.failure = status;
                 continue;
@@ -435,8 +439,15 @@ static int periodic_mesh_project_points(dcm_face &target, const dcm_face &source
     veldra_process &run = *model.run;
     dcm_face_mesh &mesh = *target.mesh;
     const int known = point_link.count(), count = source.mesh->vertex_count;
-    point_placement p{target, source, transform, periodic_mesh_fit_parameters(mesh, *source.mesh, point_link),
-                      {},     {},     {},        {}};
+    point_placement p{target,
+                      source,
+                      transform,
+                      std::max(run.params.periodic_tolerance, 2 * transform.misfit),
+                      periodic_mesh_fit_parameters(mesh, *source.mesh, point_link),
+                      {},
+                      {},
+                      {},
+                      {}};
     TRY(start_placement(p, known));
     for (int layer = 1, done = 0; done < p.front.count && p.front.count < count; layer++) {
         if (run.verbose >= 100)

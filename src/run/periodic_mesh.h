@@ -34,6 +34,7 @@ int periodic_mesh_partner_curve(const dcm_face &target, const dcm_face &source, 
 struct periodic_transform {
     double matrix[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     vec3 source, target;
+    double misfit = 0; // largest distance between the image of a point and its partner
 };
 
 // Gives a prepared face the mesh of a face of its class.

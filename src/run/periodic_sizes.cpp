@@ -16,7 +16,7 @@ namespace
 struct size_sync {
     dcm &model;
     aniso_metric *sizes;
-    int first, count; // values of a record that are sizes
+    int count; // sizes of a record: one, or three
     size_stamp *stamps = nullptr;
     size_stamp stamp = 0;
     double change = 0; // the largest relative decrease so far
@@ -25,7 +25,7 @@ struct size_sync {
     void lower(int point, float smallest[3]) const
     {
         for (int i = 0; i < count; i++)
-            if (const float size = sizes[point].data()[first + i]; size > 0 && size < smallest[i])
+            if (const float size = sizes[point].sizes[i]; size > 0 && size < smallest[i])
                 smallest[i] = size;
     }
 
@@ -34,7 +34,7 @@ struct size_sync {
     {
         bool changed = false;
         for (int i = 0; i < count; i++) {
-            float &size = sizes[point].data()[first + i];
+            float &size = sizes[point].sizes[i];
             if (smallest[i] == INFINITY || size == smallest[i])
                 continue;
             if (size != 0) // a negative one is filled, as a whole change
@@ -163,13 +163,13 @@ static int sync_all(size_sync sync, double &change)
 
 int periodic_mesh_sync_iso_sizes(dcm &model, aniso_metric *sizes, double &change)
 {
-    return sync_all({model, sizes, 0, 1}, change);
+    return sync_all({model, sizes, 1}, change);
 }
 
 int periodic_mesh_sync_aniso_sizes(dcm &model, aniso_metric *metrics, size_stamp *stamps, size_stamp stamp,
                                    double &change)
 {
-    return sync_all({model, metrics, 6, 3, stamps, stamp}, change);
+    return sync_all({model, metrics, 3, stamps, stamp}, change);
 }
 
 // ---- Remesh marks ----

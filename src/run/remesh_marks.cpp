@@ -56,13 +56,15 @@ struct size_comparison {
     const aniso_metric *reference;
     bool anisotropic;
 
-    // Whether a point's size changed, in the first `values` of a metric.
+    // Whether a point's size changed, a metric in its first `values`.
     bool changed(int point, int values) const
     {
         if (model.point_flags[point] & dcm_point_imposed_size)
             return true;
+        if (!anisotropic)
+            return !(model.sizes[point].size() == reference[point].size());
         const float *now = model.sizes[point].data(), *before = reference[point].data();
-        for (int i = 0; i < (anisotropic ? values : 1); i++)
+        for (int i = 0; i < values; i++)
             if (!(now[i] == before[i]))
                 return true;
         return false;

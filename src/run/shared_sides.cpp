@@ -43,7 +43,7 @@ static int collect_sides(side_search &search, int index)
     buffer<uint8_t> joined; // whether a segment runs from a vertex to the next one
     pair_hash others;       // the other segments
     TRY(joined.resize(boundary_count + 1));
-    TRY(pair_hash_resize(others, 2 * face.edges.count, 2 * face.edges.count));
+    TRY(hash_resize(others, 2 * face.edges.count, 2 * face.edges.count));
     TRY(for_each_segment(face, [&](const dcm_edge &, int, int start, int end) -> int {
         if (std::abs(start - end) != 1)
             return hash_stored(pair_hash_insert_unordered(others, {start, end}));
@@ -54,7 +54,7 @@ static int collect_sides(side_search &search, int index)
         const dcm_element &element = face.mesh->elements[i];
         for (int k = 0; k < element.kind; k++) {
             const int a = element.vertices[k], b = element.vertices[(k + 1) % element.kind];
-            if (a > b || b > boundary_count || (b == a + 1 && joined[a]) || hash_find<same_members>(others, {a, b}))
+            if (a > b || b > boundary_count || (b == a + 1 && joined[a]) || hash_find(others, {a, b}))
                 continue; // both elements have it, in opposite senses
             TRY(search.sides.append({index, {a, b}}));
         }
@@ -137,9 +137,9 @@ namespace
 // A face whose sides are parted.
 struct face_editor {
     dcm_face &face;
-    pair_map elements{};    // side in the sense of an element -> that element
-    buffer<vec2> corners{}; // of the box, taken from behind the vertices
-    int given_vertices = 0; // before the change
+    ordered_pair_map elements{}; // side in the sense of an element -> that element
+    buffer<vec2> corners{};      // of the box, taken from behind the vertices
+    int given_vertices = 0;      // before the change
 
     dcm_face_mesh &mesh() { return *face.mesh; }
     const vec3 &xyz(int vertex) const { return face.model->xyz[face.point_of(vertex)]; }
@@ -160,7 +160,7 @@ struct face_editor {
         for (int i = m.vertex_count; i < m.uv.count; i++)
             TRY(corners.append(m.uv[i]));
         m.uv.count = m.vertex_count;
-        TRY(pair_map_resize(elements, 3 * m.face_element_count, 4 * m.face_element_count));
+        TRY(hash_resize(elements, 3 * m.face_element_count, 4 * m.face_element_count));
         for (int i = 0; i < m.face_element_count; i++)
             TRY(add_sides(i));
         return status_ok;

@@ -105,16 +105,22 @@ static int first_support(const smesh &mesh, const buffer<int> &exported, int num
     return support->face ? status_ok : status_error;
 }
 
+// An element that was made across faces of the original geometry lies on none of them.
 static int locate_corners(const smesh &mesh, const smesh_element_support &support, smesh_element_location &out)
 {
     smesh_element_location made;
-    made.found = true;
     for (int k = 0; k < 3; k++) {
         if (support.corners[k] < 0)
             return status_error;
-        made.uv[k] = mesh.vertex_supports[support.corners[k]].original_uv;
+        const smesh_vertex_support &corner = mesh.vertex_supports[support.corners[k]];
+        if ((k > 0 && corner.original != made.face) || corner.flags & smesh_support_set_aside)
+            return status_ok;
+        made.face = static_cast<orvel_cad_face *>(corner.original);
+        made.uv[k] = corner.original_uv;
     }
-    made.face = static_cast<orvel_cad_face *>(mesh.vertex_supports[support.corners[0]].original);
+    if (!made.face)
+        return status_ok;
+    made.found = true;
     made.hyperpatch_tag = support.face->hyperpatch_tag;
     TRY(orvel_cad_face_get_uid(made.face, &made.uid));
     out = made;
@@ -143,6 +149,7 @@ int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_e
     if (fourth == smesh_no_support)
         return status_error;
     TRY(locate_corners(mesh, *first, out));
+    out.found = out.found && mesh.vertex_supports[fourth].original == out.face;
     out.uv[3] = mesh.vertex_supports[fourth].original_uv;
     return status_ok;
 }

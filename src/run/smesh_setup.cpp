@@ -119,7 +119,8 @@ int smesh_setup(smesh &mesh, bool cad_input)
             if (kind(vertex) == smesh_kind_required)
                 vertex.flags &= ~smesh_vertex_ghost;
         }
-    return smesh_prepare(mesh);
+    smesh_compute_bbox(mesh);
+    return status_ok;
 }
 
 static bool has_imposed_records(const smesh &mesh)

@@ -3,11 +3,12 @@
 
 #include "run/smesh.h"
 
-// Gives the face records their boxes and tolerances, puts vertices exactly on their CAD vertex or curve when the run
-// meshed a CAD, and builds what smesh_prepare builds.
+// Gives the face records and the whole their boxes and tolerances, and puts vertices exactly on their CAD vertex or
+// curve when the run meshed a CAD.
 [[nodiscard]] int smesh_setup(smesh &mesh, bool cad_input);
 
-// Builds whatever is missing: incidence maps, elements per edge, qualities, periodic maps, bounding box.
+// Builds whatever post-processing needs and is missing: incidence maps, elements per edge, qualities, periodic maps,
+// bounding box.
 [[nodiscard]] int smesh_prepare(smesh &mesh);
 
 // Each builds its structure from scratch.

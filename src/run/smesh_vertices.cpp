@@ -12,7 +12,7 @@
 static const aniso_metric &size_of(const dcm &model, int point)
 {
     const aniso_metric &given = model.boundary_sizes[point];
-    const bool is_given = given.size() != 0 || given.sizes[0] != 0; // as a size, or as a metric
+    const bool is_given = given.size() != 0;
     return is_given || point >= model.sizes.count ? given : model.sizes[point];
 }
 

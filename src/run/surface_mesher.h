@@ -35,6 +35,7 @@ struct face_mesher {
 // Its steps, for a mesher that worked elsewhere: a second try with the whole boundary, after one with a part of it
 // failed, and the import with what goes with it.
 [[nodiscard]] int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher);
+[[nodiscard]] int surface_mesher_list_elements(dcm_face &face, const patch_mesher &mesher); // on any thread
 [[nodiscard]] int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher);
 
 // Sends a text once for every face of the caller that the face stands for: it names that face's id, then a status.

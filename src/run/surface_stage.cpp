@@ -151,6 +151,8 @@ int surface_mesher_job_run(void *argument)
 {
     surface_mesher_job &job = *static_cast<surface_mesher_job *>(argument);
     job.status = job.cancelled && *job.cancelled ? status_error : patch_mesher_compute(job.mesher.mesher);
+    if (job.status == status_ok && !(job.face->flags & dcm_face_partial)) // nobody else touches that face meanwhile
+        job.status = surface_mesher_list_elements(*job.face, *job.mesher.mesher);
     return job.status;
 }
 

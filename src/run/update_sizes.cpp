@@ -44,13 +44,13 @@ static int update_metric(const update_place &at, aniso_metric &metric, bool &giv
     bool vertex_given = false;
     given = false;
     if (const auto &map = at.params.sizes.xyz_metric) {
-        double tensor[6] = {0};
-        TRY(map.call(at.xyz.data(), tensor, map.data));
+        map_tensor tensor;
+        TRY(map.call(at.xyz.data(), tensor.data(), map.data));
         TRY(size_user_metric(at.params, tensor, 1, given, metric));
     }
     if (const auto &map = at.params.sizes.input_vertex_metric; map && at.input_vertex) {
-        double tensor[6] = {0};
-        TRY(map.call(at.input_vertex, tensor, map.data));
+        map_tensor tensor;
+        TRY(map.call(at.input_vertex, tensor.data(), map.data));
         TRY(size_user_metric(at.params, tensor, 1, vertex_given, at_vertex));
     }
     if (given && vertex_given)

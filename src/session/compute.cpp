@@ -30,7 +30,22 @@ static int checked_passes(const veldra_process &run, int status, const char *tex
 
 static int generate_output(veldra_session &session)
 {
-    return session.options.hyperpatch_processing ? status_ok : smesh_generate_output(&session);
+    if (session.settled.allow_patch_independent && !(session.run->model->flags & dcm_hyperpatches)) {
+        std::fputs("No hyperpatch detected\n", stdout);
+        session.settled.allow_patch_independent = 0;
+    }
+    return session.settled.hyperpatch_processing ? status_ok : smesh_generate_output(&session);
+}
+
+// Groups of faces are meshed as one after everything else.
+static int mesh_patches(veldra_session &session)
+{
+    if (!session.settled.allow_patch_independent)
+        return status_ok;
+    const int status = hyperpatch_process(&session);
+    if (status != status_ok)
+        std::fputs("Unable to perform the patch independent meshing process\n", stdout);
+    return status;
 }
 
 static int add_tessellations(veldra_session &session)
@@ -42,7 +57,7 @@ static int add_tessellations(veldra_session &session)
 static void report_end(veldra_session &session)
 {
     const double done = 100;
-    if (session.options.verbose)
+    if (session.settled.verbose)
         veldra_session_message(&session, message_progress, nullptr, 0, &done, 1, "Progress : 100%\n");
 }
 
@@ -105,11 +120,14 @@ static int run_passes(veldra_session &session)
 
 int veldra_session_run(veldra_session *session)
 {
-    const veldra_options &o = session->options;
+    const veldra_options &o = session->settled;
     const int passes = run_passes(*session);
     if (passes != status_ok && passes != status_warning)
         return passes;
+    if (!o.updatable_meshing_mode)
+        veldra_process_drop_lines(*session->run); // only an update goes on with them
     TRY(generate_output(*session));
+    TRY(mesh_patches(*session));
     if (o.use_tessellation_on_missing_patch)
         TRY(add_tessellations(*session));
     report_end(*session);
@@ -127,40 +145,51 @@ static int open_debug_output(veldra_session &session)
         return required(status_error, "ERROR : wrong debug directory\n");
     if (session.input_mesh) {
         text_buffer path;
-        TRY(path.append_format("%s/input_discrete_cad.mesh", session.options.debug_path()));
+        TRY(path.append_format("%s/input_discrete_cad.mesh", session.settled.debug_path()));
         (void)orvel_mesh_write_mesh(session.input_mesh, path.c_str()); // the run does not need it
     }
     TRY(veldra_session_dump_options(&session));
-    session.options.verbose = 10;
+    session.settled.verbose = 10;
     return status_ok;
 }
 
 // Meshing groups of faces as one needs their tags, and a CAD.
 static void reconcile_patches(veldra_session &session)
 {
-    veldra_options &o = session.options;
+    veldra_options &o = session.settled;
     if (!o.allow_patch_independent)
         return;
     if (!o.respect_tags)
         veldra_session_message_text(&session, "\n\n Incompatible options : tag need to be respect to perform patch "
                                               "independent - generate patch dependent mesh \n\n");
-    else if (!session.input_mesh)
-        veldra_session_message_text(&session,
-                                    "Patch independent meshing is not available - generate patch dependent mesh\n");
-    o.allow_patch_independent = 0;
+    if (!o.respect_tags || session.input_mesh)
+        o.allow_patch_independent = 0;
 }
 
-static void reconcile_sizes(veldra_options &o)
+// Tells that plain sizes have no say among metrics.
+static void check_sizes_of_metrics(veldra_session &session, const size_functions &s)
 {
+    const bool plain = s.face_size || s.tag_size || s.edge_size || s.point_size || s.xyz_size;
+    const bool metrics = s.face_metric || s.edge_aniso || s.xyz_metric || s.boundary_layer;
+    if (plain && !metrics)
+        veldra_session_message_text(&session, "Warning : sizes without a direction do not count with the option metric "
+                                              "at \"anisotropic\": give metrics\n");
+}
+
+static void reconcile_sizes(veldra_session &session)
+{
+    veldra_options &o = session.settled;
     if (o.physical_size_mode == size_mode_none && o.geometric_size_mode == size_mode_none) {
         o.physical_size_mode = size_mode_global;
         o.metric = 0;
     }
+    if (o.metric && o.physical_size_mode == size_mode_local)
+        check_sizes_of_metrics(session, session.used.sizes);
 }
 
 static int compute(veldra_session &session)
 {
-    veldra_options &o = session.options;
+    veldra_options &o = session.settled;
     if (session.kordo)
         TRY(kordo_set_param(session.kordo, "debug_directory", o.debug_path()));
     if (o.debug)
@@ -169,7 +198,7 @@ static int compute(veldra_session &session)
         return status_error;
     reconcile_patches(session);
     TRY(o.use_kordo ? veldra_session_run_kordo(&session) : veldra_session_take_cad(&session));
-    reconcile_sizes(o);
+    reconcile_sizes(session);
     return veldra_session_run(&session);
 }
 
@@ -183,7 +212,8 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
     session->force_warning = 0;
     session->update_state = session->options.updatable_meshing_mode ? update_possible : update_none;
     session->sizemap_updated = 0;
-    return finish(*session, compute(*session));
+    const int status = veldra_options_copy(session->options, session->settled);
+    return finish(*session, status == status_ok ? compute(*session) : status);
 }
 
 // ---- Update ----
@@ -208,8 +238,10 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
         veldra_session_message_text(session, "Cannot update sizemap - updatable meshing mode required\n");
         return status_error;
     }
-    if (!session->run || !session->update_state)
+    if (!session->run || !session->update_state) {
+        veldra_session_message_text(session, "Cannot update sizemap - no mesh was made in updatable meshing mode\n");
         return status_error;
+    }
 
     // The map is checked before anything changes: a refused one leaves the mesh as it is.
     int32_t type = 0;
@@ -234,6 +266,8 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     }
     if (!session->input_mesh && (sizes.input_vertex_size || sizes.input_vertex_metric))
         veldra_session_message_text(session, "Warning : sizes at mesh vertices need an input mesh\n");
+    if (params.anisotropic())
+        check_sizes_of_metrics(*session, sizes);
 
     veldra_session_drop_mesh(session);
     params.sizes = sizes;
@@ -250,10 +284,12 @@ static int update(veldra_session &session)
         veldra_session_message_text(&session, "Warning: No sizemaps have been updated\n");
     session.update_state = update_done;
     session.sizemap_updated = 0;
+    veldra_take_callbacks(session, *session.run); // may have changed since the last call
     const int passes = checked_passes(*session.run, pass_loop_update(*session.run), "Unable to update the mesh\n");
     if (passes != status_ok && passes != status_warning)
         return passes;
     TRY(generate_output(session));
+    TRY(mesh_patches(session));
     TRY(add_tessellations(session));
     report_end(session);
     return passes;

@@ -59,13 +59,15 @@ static int get_location(const veldra_session *session, int32_t vertex, int kind,
 static int translate(const veldra_session &session, const smesh_location &at, int kind, uint32_t &uid, int ids[2])
 {
     void *data = session.translators_data;
-    if (kind == smesh_support_face && session.translate_face)
+    if (!data)
+        return status_error;
+    if (kind == smesh_support_face)
         return session.translate_face(static_cast<orvel_cad_face *>(at.original), at.uv.data(), &uid, &ids[0], &ids[1],
                                       data);
-    if (kind == smesh_support_edge && session.translate_edge)
+    if (kind == smesh_support_edge)
         return session.translate_edge(static_cast<orvel_cad_edge *>(at.original), at.uv.x, &uid, &ids[0], &ids[1],
                                       data);
-    if (kind == smesh_support_wire && session.translate_wire)
+    if (kind == smesh_support_wire)
         return session.translate_wire(static_cast<orvel_cad_wire *>(at.original), at.uv.x, &uid, &ids[0], &ids[1],
                                       data);
     return status_error;
@@ -265,10 +267,10 @@ static const smesh_edge_support *curve_support(const smesh &mesh, const smesh_ed
 
 int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *session, int32_t edge, int32_t index,
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
-                                                    uint32_t *inside_patch, uint32_t *found, double *t0, double *t1)
+                                                    uint32_t *patch_tag, uint32_t *found, double *t0, double *t1)
 {
     const smesh_edge *at = find_edge(session, edge);
-    if (!at || !uid || !original || !meshed || !inside_patch || !found || !t0 || !t1)
+    if (!at || !uid || !original || !meshed || !patch_tag || !found || !t0 || !t1)
         return status_error;
     if (at->setup_support_count != at->supports.count) {
         *found = 0;
@@ -280,12 +282,16 @@ int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *sessio
         return status_error;
     const smesh_vertex_support &first = mesh.vertex_supports[support->ends[0]];
     orvel_cad_edge *from = static_cast<orvel_cad_edge *>(first.original);
+    if (!from || mesh.vertex_supports[support->ends[1]].original != from) { // made across the end of one
+        *found = 0;
+        return status_ok;
+    }
     if (orvel_cad_edge_get_uid(from, uid) != status_ok)
         return status_error;
     *found = 1;
     *original = from;
     *meshed = first.edge();
-    *inside_patch = support->flags & smesh_edge_support_inside_hyperpatch ? 1 : 0;
+    *patch_tag = static_cast<uint32_t>(support->hyperpatch_tag);
     *t0 = first.original_uv.x;
     *t1 = mesh.vertex_supports[support->ends[1]].original_uv.x;
     return status_ok;

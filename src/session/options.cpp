@@ -53,10 +53,12 @@ static int set_element_generation(o &options, const char *text)
 
 static const char *element_generation_text(const o &options)
 {
+    if (options.element_generation_local)
+        return "local";
     for (int choice = 0; choice < local_generation; choice++)
         if (std::strcmp(options.element_code, element_codes[choice]) == 0)
             return element_generations[choice].word;
-    return options.element_generation_local ? "local" : "";
+    return "";
 }
 
 static int set_both_angles(o &options, const char *text)
@@ -117,7 +119,8 @@ static constexpr option<o> table[] = {
      [](const o &v) { return unless_set(v.max_size, standard_max_size); }},
     {"size_max", "", as::absolute_length, &o::max_size, 0, "`max_size` as a length only."},
     {"size_max_relative", "", as::relative_length, &o::max_size, 0, "`max_size` relative to the model."},
-    {"min_size", "", as::length, &o::min_size, readable, "Smallest size wanted anywhere.", no_words, nullptr,
+    {"min_size", "", as::length, &o::min_size, readable,
+     "Smallest size wanted anywhere; 0.00001r at first with `metric` at \"anisotropic\".", no_words, nullptr,
      [](const o &v) { return unless_set(v.min_size, v.metric ? standard_min_aniso_size : standard_min_size); }},
     {"size_min", "", as::absolute_length, &o::min_size, 0, "`min_size` as a length only."},
     {"size_min_relative", "", as::relative_length, &o::min_size, 0, "`min_size` relative to the model."},
@@ -214,7 +217,8 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Small and bad elements"),
     {"remove_tiny_edges", "remove_nano_edges", as::boolean, &o::remove_tiny_edges, readable,
-     "Collapse the edges of the mesh that are shorter than `tiny_edge_length`."},
+     "Collapse the edges of the mesh that are shorter than `tiny_edge_length`. Where all elements shall be quadrangles "
+     "only whole rows of them go."},
     {"tiny_edge_length", "", as::length, &o::tiny_edge_length, readable,
      "Length of the edges that `remove_tiny_edges` removes."},
     {"eps_nano", "eps_nano_xyz_global", as::absolute_length, &o::tiny_edge_length, 0,
@@ -255,7 +259,7 @@ static constexpr option<o> table[] = {
     {"quadrilateral_near_boundary_equiangle_skew", "", as::real, &o::quadrilateral_near_boundary_equiangle_skew,
      readable, "Largest distortion of a quadrangle at the boundary of a face, in degrees, 0 to 90; 0 for any."},
     {"quadrilateral_planarity_threshold_value", "", as::real, &o::quadrilateral_planarity_threshold_value, readable,
-     "How flat a quadrangle must be, in degrees, 0 to 180; 0 for any."},
+     "Degrees by which a quadrangle may depart from a plane: 0 admits only plane ones, 180 any."},
     {"avoid_triangles_near_boundary", "", as::boolean, &o::avoid_triangles_near_boundary, readable,
      "Keep triangles away from the boundary of a face that has quadrangles."},
 

@@ -1,17 +1,30 @@
 // The stage between the caller's model and the mesher. It has the preprocessing repair the model, and takes what comes
 // of it for the rest of the compute call: a new CAD, given points on it, and the caller's sizes at the same places of
 // it. A model that is meshed as it is must be complete instead, and is refused with the reason when it is not.
+#include "foundation/text.h"
 #include "kordo/core/driver.h"
 #include "kordo/core/output_cad.h"
 #include "kordo/core/size_transfer.h"
+#include "mesh2cad/face_locator.h"
+#include "mesh2cad/hybrid.h"
+#include "mesh2cad/sizemaps.h"
 #include "session/session.h"
 #include "sizing/cad_properties.h"
 
 static constexpr int needs_repair_message = -2211;
 static constexpr int unused_tag_sizes_message = 4200;
 
-static int refuse(veldra_session &session, int id, const char *text)
+static int refuse(veldra_session &session, const char *text)
 {
+    veldra_session_message(&session, needs_repair_message, nullptr, 0, nullptr, 0, text);
+    return status_error;
+}
+
+// The text names the entity by its id.
+static int refuse(veldra_session &session, int id, const char *format)
+{
+    char text[257];
+    format_text(text, format, id);
     veldra_session_message(&session, needs_repair_message, &id, 1, nullptr, 0, text);
     return status_error;
 }
@@ -25,11 +38,11 @@ static int check_edge(veldra_session &session, orvel_cad_edge *edge)
     TRY(orvel_cad_edge_get_id(edge, &id));
     TRY(orvel_cad_edge_get_support_vertices(edge, &count, &t, &uv, &xyz));
     if (count < 2)
-        return refuse(session, id, "A CAD edge is given by a function: it must be given by its points\n");
+        return refuse(session, id, "The CAD edge with id %ld is given by a function: it must be given by its points\n");
     TRY(orvel_cad_edge_get_extremities(edge, &first, &last));
     TRY(orvel_cad_edge_get_uv_extremities(edge, &first_uv, &last_uv));
     if (first == 0 || last == 0 || first_uv == 0 || last_uv == 0)
-        return refuse(session, id, "A CAD edge does not tell its extremities\n");
+        return refuse(session, id, "The CAD edge with id %ld does not tell its extremities\n");
     return status_ok;
 }
 
@@ -38,7 +51,7 @@ static int check_wire(veldra_session &session, orvel_cad_wire *wire)
     int32_t id = 0, first = 0, last = 0;
     TRY(orvel_cad_wire_get_id(wire, &id));
     TRY(orvel_cad_wire_get_extremities(wire, &first, &last));
-    return first && last ? status_ok : refuse(session, id, "A CAD wire does not tell its extremities\n");
+    return first && last ? status_ok : refuse(session, id, "The CAD wire with id %ld does not tell its extremities\n");
 }
 
 static int check_face(veldra_session &session, orvel_cad_face *face)
@@ -47,7 +60,7 @@ static int check_face(veldra_session &session, orvel_cad_face *face)
     TRY(orvel_cad_face_get_id(face, &id));
     TRY(orvel_cad_face_get_edge_count(face, &edges));
     if (edges == 0)
-        return refuse(session, id, "A CAD face has no edges\n");
+        return refuse(session, id, "The CAD face with id %ld has no edges\n");
     for (int32_t i = 1; i <= edges; i++) {
         orvel_cad_edge *edge = nullptr;
         TRY(orvel_cad_face_get_edge(face, i, &edge));
@@ -77,30 +90,38 @@ static int check_cad(veldra_session &session, orvel_cad *cad)
 static int check_kind(veldra_session &session)
 {
     if (session.used.discrete_definition)
-        return refuse(session, 0, "The CAD has entities that are given by meshes: they need a geometry\n");
+        return refuse(session, "The CAD has entities that are given by meshes: they need a geometry\n");
     return status_ok;
 }
 
 // ---- Sizes on the caller's own CAD ----
 
-// Sizes on tags and on the vertices of a mesh act through their translation onto the CAD that is meshed.
-static int check_sizemaps(veldra_session &session)
+// Sizes on tags and on the vertices of a mesh act as sizes of the faces and edges that have them.
+static int place_sizemaps(veldra_session &session, const mesh2cad_context *conversion, orvel_cad *cad)
 {
-    for (const int slot : {sizemap_slot_mesh_vertex, sizemap_slot_mesh_vertex_metric})
-        if (session.used.sizemaps[slot]) {
-            veldra_session_message_text(&session, session.input_mesh ? "Sizes at mesh vertices are not available yet\n"
-                                                                     : "Sizes at mesh vertices need an input mesh\n");
-            return status_error;
-        }
-    for (int slot = sizemap_slot_tag; slot < sizemap_slot_count; slot++) {
-        if (!session.used.sizemaps[slot])
+    struct placement {
+        int from, to; // slots
+    };
+    static constexpr placement placements[] = {
+        {sizemap_slot_mesh_vertex, sizemap_slot_face}, {sizemap_slot_mesh_vertex_metric, sizemap_slot_face_metric},
+        {sizemap_slot_tag, sizemap_slot_face_tag},     {sizemap_slot_tag_geometric, sizemap_slot_face_geometric},
+        {sizemap_slot_edge_tag, sizemap_slot_edge},    {sizemap_slot_edge_tag_geometric, sizemap_slot_edge_geometric},
+    };
+    for (const auto &[from, to] : placements) {
+        orvel_sizemap *given = session.used.sizemaps[from];
+        if (!given)
             continue;
-        if (session.options.respect_tags) {
-            veldra_session_message_text(&session, "Sizes on tags are not available: give them on faces and edges\n");
+        if (from >= sizemap_slot_tag && !session.settled.respect_tags) {
+            veldra_session_message(&session, unused_tag_sizes_message, nullptr, 0, nullptr, 0,
+                                   "Warning : local sizes and tags will not be taken into account.\n");
+            continue;
+        }
+        if (from < sizemap_slot_tag && !conversion) {
+            veldra_session_message_text(&session, "Sizes at mesh vertices need an input mesh\n");
             return status_error;
         }
-        veldra_session_message(&session, unused_tag_sizes_message, nullptr, 0, nullptr, 0,
-                               "Warning : local sizes and tags will not be taken into account.\n");
+        TRY(mesh2cad_translate_sizemap(conversion, given, cad, session.built.maps[from]));
+        session.used.sizemaps[to] = session.built.maps[from];
     }
     return status_ok;
 }
@@ -108,10 +129,14 @@ static int check_sizemaps(veldra_session &session)
 // A map on the CAD comes before a function that was given for the same entities.
 static int take_sizemaps(veldra_session &session)
 {
+    size_functions &sizes = session.used.sizes;
     for (int slot = sizemap_slot_face; slot <= sizemap_slot_boundary_layer; slot++) {
+        const auto of_faces = sizes.face_size;
         int32_t type = 0;
         if (session.used.sizemaps[slot])
-            TRY(veldra_take_sizemap(session.used.sizemaps[slot], type, session.used.sizes));
+            TRY(veldra_take_sizemap(session.used.sizemaps[slot], type, sizes));
+        if (slot == sizemap_slot_face_tag && session.used.sizemaps[slot])
+            sizes.tag_size = std::exchange(sizes.face_size, of_faces); // of the same type
     }
     return status_ok;
 }
@@ -140,24 +165,30 @@ template <class function> static int wrap_function(veldra_session &session, int 
     return made ? status_ok : status_no_memory;
 }
 
-static int wrap_and_translate(veldra_session &session, orvel_sizemap *made[3])
+static int wrap_functions(veldra_session &session, orvel_sizemap *made[3])
 {
     const size_functions &sizes = session.used.sizes;
     TRY(wrap_function(session, sizemap_slot_face, sizemap_face, sizes.face_size, made[0]));
     TRY(wrap_function(session, sizemap_slot_edge, sizemap_edge, sizes.edge_size, made[1]));
-    TRY(wrap_function(session, sizemap_slot_point, sizemap_point, sizes.point_size, made[2]));
-    for (int slot = sizemap_slot_face; slot <= sizemap_slot_boundary_layer; slot++)
-        TRY(translate_sizemap(session, slot));
-    return take_sizemaps(session);
+    return wrap_function(session, sizemap_slot_point, sizemap_point, sizes.point_size, made[2]);
+}
+
+// Translates every map of the caller's, and his functions like maps.
+template <class function> static int translate_maps(veldra_session &session, function &&translate)
+{
+    orvel_sizemap *made[3] = {}; // a translation keeps their function, not the map
+    int status = wrap_functions(session, made);
+    for (int slot = sizemap_slot_face; slot <= sizemap_slot_boundary_layer && status == status_ok; slot++)
+        status = translate(session, slot);
+    for (orvel_sizemap *map : made)
+        orvel_sizemap_delete(map);
+    return status;
 }
 
 static int translate_sizes(veldra_session &session)
 {
-    orvel_sizemap *made[3] = {}; // a translation keeps their function, not the map
-    const int status = wrap_and_translate(session, made);
-    for (orvel_sizemap *map : made)
-        orvel_sizemap_delete(map);
-    TRY(status);
+    TRY(translate_maps(session, translate_sizemap));
+    TRY(take_sizemaps(session));
     orvel_element_generation_map *&elements = session.used.element_generation;
     if (!elements)
         return status_ok;
@@ -167,18 +198,47 @@ static int translate_sizes(veldra_session &session)
     return elements ? status_ok : status_no_memory;
 }
 
+// ---- Sizes on a CAD with meshes ----
+
+static int rename_sizemap(veldra_session &session, int slot)
+{
+    orvel_sizemap *&map = session.used.sizemaps[slot], *&renamed = session.built.renamed_maps[slot];
+    if (!map)
+        return status_ok;
+    TRY(tessellation_translate_sizemap(*session.kordo->translation, map, session.kordo->cad, renamed));
+    map = renamed;
+    return status_ok;
+}
+
+// They speak of the caller's ids, and from now on of those of the CAD made from his.
+static int rename_sizes(veldra_session &session)
+{
+    if (!session.kordo->translation)
+        return status_ok;
+    TRY(translate_maps(session, rename_sizemap));
+    orvel_element_generation_map *&elements = session.used.element_generation;
+    if (!elements)
+        return status_ok;
+    TRY(tessellation_translate_element_generation_map(*session.kordo->translation, elements, session.kordo->cad,
+                                                      session.built.renamed_generation));
+    elements = session.built.renamed_generation;
+    return status_ok;
+}
+
 // ---- The new CAD ----
 
 static int hand_over(veldra_session &session, kordo_process &process)
 {
     session_share_callbacks(session, process.context, process);
     TRY(kordo_set_param(&process, "progress_max", "5"));
-    if (session.options.geometric_size_mode == size_mode_none)
+    if (session.settled.geometric_size_mode == size_mode_none)
         TRY(kordo_set_param(&process, "use_legacy_curvature_approximation", "1"));
     kordo_process_drop_input(process);
     process.cad = session.used.cad;
     process.dcad = session.used.dcad;
+    process.hybrid_cad = session.used.discrete_definition;
     process.input_mesh = process.cad ? nullptr : session.input_mesh;
+    process.parent = session.hyperpatch ? &session.hyperpatch->origins : nullptr;
     return status_ok;
 }
 
@@ -218,39 +278,56 @@ static int build_cad(veldra_session &session, kordo_process &process)
 
 // ---- The stage ----
 
-// The model is repaired, or else must need no repair. A mesh becomes a CAD first.
+// The model is repaired, or else must need no repair. Meshes become a CAD first.
 static int prepare(veldra_session &session, kordo_process &process)
 {
-    TRY(check_kind(session));
     TRY(hand_over(session, process));
-    return process.options.process_topology || process.input_mesh ? kordo_process_cad(process)
-                                                                  : check_cad(session, session.used.cad);
+    if (process.options.process_topology || process.input_mesh || process.hybrid_cad)
+        return kordo_process_cad(process);
+    return check_cad(session, session.used.cad);
 }
 
-// The CAD made from a mesh, as it is. It goes over to the session, since the preprocessing may be gone before the run
+// The CAD made from meshes, as it is. It goes over to the session, since the preprocessing may be gone before the run
 // ends.
-static void take_cad_of_mesh(veldra_session &session, kordo_process &process)
+static void take_cad_of_meshes(veldra_session &session, kordo_process &process)
 {
     session.used.cad = session.built.cad = process.cad;
     session.used.dcad = session.built.dcad = process.dcad;
     process.owns_cad = 0;
 }
 
+// What leads from the new CAD back to the caller's mesh or CAD.
+static void take_translators(veldra_session &session, kordo_process &process)
+{
+    session.face_locator = mesh2cad_face_locator_eval;
+    session.face_locator_release = mesh2cad_face_locator_delete;
+    session.face_locator_data = std::exchange(process.input_tags, nullptr);
+    session.translate_face = hybrid_cad_face_translate;
+    session.translate_edge = hybrid_cad_edge_translate;
+    session.translate_wire = hybrid_cad_wire_translate;
+    session.translators_release = hybrid_cad_translation_delete;
+    session.translators_data = std::exchange(process.translation, nullptr);
+}
+
 static int preprocess(veldra_session &session)
 {
     kordo_process &process = *session.kordo;
     const int status = prepare(session, process);
-    if (session.options.valid) {
+    if (session.settled.valid) {
         TRY(print_counters(status));
         session.force_warning = status == status_warning;
     }
     if (status != status_ok && status != status_warning)
         return status;
     session.second_order_input = process.input_mesh_quadratic;
-    TRY(check_sizemaps(session));
+    TRY(rename_sizes(session));
+    take_translators(session, process);
+    TRY(place_sizemaps(session, process.input_mesh ? process.conversion : nullptr, process.cad));
     if (!process.options.process_topology) {
-        if (process.input_mesh)
-            take_cad_of_mesh(session, process);
+        if (process.hybrid_cad) // the rest of it is the caller's
+            TRY(check_cad(session, process.cad));
+        if (process.owns_cad)
+            take_cad_of_meshes(session, process);
         return take_sizemaps(session);
     }
     TRY(build_cad(session, process));
@@ -264,7 +341,7 @@ int veldra_session_run_kordo(veldra_session *session)
     if (!session || !session->kordo)
         return status_error;
     const int status = preprocess(*session);
-    if (session->options.use_deprecated_memory_management)
+    if (session->settled.use_deprecated_memory_management)
         kordo_process_drop_input(*session->kordo);           // with the model; the options are for the next run
     return status == status_warning ? status_error : status; // a function of the caller's may answer 1 for its failure
 }
@@ -272,9 +349,9 @@ int veldra_session_run_kordo(veldra_session *session)
 int veldra_session_take_cad(veldra_session *session)
 {
     if (!session->used.cad)
-        return refuse(*session, 0, "A mesh cannot be the input without the preprocessing: a CAD is needed\n");
+        return refuse(*session, "A mesh cannot be the input without the preprocessing: a CAD is needed\n");
     TRY(check_kind(*session));
     TRY(check_cad(*session, session->used.cad));
-    TRY(check_sizemaps(*session));
+    TRY(place_sizemaps(*session, nullptr, session->used.cad));
     return take_sizemaps(*session);
 }

@@ -39,7 +39,7 @@ static void set_max_size(const veldra_options &o, veldra_params &params)
 
 static void set_sizes(const veldra_session &session, veldra_params &params)
 {
-    const veldra_options &o = session.options;
+    const veldra_options &o = session.settled;
     params.physical_mode = o.physical_size_mode;
     params.geometric_mode = o.geometric_size_mode;
     if (o.metric)
@@ -98,7 +98,7 @@ static void set_gradations(const veldra_options &o, veldra_params &params)
 // Quadrangles that follow the boundary of their face need metrics, equal sizes and one graded pass.
 static void set_meshflow(veldra_session &session, veldra_process &run)
 {
-    veldra_options &o = session.options;
+    veldra_options &o = session.settled;
     if (o.optimise_meshflow && o.element_code[0] == 'p') {
         veldra_session_message_text(&session,
                                     "Ignoring meshflow optimisation because of non compatible element type\n");
@@ -134,7 +134,7 @@ static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
 {
     const char *skew = "Unvalid argument for quadrilateral equiangle skew\n";
     const char *planarity = "Unvalid argument for quadrilateral planarity threshold value \n";
-    const veldra_options &o = session.options;
+    const veldra_options &o = session.settled;
     params.avoid_triangles_near_boundary = o.avoid_triangles_near_boundary;
     TRY(set_angle(session, o.quadrilateral_equiangle_skew, 90, skew, params.quadrilateral_equiangle_skew));
     TRY(set_angle(session, o.quadrilateral_near_boundary_equiangle_skew, 90, skew,
@@ -145,9 +145,8 @@ static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
 
 // ---- The run ----
 
-static void set_callbacks(const veldra_session &session, veldra_process &run)
+void veldra_take_callbacks(const veldra_session &session, veldra_process &run)
 {
-    run.context = session.context;
     session_share_callbacks(session, session.context, run);
     run.start_thread = session.start_thread;
     run.start_thread_data = session.start_thread_data;
@@ -157,7 +156,7 @@ static void set_callbacks(const veldra_session &session, veldra_process &run)
 
 static unsigned run_flags(const veldra_session &session)
 {
-    const veldra_options &o = session.options;
+    const veldra_options &o = session.settled;
     const struct {
         unsigned flag;
         int on;
@@ -185,7 +184,7 @@ static unsigned run_flags(const veldra_session &session)
 
 static int set_diagnostics(const veldra_session &session, veldra_process &run)
 {
-    const veldra_options &o = session.options;
+    const veldra_options &o = session.settled;
     run.verbose = o.verbose;
     run.debug = o.debug;
     run.debug_file = session.debug_file;
@@ -199,10 +198,11 @@ int veldra_process_init(veldra_session *session)
 {
     if (!session || !session->run)
         return status_error;
-    const veldra_options &o = session->options;
+    const veldra_options &o = session->settled;
     veldra_process &run = *session->run;
     veldra_params &params = run.params;
-    set_callbacks(*session, run);
+    run.context = session->context;
+    veldra_take_callbacks(*session, run);
     set_sizes(*session, params);
     set_gradations(o, params);
     run.optimisation_level = o.optimisation_level;

@@ -9,17 +9,23 @@ static constexpr int empty_mesh_message = -2210;
 
 // ---- Freeing ----
 
+void veldra_process_drop_lines(veldra_process &run)
+{
+    owned<line_mesher>(std::exchange(run.lines, nullptr)).reset();
+}
+
 void veldra_process_delete(veldra_process *run)
 {
     if (!run)
         return;
-    owned<line_mesher>(std::exchange(run->lines, nullptr)).reset();
+    veldra_process_drop_lines(*run);
     owned<veldra_process>(run).reset();
 }
 
 void veldra_session_drop_mesh(veldra_session *session)
 {
     session->surface.reset();
+    session->patches.reset();
     orvel_mesh_delete(std::exchange(session->output_mesh, nullptr));
     session->output_vertex_count = session->output_triangle_count = 0;
 }
@@ -28,7 +34,10 @@ static void drop_built(built_inputs &built)
 {
     for (orvel_sizemap *map : built.maps)
         orvel_sizemap_delete(map);
+    for (orvel_sizemap *map : built.renamed_maps)
+        orvel_sizemap_delete(map);
     orvel_element_generation_map_delete(built.element_generation);
+    orvel_element_generation_map_delete(built.renamed_generation);
     orvel_mesh_delete(built.fallback_mesh);
     orvel_dcad_delete(built.dcad);
     orvel_cad_delete(built.cad);

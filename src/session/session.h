@@ -2,140 +2,12 @@
 // results, and owns whatever a compute call leaves behind.
 #pragma once
 
-#include "foundation/option.h"
 #include "kordo/core/kordo_process.h"
 #include "orvel_veldra.h"
+#include "patchindep/hyperpatch.h"
 #include "run/smesh.h"
+#include "session/options.h"
 #include "sizing/process.h"
-
-// ---- Options ----
-
-// What a run takes for a length that was never set, relative to the model, and how the option then reads.
-struct standard_length {
-    double relative;
-    const char *text;
-};
-constexpr standard_length standard_physical_size = {0.01, "1e-2r"};
-constexpr standard_length standard_max_size = {0.2, "0.2r"};
-constexpr standard_length standard_min_size = {1e-3, "1e-3r"};
-constexpr standard_length standard_min_aniso_size = {1e-5, "1e-5r"};
-constexpr standard_length standard_chordal_error = {1, "1r"};
-
-constexpr double radians = 3.14159265359 / 180; // of a degree, in which options give angles
-
-// Every option with its default. A field is named after its key; the table in options.cpp ties the two.
-struct veldra_options {
-    // Output and diagnostics.
-    int verbose = 0;
-    int valid = 0;
-    int debug = 0;
-    text_buffer debug_directory; // empty stands for "."
-    int max_number_of_threads = 4;
-    int tight_uv_mode = 0;
-
-    // Elements.
-    char element_code[element_code_size] = "p1";
-    int element_generation_local = 0; // the element-generation map decides face by face
-    int element_order = 1;
-    int generate_rectangle_triangles = 0;
-    int optimise_meshflow = 0;
-    double destructuring_coefficient = 0;
-
-    // Sizes.
-    int physical_size_mode = size_mode_none;
-    int geometric_size_mode = size_mode_none;
-    length_option global_physical_size;
-    length_option max_size;
-    length_option min_size;
-    int force_max_size = 0;
-    length_option chordal_error;
-    int force_chordal_error = 0;
-    double geometric_approximation_angle_on_surface = 8; // degrees
-    double geometric_approximation_angle_on_curve = 8;
-    double max_geometric_approximation = 0;
-    int force_max_geometric_approximation = 0;
-    int metric = 0; // 0 isotropic, 1 anisotropic
-    double anisotropic_ratio = 0;
-    double gradation = 0;
-    double volume_gradation = -1;
-    int volume_gradation_algorithm = 1; // 1 "delaunay", 2 "octree"
-    int gradation_iterations = 2;
-    int surface_gradation_prioritize_small_edges = 0;
-    int size_computation = 0;
-    double size_computation_ratio = 1;
-    double size_on_ridges = 0;
-    double refined_ridges_angle = 45; // degrees
-    int ridges_refinement_ralm_scope = 0;
-
-    // Proximity.
-    int use_volume_proximity = 0;
-    int volume_proximity_layers = 1;
-    double volume_proximity_ratio = 1;
-    double volume_proximity_max_cost = 1500;
-    int volume_proximity_algorithm = 2; // 1 "tetra", 2 "octree"
-    int use_surface_proximity = 0;
-    int surface_proximity_layers = 1;
-    double surface_proximity_ratio = 1;
-
-    // Fidelity to the CAD, tags, small features.
-    int respect_tags = 1;
-    int clear_tags = 0;
-    int respect_required_entities = 1;
-    int clear_required_entities = 0;
-    int respect_geometry = 1;
-    int propagate_tag_on_collapse = 1;
-    int create_tag_on_collision = 1;
-    length_option periodic_tolerance;
-    int force_bad_surface_element_removal = 0;
-    double bad_surface_element_aspect_ratio = 1000;
-    int remove_tiny_edges = 0;
-    length_option tiny_edge_length = {0, 1e-8};
-    int optimise_tiny_edges = 0;
-    length_option tiny_edge_optimisation_length = {0, 1e-6};
-    int tiny_edge_respect_geometry = 0;
-    int tiny_edge_avoid_surface_intersections = 1;
-    int quarn_kernel = 0; // from the key "cad_kernel"
-    int use_tessellation_on_missing_patch = 0;
-
-    // Optimisation and quadrangles.
-    int optimisation = 1;
-    int optimisation_level = 1; // 0 "low", 1 "standard"
-    int split_overconstrained_surface_elements = 0;
-    int split_overconstrained_surface_edges = 0;
-    double overconstrained_surface_element_threshold_angle = 30; // degrees, so the next ones
-    double quadrilateral_equiangle_skew = 60;
-    int avoid_triangles_near_boundary = 0;
-    double quadrilateral_near_boundary_equiangle_skew = 85;
-    double quadrilateral_planarity_threshold_value = 72;
-    int structured_boundary_layers = 0;
-    int optimize_thin_strips = 1;
-    int increase_thin_strips_optimization = 0;
-    int preserve_manifoldness = 0;
-
-    // Quadratic elements.
-    int rectify_jacobian = 1;
-    int jacobian_rectification_respect_geometry = 1;
-    int jacobian_rectification_split_quadrangle = 1;
-    int use_absolute_jacobian = 0;
-    int use_scaled_jacobian = 1;
-    double absolute_jacobian_threshold_value = 0;
-    double scaled_jacobian_threshold_value = 0.001;
-    int use_new_quadratic_nodes_computation = 0;
-
-    // Intersections, resilience, patches, the kind of run.
-    int correct_surface_intersections = 1;
-    double surface_intersections_processing_max_cost = 15;
-    int resilient_mode = 0;
-    int allow_patch_independent = 0;
-    int hyperpatch_processing = 0;
-    int updatable_meshing_mode = 0;
-    int use_deprecated_memory_management = 0;
-    int use_kordo = 1;
-
-    const char *debug_path() const { return debug_directory.length() ? debug_directory.c_str() : "."; }
-};
-
-std::span<const option<veldra_options>> veldra_option_table();
 
 // ---- Inputs ----
 
@@ -176,6 +48,9 @@ struct built_inputs {
     orvel_dcad *dcad = nullptr;
     orvel_sizemap *maps[sizemap_slot_count] = {};
     orvel_element_generation_map *element_generation = nullptr;
+    // The caller's, as they speak of a CAD without meshes; what stands above was made of them.
+    orvel_sizemap *renamed_maps[sizemap_slot_count] = {};
+    orvel_element_generation_map *renamed_generation = nullptr;
     orvel_mesh *fallback_mesh = nullptr; // tessellations of faces that the preprocessing gave up
 };
 
@@ -199,6 +74,7 @@ constexpr int update_none = 0;     // it is off
 constexpr int update_possible = 1; // new sizes, or the update that takes them
 constexpr int update_done = 2;     // new sizes, which replace those of the last update
 
+
 struct veldra_session {
     orvel_context *context = nullptr;
 
@@ -208,7 +84,12 @@ struct veldra_session {
     int second_order_input = 0;
     built_inputs built;
 
-    veldra_options options;
+    // In a session that meshes a group of faces as one patch: whose result it improves, and the record of the patch.
+    veldra_session *parent = nullptr;
+    hyperpatch_record *hyperpatch = nullptr;
+
+    veldra_options options; // as the caller set them
+    veldra_options settled; // those of the last compute call, made to fit one another
 
     orvel_message_fn message = nullptr;
     void *message_data = nullptr;
@@ -224,6 +105,7 @@ struct veldra_session {
     // The run and its results, owned.
     veldra_process *run = nullptr;
     owned<smesh> surface; // the result, read by the location and size queries
+    owned<hyperpatch_context> patches; // on whose CADs a part of it lies, when groups of faces were meshed as one
     orvel_mesh *output_mesh = nullptr;
     int output_vertex_count = 0;
     int output_triangle_count = 0;
@@ -259,6 +141,7 @@ void veldra_session_drop_run(veldra_session *session);
 
 // Frees a run with everything it owns; null is accepted.
 void veldra_process_delete(veldra_process *run);
+void veldra_process_drop_lines(veldra_process &run); // the line meshes alone
 
 // Gives a record the callbacks of the session, or where it has none those of a context.
 template <class record> void session_share_callbacks(const veldra_session &session, orvel_context *context, record &to)
@@ -278,7 +161,7 @@ template <class record> void session_share_callbacks(const veldra_session &sessi
 // Opens the debug file in the debug directory, over an existing one. -1 when that cannot be done.
 [[nodiscard]] int veldra_session_open_debug_file(veldra_session *session);
 
-// Sends a text with data, numbered 3000000 + code mod 1000000 with the sign of the code.
+// Sends a text with data under message_number(code).
 int veldra_session_message(veldra_session *session, int code, const int *integers, int integer_count,
                            const double *reals, int real_count, const char *text);
 
@@ -300,6 +183,9 @@ int veldra_session_message_text(veldra_session *session, const char *text);
 // Fills the session's run from its options.
 [[nodiscard]] int veldra_process_init(veldra_session *session);
 
+// Gives a run the session's callbacks as they are now.
+void veldra_take_callbacks(const veldra_session &session, veldra_process &run);
+
 // Runs the set-up, the passes and the result pipeline.
 [[nodiscard]] int veldra_session_run(veldra_session *session);
 
@@ -309,10 +195,20 @@ int veldra_session_message_text(veldra_session *session, const char *text);
 // Takes the caller's as they are, or refuses them when they need the preprocessing.
 [[nodiscard]] int veldra_session_take_cad(veldra_session *session);
 
-// ---- Result (output.cpp) ----
+// ---- Result (result_pipeline.cpp, result_options.cpp) ----
+
+// Gives a new result mesh the options and callbacks of the session.
+[[nodiscard]] int veldra_session_configure_result(veldra_session &session, smesh &mesh);
 
 // Makes the result surface mesh of a finished run and exports it into the output mesh.
 [[nodiscard]] int smesh_generate_output(veldra_session *session);
+
+// The last steps of a result mesh: it is improved, then it is exported and takes the place of the last one.
+[[nodiscard]] int veldra_session_post_process(const veldra_session &session, smesh &mesh);
+[[nodiscard]] int veldra_session_hand_out(veldra_session &session, owned<smesh> &mesh);
+
+// Meshes groups of faces anew as one patch each, and sews them into the result (hyperpatches.cpp).
+[[nodiscard]] int hyperpatch_process(veldra_session *session);
 
 // Appends to the output mesh what the CAD offers for faces that could not be meshed (tessellation.cpp).
 [[nodiscard]] int veldra_session_add_missing_patch_tessellations(veldra_session *session);

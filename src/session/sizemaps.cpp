@@ -183,11 +183,9 @@ int orvel_veldra_get_vertex_size_aniso(orvel_veldra_session *session, int32_t ve
             metric[0] = metric[2] = metric[5] = 1 / (size * size);
         return status_ok;
     }
-    float tensor[6];
-    if (metric_to_tensor(*record, tensor) == status_ok) {
-        std::copy_n(tensor, 6, metric);
-        std::swap(metric[2], metric[3]); // from rows to columns of the upper half
-    }
+    symmetric3 tensor;
+    if (metric_to_tensor(*record, tensor) == status_ok)
+        std::copy_n(map_tensor(tensor).data(), 6, metric);
     return status_ok;
 }
 

@@ -21,7 +21,7 @@ static int select_triangles(size_background_mesh &background, pair_map &sides)
         region.selected[t] = 1;
         for (int k = 0; k < 3; k++) {
             const int known = sides.count();
-            const int id = hash_insert<same_members>(sides, {v[k], v[(k + 1) % 3]}, 1);
+            const int id = hash_insert(sides, {v[k], v[(k + 1) % 3]}, 1);
             TRY(hash_stored(id));
             sides.value(id) += id <= known;
         }

@@ -120,34 +120,34 @@ static bool size_boundary_layer_metric(const boundary_layer_set &set, int segmen
 
 int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out)
 {
-    constexpr double reach = 0.01; // of the query box, a length
     const veldra_params &params = model.run->params;
     const boundary_layer_set &set = *params.boundary_layers;
-    const vec3 margin{reach, reach, reach};
-    const auto distance_to = [&](int segment) {
-        double t = 0;
-        const vec3(&ends)[2] = set.segments[segment].ends;
-        return std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t));
+    // Calls visit(segment, its distance, its metric) for every segment in whose layers the point lies.
+    const auto for_each_layer = [&](auto visit) {
+        nested_grid_box_iter it;
+        nested_grid_box_iter_begin(it, *set.grid, xyz, xyz); // the segments are stored as far as their layers reach
+        while (nested_grid_box_iter_next(it)) {
+            double t = 0;
+            aniso_metric metric;
+            const vec3(&ends)[2] = set.segments[it.item()].ends;
+            const double distance = std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t));
+            if (size_boundary_layer_metric(set, it.item(), distance, metric))
+                visit(it.item(), distance, metric);
+        }
     };
-    nested_grid_box_iter it;
     int nearest = 0;
     double nearest_distance = INFINITY;
-    nested_grid_box_iter_begin(it, *set.grid, xyz - margin, xyz + margin);
-    while (nested_grid_box_iter_next(it))
-        if (const double distance = distance_to(it.item()); distance < nearest_distance) {
-            nearest = it.item();
+    for_each_layer([&](int segment, double distance, const aniso_metric &metric) {
+        if (distance < nearest_distance) {
+            nearest = segment;
             nearest_distance = distance;
+            out = metric;
         }
-    if (!nearest)
-        return status_ok;
-    found = size_boundary_layer_metric(set, nearest, nearest_distance, out) ? 1 : 0;
-    if (!found)
-        return status_ok;
-    nested_grid_box_iter_begin(it, *set.grid, xyz - margin, xyz + margin);
-    while (nested_grid_box_iter_next(it)) {
-        aniso_metric other;
-        if (it.item() != nearest && size_boundary_layer_metric(set, it.item(), distance_to(it.item()), other))
-            size_combine_metrics(params, out, other, out);
-    }
+    });
+    found = nearest ? 1 : 0;
+    for_each_layer([&](int segment, double, const aniso_metric &metric) {
+        if (segment != nearest)
+            size_combine_metrics(params, out, metric, out);
+    });
     return status_ok;
 }

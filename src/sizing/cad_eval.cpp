@@ -54,11 +54,11 @@ bool cad_eval_derivatives_irregular(const vec3 &su, const vec3 &sv, double du2, 
 }
 
 // Whether a second derivative lies far from the mean over the face, given how much it varies there; short ones are
-// good.
+// good, and so is what rounding makes of long ones.
 static bool second_departs(const vec3 &second, double mean, double spread)
 {
     const double squared = dot(second, second), off = std::abs(squared - mean);
-    return mean != 0 && squared > 0.01 && off > 0.1 && off > 10 * spread;
+    return mean != 0 && squared > 0.01 && off > 0.1 * std::max(mean, 1.0) && off > 10 * spread;
 }
 
 bool cad_eval_derivatives_inconsistent(const surface_derivatives &at, const dcm_surface_measures &measures)

@@ -5,11 +5,10 @@
 // from 1.
 #pragma once
 
-#include "foundation/hash.h"
-#include "foundation/memory.h"
-#include "foundation/metric.h"
 #include "foundation/multimap.h"
-#include "foundation/vec.h"
+#include "sizing/background_mesh.h"
+#include "sizing/periodic_classes.h"
+#include "sizing/size_specs.h"
 
 struct dcm;
 struct dcm_face;
@@ -21,150 +20,6 @@ struct veldra_process;
 enum class wanted_elements { triangles, mostly_quadrangles, quadrangles };
 constexpr int element_code_size = 16;
 inline constexpr const char *element_codes[] = {"p1", "q1.0", "q1.1"};
-
-// ---- Size specifications ----
-
-// Geometric sizes asked for one face or curve.
-struct geometric_size_spec {
-    double chordal_error = 0; // 0 is none
-    double angle = 0;         // degrees, 0 is no angle rule
-    double chord_factor = 2;  // 2 sin(angle)
-    double one_minus_cos = 1; // 1 - cos(angle)
-    double min_size = 0;
-    double max_size = INFINITY;
-};
-
-struct dcm_face_spec {
-    int id = 0; // of the face
-    bool has_geometric = false;
-    geometric_size_spec geometric;
-};
-
-// Sizes along and across a curve, 0 is none.
-struct aniso_edge_spec {
-    double along = 0, across = 0;
-};
-
-// One per curve in the order of the curve table, then one per wire.
-struct dcm_curve_spec {
-    int id = 0;                    // of the curve or wire
-    dcm_edge *reference = nullptr; // the face edge that stands for the curve; none for a wire
-    dcm_wire *wire = nullptr;      // none for a curve
-    bool has_geometric = false;
-    geometric_size_spec geometric;
-    bool has_aniso = false;
-    aniso_edge_spec aniso;
-    buffer<aniso_metric> backmap_sizes; // the size field sampled along the curve
-    buffer<double> backmap_abscissae;   // from 0 at the start of the curve
-};
-
-// One structured boundary layer, that of one edge of a face.
-struct mesh2d_layer_spec {
-    int edge_id = 0;
-    int layer_count = 0; // at least 1
-    double tangential_size = 0;
-    double first_height = 0;
-    double growth = 0;
-    double thickness = 0; // of all layers together
-};
-
-// ---- Face meshes ----
-
-constexpr int dcm_region_support = 0; // outside the face, kept because the whole is convex
-constexpr int dcm_region_inside = 1;
-constexpr int dcm_region_layer = 2; // an element of a boundary layer
-
-struct dcm_element {
-    int kind = 0;          // 3 triangle, 4 quadrangle
-    int vertices[4] = {0}; // local numbers from 1, the fourth 0 in a triangle
-    int region = 0;        // dcm_region_
-};
-
-// Where a boundary vertex of a face mesh comes from.
-struct dcm_vertex_trace {
-    int edge = 0;         // number of the face edge, from 1
-    int position = 0;     // along that edge, from 1
-    int uv_extremity = 0; // id of the end of the edge that it is, else 0
-};
-
-// The current mesh of a face. Its vertices are the boundary points gathered from the edges, then the embedded points,
-// then those that the face mesher made.
-//
-// A vertex has a number at each station of its way out:
-//   vertex of the face mesher   from 1: the local number + 4, since the corners of its box come first
-//   local number                from 1: corners of elements, uv_of(local)
-//   model point                 from 0: dcm_face::point_of(local), and the arrays of the dcm
-//   vertex of the result        from 1: the model point + 1
-//   vertex handed out           from 1: smesh_output::vertices, without the deleted ones
-struct dcm_face_mesh {
-    int vertex_count = 0;
-    int boundary_point_count = 0;
-    int embedded_point_count = 0;
-    buffer<vec2> uv;                // of every vertex, then, once meshed, of the four corners of the enclosing box
-    buffer<dcm_vertex_trace> trace; // of every boundary vertex, in traced faces only
-    pair_map segment_edge;          // the face edge (from 1) of every boundary segment, in traced faces only
-    buffer<aniso_metric> wanted;    // sizes at the boundary and embedded vertices, while the surface stage runs
-    buffer<dcm_element> elements;   // those of the face first, then those of region 0
-    int face_element_count = 0;     // elements that are not of region 0
-
-    vec2 &uv_of(int local) { return uv[local - 1]; }
-    const vec2 &uv_of(int local) const { return uv[local - 1]; }
-};
-
-// ---- The size field left by the previous pass ----
-
-constexpr int background_edge_property = 1;   // the CAD edge carries property 1
-constexpr int background_edge_border = 2;     // border of the region to remesh
-constexpr int background_edge_segment = 4;    // segment of a CAD edge
-constexpr int background_edge_degenerate = 8; // segment of a degenerated edge
-
-struct size_background_edge {
-    int previous[2] = {0}; // vertices of the previous mesh, 0 for a segment of a CAD edge
-    int vertices[2] = {0}; // boundary vertices
-    int edge_id = 0;       // CAD edge, 0 for a region border
-    int face_edge = 0;     // index of the face edge + 1, 0 for a region border
-    int flags = 0;         // background_edge_
-};
-
-constexpr int background_vertex_embedded = 1;
-
-struct size_background_vertex {
-    int number = 0;   // its own, from 1
-    int current = 0;  // vertex of the current mesh, or 0
-    int previous = 0; // vertex of the previous mesh, or 0
-    int flags = 0;    // background_vertex_
-};
-
-// The boundary of the region that a pass remeshes inside the previous mesh of a face. Tables of previous or current
-// vertices are indexed by vertex number, entry 0 unused.
-struct size_background_boundary {
-    buffer<int> changed;  // per previous vertex: its size changed in the gradation
-    buffer<int> selected; // per previous element: 1 inside the region to remesh
-    buffer<size_background_edge> edges;
-    buffer<size_background_vertex> vertices;
-    buffer<int> previous_of_current;
-    buffer<int> current_of_previous;
-    buffer<int> boundary_of_previous;
-};
-
-constexpr int background_located = 1; // the locator is built
-
-// The previous mesh of a face with the size field at its vertices, all triangles once it is built.
-struct size_background_mesh {
-    owned<dcm_face_mesh> mesh; // taken over from the face
-    int unsplit_count = 0;     // elements before the quadrangles were split; the triangles made by that follow
-    buffer<aniso_metric> sizes;
-    buffer<vec3> xyz;
-    vec2 uv_min, uv_max;
-    buffer<int> cells;           // of a grid over the uv box, column by column: a triangle near the middle of each
-    int cell_count = 0;          // along each side of the box
-    vec2 cells_per_unit;         // of u and v
-    double slack = 0;            // twice the area by which a place may lie outside a triangle that holds it
-    buffer<int> neighbours;      // three per triangle, across the edge opposite each corner
-    buffer<int> vertex_triangle; // a triangle around each vertex, of the face when there is one
-    size_background_boundary boundary;
-    unsigned flags = 0; // background_
-};
 
 // ---- Edges and wires ----
 
@@ -357,22 +212,6 @@ struct dcm_polygonal_face {
     int corners[4] = {0};
 };
 
-// ---- Periodicities ----
-
-// The entities that correspond to one another, and the order in which to pair them. Classes count from 1.
-struct periodic_mesh_classes {
-    int_map point_class_of;         // CAD point id -> class
-    multimap point_classes;         // class -> CAD point ids
-    int_map edge_class_of;          // CAD edge id -> class
-    pair_map edge_pair_orientation; // (first edge of a class, another of it) -> 1 same direction, -1 opposite
-    multimap edge_classes;          // class -> CAD edge ids
-    int_map face_class_of;          // face id -> class
-    int_map class_meshed_face;      // class -> index of the face meshed for it in this pass, -1 when that failed
-    multimap face_classes;          // class -> face ids
-    id_map face_index_of;           // face id -> index in the face table
-    buffer<int> periodic_ids;       // of every model point, 0 is none; empty before the result is assembled
-};
-
 // ---- The model ----
 
 // A CAD vertex or embedded point. The i-th one is model point i.
@@ -451,6 +290,9 @@ template <class function> int dcm_for_each_point_array(dcm &model, function visi
 
 // Sets the number of model points; new ones are zero.
 [[nodiscard]] int dcm_points_resize(dcm &model, int count);
+
+// Adds model points whose place and sizes the caller writes.
+[[nodiscard]] int dcm_points_add(dcm &model, int count);
 
 // Makes room for more model points, so that the next dcm_points_resize within it cannot fail.
 [[nodiscard]] int dcm_points_reserve(dcm &model, int more);

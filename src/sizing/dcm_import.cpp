@@ -16,6 +16,15 @@ int dcm_points_resize(dcm &model, int count)
     return dcm_for_each_point_array(model, [&](auto &array) { return array.resize(count); }); // nothing fails any more
 }
 
+int dcm_points_add(dcm &model, int count)
+{
+    TRY(dcm_points_reserve(model, count));
+    const int wanted = model.point_count() + count;
+    TRY(dcm_for_each_point_array(model, [&](auto &array) { return array.resize_for_overwrite(wanted); }));
+    std::fill_n(model.point_flags.end() - count, count, 0u);
+    return status_ok;
+}
+
 int dcm_points_reserve(dcm &model, int more)
 {
     if (more <= 0)

@@ -1,6 +1,7 @@
 // The size field sampled along every curve before the curves are cut into segments. The first pass asks the size rules
-// at the points of each curve's support polyline and lets the sizes of neighbouring places, and of curves that meet at
-// a vertex, bound one another. Later passes take the sizes that the gradation left at the points of the curve.
+// at the points of each curve's support polyline, and between them where the sizes don't change linearly; then it lets
+// the sizes of neighbouring places, and of curves that meet at a vertex, bound one another. Later passes take the sizes
+// that the gradation left at the points of the curve.
 #include "sizing/line_maps.h"
 
 #include "sizing/process.h"
@@ -10,7 +11,10 @@
 
 #include <algorithm>
 
-constexpr int least_samples = 16;          // intervals along a curve
+constexpr int least_probes = 64;           // along a curve, where sizes may change
+constexpr double straight = 0.05;          // relative departure from a line that sizes are free to have
+constexpr double finest = 0.25;            // of an element: sizes are followed no closer
+constexpr int most_halvings = 20;          // of the way between two support points
 constexpr int smoothing_rounds = 3;        // over all curves
 constexpr double smoothed_vertices = 0.01; // relative change of vertex sizes that ends them
 constexpr int smoothing_sweeps = 3;        // along one curve
@@ -135,75 +139,122 @@ static void dcm_vertex_sizes_bound_by_curves(dcm &model)
 
 // ---- Sampling ----
 
-// The places where a curve is sampled: its support points, and more between them where they lie far apart, since the
-// sizes may change along a straight line.
-struct curve_samples {
-    buffer<curve_point> places;
-    buffer<double> abscissae;
+namespace
+{
+
+struct size_sample {
+    curve_point place;
+    double abscissa = 0;
+    aniso_metric size;
+    bool kept = false;
+    bool open = false; // the stretch before it is to be looked into
 };
 
-static int place_samples(const veldra_params &params, const double *t, const vec2 *uv, const vec3 *xyz,
-                         const buffer<double> &abscissae, curve_samples &samples)
+} // namespace
+
+static double size_towards(const veldra_params &params, const size_sample &sample, const vec3 &direction)
 {
-    const bool varies = params.geometric_mode != size_mode_none || params.physical_mode == size_mode_local;
-    const double spacing = abscissae.back() / least_samples;
-    for (int k = 0; k < abscissae.count; k++) {
-        const double gap = k > 0 ? abscissae[k] - abscissae[k - 1] : 0;
-        // A little less, so that rounding adds no place.
-        const int pieces = varies && gap > spacing ? static_cast<int>(std::ceil(gap / spacing * (1 - 1e-9))) : 1;
-        for (int i = 1; i < pieces; i++) {
-            const double part = static_cast<double>(i) / pieces;
-            const auto between = [&](const auto *values) { return values[k - 1] + (values[k] - values[k - 1]) * part; };
-            TRY(samples.places.append({between(t), uv ? between(uv) : vec2{}, between(xyz)}));
-            TRY(samples.abscissae.append(abscissae[k - 1] + gap * part));
+    return params.anisotropic() ? metric_size_along(sample.size, direction) : static_cast<double>(sample.size.size());
+}
+
+// Whether the size in the middle of two places departs from the line between theirs.
+static bool departs(const veldra_params &params, const size_sample &a, const size_sample &middle, const size_sample &b)
+{
+    const vec3 way = b.place.xyz - a.place.xyz, direction = way / length(way);
+    const double on_line = 0.5 * (size_towards(params, a, direction) + size_towards(params, b, direction));
+    const double size = size_towards(params, middle, direction);
+    return std::abs(size - on_line) > straight * std::min(size, on_line);
+}
+
+static size_sample between(const size_sample &a, const size_sample &b)
+{
+    size_sample middle;
+    middle.place = {0.5 * (a.place.t + b.place.t), 0.5 * (a.place.uv + b.place.uv), 0.5 * (a.place.xyz + b.place.xyz)};
+    middle.abscissa = 0.5 * (a.abscissa + b.abscissa);
+    return middle;
+}
+
+// Puts a sample into the middle of every open stretch. Where its size departs from the line, both halves stay open
+// while they are longer than the elements there.
+static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double probe, buffer<size_sample> &samples,
+                           bool &any)
+{
+    const veldra_params &params = model.run->params;
+    buffer<curve_point> middles;
+    buffer<aniso_metric> sizes;
+    for (int k = 1; k < samples.count; k++)
+        if (samples[k].open)
+            TRY(middles.append(between(samples[k - 1], samples[k]).place));
+    any = !middles.empty();
+    if (!any)
+        return status_ok;
+    TRY(size_curve(model, spec, middles, sizes));
+
+    buffer<size_sample> halved;
+    TRY(halved.reserve_exact(samples.count + middles.count));
+    TRY(halved.append(samples[0]));
+    for (int k = 1, next = 0; k < samples.count; k++) {
+        size_sample &a = halved.back(), &b = samples[k];
+        if (b.open) {
+            size_sample middle = between(a, b);
+            middle.size = sizes[next++];
+            middle.kept = departs(params, a, middle, b);
+            a.kept = a.kept || middle.kept;
+            b.kept = b.kept || middle.kept;
+            const double half = b.abscissa - middle.abscissa;
+            const vec3 direction = (b.place.xyz - a.place.xyz) / length(b.place.xyz - a.place.xyz);
+            const auto is_long = [&](const size_sample &end) {
+                return half > finest * std::min(size_towards(params, middle, direction), size_towards(params, end, direction));
+            };
+            middle.open = half > probe || (middle.kept && is_long(a));
+            b.open = half > probe || (middle.kept && is_long(b));
+            TRY(halved.append(middle));
         }
-        TRY(samples.places.append({t[k], uv ? uv[k] : vec2{}, xyz[k]}));
-        TRY(samples.abscissae.append(abscissae[k]));
+        TRY(halved.append(b));
     }
+    samples.swap(halved);
+    return status_ok;
+}
+
+// Support points that lie close together already follow the curve, and with it what its curvature asks for.
+static int support_samples(const dcm &model, const dcm_curve_spec &spec, double probe, buffer<size_sample> &samples)
+{
+    const dcm_edge *edge = spec.reference;
+    const buffer<double> &abscissae = edge ? edge->support_length : spec.wire->support_length;
+    const double *t = edge ? edge->support_t : spec.wire->support_t;
+    const vec3 *xyz = edge ? edge->support_xyz : spec.wire->support_xyz;
+    buffer<curve_point> places;
+    buffer<aniso_metric> sizes;
+    TRY(places.reserve_exact(abscissae.count));
+    for (int k = 0; k < abscissae.count; k++)
+        TRY(places.append({t[k], edge ? edge->support_uv[k] : vec2{}, xyz[k]}));
+    TRY(size_curve(model, spec, places, sizes));
+    TRY(samples.reserve_exact(places.count));
+    for (int k = 0; k < places.count; k++)
+        TRY(samples.append(
+            {places[k], abscissae[k], sizes[k], true, k > 0 && abscissae[k] - abscissae[k - 1] > probe}));
     return status_ok;
 }
 
 static int sample_curve(dcm &model, dcm_curve_spec &spec)
 {
-    const dcm_edge &reference = *spec.reference;
-    curve_samples samples;
-    TRY(place_samples(model.run->params, reference.support_t, reference.support_uv, reference.support_xyz,
-                      reference.support_length, samples));
-    const int n = samples.places.count;
-    buffer<aniso_metric> share;
-    TRY(share.reserve_exact(n));
-    bool first = true;
-    for (const int_pair &use : multimap_items(model.curves, spec.id)) {
-        const dcm_edge &edge = dcm_edge_of(model, use);
-        TRY(size_curve_share(reference, edge, samples.places, share));
-        if (first)
-            TRY(spec.backmap_sizes.copy_from(share));
-        for (int k = 0; k < n && !first; k++)
-            size_curve_join(edge, share[k], spec.backmap_sizes[k]);
-        bound_vertex(model, reference.vertex_points[0], share[0]);
-        bound_vertex(model, reference.vertex_points[1], share[n - 1]);
-        first = false;
-    }
-    spec.backmap_abscissae.swap(samples.abscissae);
-    return status_ok;
-}
-
-static int sample_wire(dcm &model, dcm_curve_spec &spec)
-{
-    const dcm_wire &wire = *spec.wire;
     const veldra_params &params = model.run->params;
-    curve_samples samples;
-    TRY(place_samples(params, wire.support_t, nullptr, wire.support_xyz, wire.support_length, samples));
-    TRY(spec.backmap_sizes.resize(samples.places.count));
-    for (int k = 0; k < samples.places.count; k++) {
-        const curve_point &at = samples.places[k];
-        aniso_metric &size = spec.backmap_sizes[k];
-        TRY(params.anisotropic() ? size_wire_metric(wire, at.t, at.xyz, size)
-                                 : size_wire_iso(wire, at.t, at.xyz, size.size()));
-    }
-    bound_vertex(model, wire.vertex_points[0], spec.backmap_sizes[0]);
-    bound_vertex(model, wire.vertex_points[1], spec.backmap_sizes.back());
-    spec.backmap_abscissae.swap(samples.abscissae);
+    const bool varies = params.geometric_mode != size_mode_none || params.physical_mode == size_mode_local;
+    const double probe = (spec.reference ? spec.reference->length() : spec.wire->length()) / least_probes;
+    buffer<size_sample> samples;
+    TRY(support_samples(model, spec, probe, samples));
+    bool any = varies;
+    for (int i = 0; i < most_halvings && any; i++)
+        TRY(halve_stretches(model, spec, probe, samples, any));
+    spec.backmap_sizes.clear();
+    spec.backmap_abscissae.clear();
+    for (const size_sample &sample : samples)
+        if (sample.kept) {
+            TRY(spec.backmap_sizes.append(sample.size));
+            TRY(spec.backmap_abscissae.append(sample.abscissa));
+        }
+    bound_vertex(model, ends_of(spec)[0], spec.backmap_sizes[0]);
+    bound_vertex(model, ends_of(spec)[1], spec.backmap_sizes.back());
     return status_ok;
 }
 
@@ -220,19 +271,14 @@ static int recall_sizes(dcm &model, dcm_curve_spec &spec, const buffer<int> &poi
 
 static int dcm_curve_compute_backmap(dcm &model, dcm_curve_spec &spec)
 {
-    const dcm_edge &edge = *spec.reference;
     if (model.run->pass == 1)
         return sample_curve(model, spec);
+    if (spec.wire)
+        return spec.wire->flags & dcm_wire_remesh ? recall_sizes(model, spec, spec.wire->points, spec.wire->abscissae)
+                                                  : status_ok;
+    const dcm_edge &edge = *spec.reference;
     return edge.flags & dcm_edge_remesh ? recall_sizes(model, spec, edge.points, edge.discretization.abscissae)
                                         : status_ok;
-}
-
-static int dcm_wire_compute_backmap(dcm &model, dcm_curve_spec &spec)
-{
-    const dcm_wire &wire = *spec.wire;
-    if (model.run->pass == 1)
-        return sample_wire(model, spec);
-    return wire.flags & dcm_wire_remesh ? recall_sizes(model, spec, wire.points, wire.abscissae) : status_ok;
 }
 
 // ---- Smoothing ----
@@ -332,7 +378,7 @@ int dcm_compute_line_backmaps(dcm &model)
     const veldra_process &run = *model.run;
     TRY(size_boundary_layer_build(model));
     for (dcm_curve_spec &spec : model.curve_specs)
-        TRY(spec.reference ? dcm_curve_compute_backmap(model, spec) : dcm_wire_compute_backmap(model, spec));
+        TRY(dcm_curve_compute_backmap(model, spec));
     TRY(dcm_point_sizes_from_faces(model));
     if (run.pass > 1)
         return status_ok;

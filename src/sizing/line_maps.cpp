@@ -86,47 +86,36 @@ static void wire_sizes_from_backmap(dcm &model, const dcm_wire &wire)
 
 // ---- From the size rules ----
 
-static int edge_sizes_from_rules(dcm &model, const dcm_edge &reference)
+// The points that lie between the ends of a curve, which have the sizes of their vertices.
+static int sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
+                            const buffer<curve_point> &inner)
 {
-    const buffer<int> &points = reference.points;
-    const int inner = points.count - 2;
-    buffer<curve_point> places;
-    buffer<aniso_metric> share;
-    model.sizes[points[0]] = model.vertex_points[reference.vertex_points[0]].size;
-    model.sizes[points.back()] = model.vertex_points[reference.vertex_points[1]].size;
-    TRY(places.reserve_exact(inner));
-    for (int k = 1; k <= inner; k++) {
-        const dcm_edge_point &point = reference.discretization.points[k];
-        TRY(places.append({point.t, point.uv, model.xyz[points[k]]}));
-    }
-    bool first = true;
-    for (const int_pair &use : multimap_items(model.curves, reference.id)) {
-        const dcm_edge &edge = dcm_edge_of(model, use);
-        TRY(size_curve_share(reference, edge, places, share));
-        for (int k = 0; k < inner; k++) {
-            aniso_metric &size = model.sizes[points[k + 1]];
-            if (first)
-                size = share[k];
-            else
-                size_curve_join(edge, share[k], size);
-        }
-        first = false;
-    }
+    const int *ends = spec.reference ? spec.reference->vertex_points : spec.wire->vertex_points;
+    buffer<aniso_metric> sizes;
+    TRY(size_curve(model, spec, inner, sizes));
+    for (int k = 0; k < sizes.count; k++)
+        model.sizes[points[k + 1]] = sizes[k];
+    model.sizes[points[0]] = model.vertex_points[ends[0]].size;
+    model.sizes[points.back()] = model.vertex_points[ends[1]].size;
     return status_ok;
+}
+
+static int edge_sizes_from_rules(dcm &model, const dcm_edge &edge)
+{
+    buffer<curve_point> inner;
+    for (int k = 1; k < edge.points.count - 1; k++) {
+        const dcm_edge_point &point = edge.discretization.points[k];
+        TRY(inner.append({point.t, point.uv, model.xyz[edge.points[k]]}));
+    }
+    return sizes_from_rules(model, model.curve_specs[edge.curve_index], edge.points, inner);
 }
 
 static int wire_sizes_from_rules(dcm &model, const dcm_wire &wire)
 {
-    const buffer<int> &points = wire.points;
-    model.sizes[points[0]] = model.vertex_points[wire.vertex_points[0]].size;
-    model.sizes[points.back()] = model.vertex_points[wire.vertex_points[1]].size;
-    for (int k = 1; k < points.count - 1; k++) {
-        aniso_metric &size = model.sizes[points[k]];
-        const vec3 &xyz = model.xyz[points[k]];
-        TRY(model.run->params.anisotropic() ? size_wire_metric(wire, wire.t[k], xyz, size)
-                                            : size_wire_iso(wire, wire.t[k], xyz, size.size()));
-    }
-    return status_ok;
+    buffer<curve_point> inner;
+    for (int k = 1; k < wire.points.count - 1; k++)
+        TRY(inner.append({wire.t[k], {}, model.xyz[wire.points[k]]}));
+    return sizes_from_rules(model, model.curve_specs[wire.curve_index], wire.points, inner);
 }
 
 static int dcm_edge_line_maps_from_cad(dcm &model, const dcm_edge &reference)

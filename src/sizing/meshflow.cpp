@@ -81,7 +81,7 @@ static int size_meshflow_collect_edges(const size_background_mesh &mesh, meshflo
 {
     const buffer<dcm_element> &triangles = mesh.mesh->elements;
     pair_hash known;
-    TRY(pair_hash_resize(known, std::max(11, 2 * triangles.count), 2 * triangles.count));
+    TRY(hash_resize(known, std::max(11, 2 * triangles.count), 2 * triangles.count));
     for (const dcm_element &t : triangles) {
         if (t.region == dcm_region_support)
             continue;

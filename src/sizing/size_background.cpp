@@ -103,7 +103,7 @@ static int build_neighbours(size_background_mesh &mesh)
         const int *v = triangles[t].vertices;
         for (int k = 0; k < 3; k++) {
             const int side = 3 * t + k, known = last_side.count();
-            const int id = hash_insert<same_members>(last_side, {v[(k + 1) % 3], v[(k + 2) % 3]}, side);
+            const int id = hash_insert(last_side, {v[(k + 1) % 3], v[(k + 2) % 3]}, side);
             TRY(hash_stored(id));
             if (id <= known) {
                 int &last = last_side.value(id);

@@ -25,6 +25,14 @@ static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
     return status_ok;
 }
 
+// Whether the sizes are still those that the caller's functions and the geometry ask for. Only a gradation or an update
+// leaves others with the previous mesh, and without them a small size at one of its vertices has no say around it.
+static bool has_first_sizes(const veldra_process &run)
+{
+    const bool graded = run.params.gradation != 0 || run.params.volume_gradation != 0;
+    return run.pass == 1 || !(graded || run.meshflow || (run.flags & run_update));
+}
+
 // ---- Isotropic ----
 
 float size_destructure(dcm_face &face, float size)
@@ -64,7 +72,7 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     const veldra_process &run = *face.model->run;
     float s = static_cast<float>(run.params.max_size);
     int status = status_ok;
-    if (run.pass == 1) {
+    if (has_first_sizes(run)) {
         size_place place{face, at.uv, nullptr, &at};
         status = size_place_iso(place, s);
     } else {
@@ -113,7 +121,7 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
     const veldra_process &run = *face.model->run;
     aniso_metric out = size_isotropic_metric(run.params.max_size, 0);
     bool found = true;
-    if (run.pass == 1) {
+    if (has_first_sizes(run)) {
         TRY(size_metric_at_point(face, at, out));
     } else {
         int triangle = 0;

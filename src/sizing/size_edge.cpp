@@ -212,13 +212,11 @@ static int size_edge_geometric_metric(const curve_place &at, aniso_metric &out)
     double across = params.max_size;
     if (params.geometric_mode == size_mode_local)
         across = std::min(across, at.spec().geometric.max_size);
-    if (at.wire)
-        return tangent_metric(at, std::min(h, params.max_size), across, wire_weight, out);
     if (at.degenerated())
         across = h;
-    else if (at.model().run->meshflow && params.geometric_mode == size_mode_global)
+    else if (at.edge && at.model().run->meshflow && params.geometric_mode == size_mode_global)
         h = params.max_size;
-    TRY(tangent_metric(at, h, across, edge_weight, out));
+    TRY(tangent_metric(at, h, across, at.edge ? edge_weight : wire_weight, out));
     size_clamp_metric(params, out);
     return status_ok;
 }
@@ -257,10 +255,10 @@ static int size_wire_physical_metric(const curve_place &at, aniso_metric &out)
     TRY(size_edge_physical_metric(at, out));
     if (params.physical_mode == size_mode_global || !params.sizes.xyz_metric.call)
         return status_ok;
-    double tensor[6] = {0};
+    map_tensor tensor;
     bool given = false;
     aniso_metric in_space, before = out;
-    TRY(params.sizes.xyz_metric.call(at.xyz.data(), tensor, params.sizes.xyz_metric.data));
+    TRY(params.sizes.xyz_metric.call(at.xyz.data(), tensor.data(), params.sizes.xyz_metric.data));
     TRY(size_user_metric(params, tensor, wire_weight, given, in_space));
     if (given)
         size_combine_metrics(params, in_space, before, out);
@@ -355,64 +353,6 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
     return status;
 }
 
-// ---- Curves ----
-
-// The size of the edge's face at a place on the edge; `own` says whether the edge's own size counts.
-static int edge_share(const dcm_edge &edge, const curve_point &at, bool own, aniso_metric &out)
-{
-    const veldra_params &params = edge.face->model->run->params;
-    size_place place{*edge.face, at.uv, &at.xyz};
-    if (!params.anisotropic()) {
-        float along = static_cast<float>(params.max_size);
-        TRY(size_place_iso(place, out.size()));
-        if (own)
-            TRY(size_edge_iso(edge, at.t, &at.uv, along));
-        out.size() = std::min(out.size(), along);
-        return status_ok;
-    }
-    int in_layer = 0;
-    TRY(size_place_metric(place, in_layer, out));
-    if (!own || in_layer)
-        return status_ok;
-    aniso_metric along;
-    TRY(size_edge_metric(edge, at.t, &at.uv, along));
-    const bool mapped =
-        params.physical_mode == size_mode_local && (params.sizes.xyz_metric.call || params.sizes.face_metric.call);
-    if (mapped || (edge.flags & dcm_edge_inside_hyperpatch))
-        size_combine_metrics(params, out, along, out);
-    else
-        size_combine_metrics(params, along, out, out);
-    return status_ok;
-}
-
-int size_curve_share(const dcm_edge &reference, const dcm_edge &edge, const buffer<curve_point> &at,
-                     buffer<aniso_metric> &sizes)
-{
-    const bool own = &edge == &reference;
-    int search = 0;
-    TRY(sizes.resize(at.count));
-    for (int k = 0; k < at.count; k++) {
-        curve_point there = at[k];
-        if (!own) {
-            TRY(dcm_edge_map_parameter(reference, edge, at[k].t, search, there.t));
-            TRY(orvel_cad_edge_curve(edge.cad, there.t, there.uv.data(), nullptr, nullptr));
-        }
-        TRY(edge_share(edge, there, own, sizes[k]));
-    }
-    return status_ok;
-}
-
-void size_curve_join(const dcm_edge &edge, const aniso_metric &share, aniso_metric &size)
-{
-    const veldra_params &params = edge.face->model->run->params;
-    if (!params.anisotropic())
-        size.size() = std::min(size.size(), share.size());
-    else if (edge.flags & dcm_edge_reference)
-        size_combine_metrics(params, share, size, size);
-    else
-        size_combine_metrics(params, size, share, size);
-}
-
 // ---- Wires ----
 
 int size_wire_metric(const dcm_wire &wire, double t, const vec3 &xyz, aniso_metric &out)
@@ -450,6 +390,88 @@ int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
     }
     size = static_cast<float>(h);
     return status;
+}
+
+// ---- Curves ----
+
+// The size of the edge's face at a place on the edge; `own` says whether the edge's own size counts.
+static int edge_share(const dcm_edge &edge, const curve_point &at, bool own, aniso_metric &out)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    size_place place{*edge.face, at.uv, &at.xyz};
+    if (!params.anisotropic()) {
+        float along = static_cast<float>(params.max_size);
+        TRY(size_place_iso(place, out.size()));
+        if (own)
+            TRY(size_edge_iso(edge, at.t, &at.uv, along));
+        out.size() = std::min(out.size(), along);
+        return status_ok;
+    }
+    int in_layer = 0;
+    TRY(size_place_metric(place, in_layer, out));
+    if (!own || in_layer)
+        return status_ok;
+    aniso_metric along;
+    TRY(size_edge_metric(edge, at.t, &at.uv, along));
+    const bool mapped =
+        params.physical_mode == size_mode_local && (params.sizes.xyz_metric.call || params.sizes.face_metric.call);
+    if (mapped || (edge.flags & dcm_edge_inside_hyperpatch))
+        size_combine_metrics(params, out, along, out);
+    else
+        size_combine_metrics(params, along, out, out);
+    return status_ok;
+}
+
+// What one face edge of a curve asks for: the size of its face, and if it is the reference edge its own.
+static int size_curve_share(const dcm_edge &reference, const dcm_edge &edge, const buffer<curve_point> &at,
+                            buffer<aniso_metric> &sizes)
+{
+    const bool own = &edge == &reference;
+    int search = 0;
+    TRY(sizes.resize(at.count));
+    for (int k = 0; k < at.count; k++) {
+        curve_point there = at[k];
+        if (!own) {
+            TRY(dcm_edge_map_parameter(reference, edge, at[k].t, search, there.t));
+            TRY(orvel_cad_edge_curve(edge.cad, there.t, there.uv.data(), nullptr, nullptr));
+        }
+        TRY(edge_share(edge, there, own, sizes[k]));
+    }
+    return status_ok;
+}
+
+// Lowers `size` by the share of a face edge.
+static void size_curve_join(const dcm_edge &edge, const aniso_metric &share, aniso_metric &size)
+{
+    const veldra_params &params = edge.face->model->run->params;
+    if (!params.anisotropic())
+        size.size() = std::min(size.size(), share.size());
+    else if (edge.flags & dcm_edge_reference)
+        size_combine_metrics(params, share, size, size);
+    else
+        size_combine_metrics(params, size, share, size);
+}
+
+int size_curve(const dcm &model, const dcm_curve_spec &curve, const buffer<curve_point> &at,
+               buffer<aniso_metric> &sizes)
+{
+    TRY(sizes.resize(at.count));
+    if (curve.wire) {
+        for (int k = 0; k < at.count; k++)
+            TRY(model.run->params.anisotropic() ? size_wire_metric(*curve.wire, at[k].t, at[k].xyz, sizes[k])
+                                                : size_wire_iso(*curve.wire, at[k].t, at[k].xyz, sizes[k].size()));
+        return status_ok;
+    }
+    buffer<aniso_metric> share;
+    bool first = true;
+    for (const int_pair &use : multimap_items(model.curves, curve.id)) {
+        const dcm_edge &edge = dcm_edge_of(model, use);
+        TRY(size_curve_share(*curve.reference, edge, at, first ? sizes : share));
+        for (int k = 0; k < at.count && !first; k++)
+            size_curve_join(edge, share[k], sizes[k]);
+        first = false;
+    }
+    return status_ok;
 }
 
 // ---- Points of a discretisation ----

@@ -24,13 +24,10 @@ struct curve_point {
     vec3 xyz;
 };
 
-// What one face edge of a curve asks for at places along the curve: the size of its face there, and if it is the
-// reference edge its own. Isotropic sizes stand in the first value.
-[[nodiscard]] int size_curve_share(const dcm_edge &reference, const dcm_edge &edge, const buffer<curve_point> &at,
-                                   buffer<aniso_metric> &sizes);
-
-// Lowers `size` by the share of a face edge. The reference edge wins between equal weights.
-void size_curve_join(const dcm_edge &edge, const aniso_metric &share, aniso_metric &size);
+// The sizes wanted at places along a curve or wire: the smallest of what all faces around it and the curve itself ask
+// for. The reference edge wins between equal weights.
+[[nodiscard]] int size_curve(const dcm &model, const dcm_curve_spec &curve, const buffer<curve_point> &at,
+                             buffer<aniso_metric> &sizes);
 
 // The metric at point i of an edge's discretisation, where the metrics of all faces around it meet, bounded by those of
 // two neighbours at the distances da and db. A failure leaves out as far as it got.

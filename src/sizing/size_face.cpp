@@ -85,6 +85,15 @@ int size_geometric_iso_at_point(size_place &place, float &size)
     return status_ok;
 }
 
+// Whether the metric's directions are more than those of the parameter lines. Quadrangles that follow the directions do
+// so only where the surface bends more one way than the other: in planes and on spheres the boundary alone gives them.
+static bool has_own_directions(const veldra_process &run, const surface_curvatures &at, double kmax)
+{
+    constexpr double least_difference = 0.1, least_curvature = 0.001;
+    return run.meshflow ? std::abs(at.curvature[0] - at.curvature[1]) > least_difference * kmax
+                        : kmax >= least_curvature;
+}
+
 static int size_face_curvature_metric(size_place &place, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
@@ -126,7 +135,7 @@ static int size_face_curvature_metric(size_place &place, aniso_metric &out)
     out.sizes[0] = static_cast<float>(h[0]);
     out.sizes[1] = static_cast<float>(h[1]);
     out.sizes[2] = static_cast<float>(params.max_size);
-    out.weight = kmax >= 0.001 ? 1 : 0;
+    out.weight = has_own_directions(*place.face.model->run, at, kmax) ? 1 : 0;
     return status_ok;
 }
 
@@ -224,14 +233,15 @@ static int size_face_physical_metric(size_place &place, int &in_layer, aniso_met
     bool in_space = false, on_face = false;
     aniso_metric space_metric, face_metric;
     if (params.sizes.xyz_metric.call) {
-        double tensor[6] = {0};
+        map_tensor tensor;
         TRY(place_point(place, xyz));
-        TRY(params.sizes.xyz_metric.call(xyz->data(), tensor, params.sizes.xyz_metric.data));
+        TRY(params.sizes.xyz_metric.call(xyz->data(), tensor.data(), params.sizes.xyz_metric.data));
         TRY(size_user_metric(params, tensor, 1, in_space, space_metric));
     }
     if (params.sizes.face_metric.call) {
-        double tensor[6] = {0};
-        TRY(params.sizes.face_metric.call(place.face.id, place.uv.data(), tensor, params.sizes.face_metric.data));
+        map_tensor tensor;
+        TRY(params.sizes.face_metric.call(place.face.id, place.uv.data(), tensor.data(),
+                                          params.sizes.face_metric.data));
         TRY(size_user_metric(params, tensor, 1, on_face, face_metric));
     }
     if (in_space && on_face)

@@ -100,17 +100,14 @@ aniso_metric size_isotropic_metric(double size, float weight)
     return {.direction1 = {1, 0, 0}, .direction2 = {0, 1, 0}, .sizes = {h, h, h}, .weight = weight};
 }
 
-int size_user_metric(const veldra_params &params, const double tensor[6], float weight, bool &given, aniso_metric &out)
+int size_user_metric(const veldra_params &params, const map_tensor &tensor, float weight, bool &given,
+                     aniso_metric &out)
 {
-    float values[6];
-    given = false;
-    for (int i = 0; i < 6; i++) {
-        values[i] = static_cast<float>(tensor[i]);
-        given = given || values[i] != 0;
-    }
+    const auto &[xx, xy, yy, xz, yz, zz] = tensor;
+    given = xx != 0 || xy != 0 || yy != 0 || xz != 0 || yz != 0 || zz != 0;
     if (!given)
         return status_ok;
-    TRY(metric_from_tensor(values, out));
+    TRY(metric_from_tensor(tensor, out));
     size_clamp_metric(params, out);
     out.weight = weight;
     return status_ok;

@@ -30,5 +30,5 @@ aniso_metric size_grow_metric(const aniso_metric &metric, double by);
 aniso_metric size_isotropic_metric(double size, float weight);
 
 // The metric of the tensor that a size function answered: `given` is false for six zeros, which ask for nothing.
-[[nodiscard]] int size_user_metric(const veldra_params &params, const double tensor[6], float weight, bool &given,
+[[nodiscard]] int size_user_metric(const veldra_params &params, const map_tensor &tensor, float weight, bool &given,
                                    aniso_metric &out);

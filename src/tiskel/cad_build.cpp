@@ -166,7 +166,7 @@ static int make_edge(const boundary_walk &walk, orvel_cad_face *face, orvel_dcad
     TRY(orvel_cad_edge_set_extremities(edge, walk.first, walk.last));
     TRY(orvel_cad_edge_set_uv_extremities(edge, walk.first, walk.last));
     TRY(orvel_cad_edge_set_property(edge, cad_edge_required));
-    if (hash_find<same_members>(walk.internal_edges, {walk.before_last, walk.last}))
+    if (hash_find(walk.internal_edges, {walk.before_last, walk.last}))
         TRY(orvel_cad_edge_set_property(edge, cad_edge_internal));
     return impose_points(dcad, edge);
 }

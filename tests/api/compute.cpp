@@ -40,6 +40,23 @@ TEST(compute, starts_anew_every_time)
     EXPECT_EQ(on.mesh(), nullptr); // no call but the last one counts
 }
 
+// The default options are no choice that the next call would have to keep to.
+TEST(compute, leaves_the_options_as_they_were)
+{
+    int counts[2];
+    for (const bool used : {false, true}) {
+        session_on_model on(model_box);
+        if (used) {
+            ASSERT_EQ(on.compute(), 0);
+        }
+        on.set("geometric_size_mode", "global");
+        on.set("metric", "anisotropic");
+        ASSERT_EQ(on.compute(), 0);
+        counts[used] = on.vertex_count();
+    }
+    EXPECT_EQ(counts[0], counts[1]);
+}
+
 TEST(compute, meshes_around_a_face_that_it_cannot_mesh)
 {
     session_on_model on(model_crossed);
@@ -218,9 +235,51 @@ TEST(update, follows_a_size_map)
     on.set("global_physical_size", "2");
     ASSERT_EQ(on.compute(), 0);
     const int coarse = on.vertex_count();
+    int questions = 0; // to a function that was not there before
+    orvel_veldra_set_interrupt_callback(
+        on.session,
+        [](int32_t *stop, void *data) {
+            *stop = 0;
+            ++*static_cast<int *>(data);
+            return 0;
+        },
+        &questions);
     update(on, on.new_sizemap(sizemap::in_space, finer_on_the_left));
+    EXPECT_GT(questions, 0);
     EXPECT_GT(on.vertex_count(), 3 * coarse);
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+}
+
+TEST(update, talks_to_the_last_callback_only)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("global_physical_size", "2");
+    on.set("valid", "1");
+    const auto count = [](orvel_message *, void *messages) {
+        ++*static_cast<int *>(messages);
+        return 0;
+    };
+    int before = 0, after = 0;
+    orvel_veldra_set_message_callback(on.session, count, &before);
+    ASSERT_EQ(on.compute(), 0);
+    orvel_veldra_set_message_callback(on.session, count, &after);
+    const int said = before;
+    update(on, on.new_sizemap(sizemap::in_space, finer_on_the_left));
+    EXPECT_EQ(before, said);
+    EXPECT_GT(after, 0);
+}
+
+TEST(update, tells_that_plain_sizes_do_not_count_among_metrics)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("metric", "anisotropic");
+    on.set("geometric_size_mode", "global");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said.find("do not count"), std::string::npos);
+    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, on.new_sizemap(sizemap::in_space, finer_on_the_left)), 0);
+    EXPECT_NE(on.said.find("do not count"), std::string::npos);
 }
 
 // Where the new map says nothing, the sizes that the mesh has go on.
@@ -291,6 +350,9 @@ TEST(update, leaves_the_mesh_when_a_map_is_refused)
     EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);
     EXPECT_EQ(on.said, "Cannot update sizemap - updatable meshing mode required\n");
     on.set("updatable_meshing_mode", "yes");
+    on.said.clear();
+    EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);
+    EXPECT_EQ(on.said, "Cannot update sizemap - no mesh was made in updatable meshing mode\n");
     ASSERT_EQ(on.compute(), 0);
     on.said.clear();
     EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), -1);

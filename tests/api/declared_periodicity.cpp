@@ -286,38 +286,73 @@ TEST(declared_periodicity, edges)
         EXPECT_NEAR(places[0][i], places[1][i], 1e-9);
 }
 
-// Face 2 lies beside its place by twice the tolerance.
+namespace
+{
+
+constexpr vec2 square[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+
+// Two unit squares, the second one above the first, that are declared to correspond. A test adds what lies inside.
+struct two_squares : session_on_model {
+    orvel_cad_face *faces[2];
+    std::deque<function_edge> edges;
+    const declaration declared{{id_step}, {2 * id_step}, shifted<0, 0, 1>, transformation<shifted<0, 0, 1>>};
+
+    explicit two_squares(double height = 1) : session_on_model(empty_model)
+    {
+        for (int f = 0; f < 2; f++) {
+            faces[f] = add_face(*model, {.o = {0, 0, f * height}});
+            for (int i = 0; i < 4; i++)
+                add_edge(f, square[i], square[i + 1], 10 * f + i + 1, 10 * f + (i + 1) % 4 + 1);
+        }
+        declare_faces(*this, declared);
+        set("global_physical_size", "0.3");
+    }
+    void add_edge(int face, const vec2 &a, const vec2 &b, int first, int last)
+    {
+        edges.push_back({a, b});
+        edges.back().add_to(faces[face], 100 + static_cast<int>(edges.size()), first, last);
+    }
+};
+
+} // namespace
+
+TEST(declared_periodicity, inner_edges_and_points)
+{
+    two_squares on;
+    const vec2 ends[2] = {{0.3, 0.5}, {0.7, 0.5}}, middle{0.45, 0.5}, points[2] = {{0.3, 0.8}, {0.71, 0.2}};
+    on.add_edge(0, ends[0], ends[1], 7, 8);
+    on.add_edge(1, ends[1], middle, 17, 18);
+    on.add_edge(1, middle, ends[0], 18, 19);
+    for (int f = 0; f < 2; f++)
+        for (int k = 0; k < 2; k++)
+            orvel_cad_point_new(on.faces[f], 20 + 2 * f + k, points[f == k].data());
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    expect_same_mesh(on, on.mesh(), on.declared, 1e-9);
+}
+
+// The second square lies beside its place by twice the tolerance, or has a point too many.
 TEST(declared_periodicity, that_is_not_true_is_reported)
 {
-    constexpr vec2 corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
-    const double tolerance = 1e-5 * std::sqrt(3);
-    for (const int times : {0, 2}) {
-        session_on_model on(empty_model);
-        function_edge edges[8];
-        for (int f = 0; f < 2; f++) {
-            orvel_cad_face *face = add_face(*on.model, {.o = {0, 0, f * (1 + times * tolerance)}});
-            for (int i = 0; i < 4; i++) {
-                edges[4 * f + i] = {corners[i], corners[i + 1]};
-                edges[4 * f + i].add_to(face, 4 * f + i + 1, 4 * f + i + 1, 4 * f + (i + 1) % 4 + 1);
-            }
-        }
-        declare_faces(on, {{id_step}, {2 * id_step}, shifted<0, 0, 1>, transformation<shifted<0, 0, 1>>});
+    const auto listen = [](orvel_message *message, void *data) {
+        constexpr int32_t not_respected = 3008005;
+        int32_t number = 0, count = 0;
+        const int32_t *values = nullptr;
+        orvel_message_get_number(message, &number);
+        orvel_message_get_integer_data(message, &values, &count);
+        if (number == not_respected)
+            static_cast<std::vector<int32_t> *>(data)->assign(values, values + count);
+        return 0;
+    };
+    for (const bool displaced : {true, false}) {
+        two_squares on(displaced ? 1 + 2e-5 * std::sqrt(3) : 1);
+        const vec2 inside{0.4, 0.5};
+        if (!displaced)
+            orvel_cad_point_new(on.faces[1], 20, inside.data());
         std::vector<int32_t> reported;
-        const auto listen = [](orvel_message *message, void *data) {
-            constexpr int32_t not_respected = 3008005;
-            int32_t number = 0, count = 0;
-            const int32_t *values = nullptr;
-            orvel_message_get_number(message, &number);
-            orvel_message_get_integer_data(message, &values, &count);
-            if (number == not_respected)
-                static_cast<std::vector<int32_t> *>(data)->assign(values, values + count);
-            return 0;
-        };
         orvel_veldra_set_message_callback(on.session, listen, &reported);
-        on.set("global_physical_size", "0.3");
         EXPECT_GE(on.compute(), 0);
         EXPECT_GT(on.vertex_count(), 8);
-        EXPECT_EQ(reported,
-                  times == 0 ? std::vector<int32_t>{} : (std::vector<int32_t>{1, 1, id_step, 1, 2 * id_step}));
+        EXPECT_EQ(reported, (std::vector<int32_t>{1, 1, id_step, 1, 2 * id_step}));
     }
 }

@@ -8,7 +8,11 @@
 class location_check
 {
   public:
-    location_check(session_on_model &session, double sampling_error) : on(session), sampling(sampling_error) {}
+    // With `across`, elements and edges that lie on no single face or edge are right, too.
+    location_check(session_on_model &session, double sampling_error, bool across = false)
+        : on(session), sampling(sampling_error), may_cross(across)
+    {
+    }
 
     // Empty when every vertex and every entity of the mesh answers a place on the CAD that is its own.
     std::string run()
@@ -27,7 +31,7 @@ class location_check
             orvel_mesh_get_triangle_vertices(mesh, i, v);
             expect(orvel_veldra_get_triangle_location_on_face(on.session, i, &found, &uid, uv[0].data(), uv[1].data(),
                                                               uv[2].data()) == 0 &&
-                       found && corners_fit(uid, 3, v, uv),
+                       (found ? corners_fit(uid, 3, v, uv) : may_cross),
                    "triangle", i);
         }
         for (int32_t i = 1; i <= quadrangles; i++) {
@@ -37,7 +41,7 @@ class location_check
             orvel_mesh_get_quadrangle_vertices(mesh, i, v);
             expect(orvel_veldra_get_quadrilateral_location_on_face(on.session, i, &found, &uid, uv[0].data(),
                                                                    uv[1].data(), uv[2].data(), uv[3].data()) == 0 &&
-                       found && corners_fit(uid, 4, v, uv),
+                       (found ? corners_fit(uid, 4, v, uv) : may_cross),
                    "quadrangle", i);
         }
         for (int32_t i = 1; i <= edges && !on.model->surfaces.empty(); i++)
@@ -48,6 +52,7 @@ class location_check
   private:
     session_on_model &on;
     const double sampling; // greatest distance between the edges' points and the surface, by the size of the model
+    const bool may_cross;
     std::ostringstream faults;
     orvel_mesh *mesh = on.mesh();
     const double exact = 1e-9 * on.model->diagonal + 1e-15 * length(position(1));
@@ -144,17 +149,16 @@ class location_check
         orvel_veldra_get_edge_location_on_edge_count(on.session, edge, &count);
         expect(count > 0, "edge", edge);
         for (int32_t i = 1; i <= static_cast<int32_t>(count); i++) {
-            uint32_t uid = 0, inside = 0, found = 0;
+            uint32_t uid = 0, patch = 1, found = 0;
             orvel_cad_edge *original = nullptr, *meshed = nullptr;
             double t[2];
             vec3 p[2];
             const int status = orvel_veldra_get_edge_location_on_edge_extended(on.session, edge, i, &uid, &original,
-                                                                               &meshed, &inside, &found, &t[0], &t[1]);
+                                                                               &meshed, &patch, &found, &t[0], &t[1]);
             for (int k = 0; k < 2 && status == 0 && found; k++)
                 orvel_cad_edge_curve3d(original, t[k], p[k].data());
-            expect(status == 0 && found && length(p[0] - position(v[0])) <= exact &&
-                       length(p[1] - position(v[1])) <= exact,
-                   "edge", edge);
+            const bool fits = length(p[0] - position(v[0])) <= exact && length(p[1] - position(v[1])) <= exact;
+            expect(status == 0 && (found ? fits && (patch == 0 || may_cross) : may_cross), "edge", edge);
         }
     }
 };

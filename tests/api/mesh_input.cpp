@@ -41,7 +41,7 @@ struct session_on_mesh {
         return 0;
     }
 
-    mesh_facts compute()
+    mesh_facts compute(bool closed = true)
     {
         std::string faults;
         EXPECT_EQ(orvel_veldra_compute_mesh(session), 0) << said;
@@ -49,7 +49,7 @@ struct session_on_mesh {
         const mesh_facts facts = measure_mesh(mesh, nullptr, faults);
         EXPECT_EQ(faults, "");
         EXPECT_EQ(orvel_veldra_regain_mesh(session), 0);
-        EXPECT_EQ(facts.free_edges + facts.multiple_edges + facts.badly_oriented, 0);
+        EXPECT_EQ((closed ? facts.free_edges : 0) + facts.multiple_edges + facts.badly_oriented, 0);
         return facts;
     }
 };
@@ -127,6 +127,12 @@ TEST(mesh_input, sphere_gets_elements_of_the_wanted_size)
     EXPECT_GT(facts.min_angle, 15);
 }
 
+TEST(mesh_input, closed_surface_may_be_one_patch)
+{
+    session_on_mesh s(input_sphere(2), "0.2"); // only a slit bounds it
+    EXPECT_EQ(s.compute().euler(), 2);
+}
+
 static input_mesh read(orvel_mesh *mesh)
 {
     input_mesh out;
@@ -191,22 +197,37 @@ TEST(mesh_input, result_can_be_meshed_again)
     EXPECT_LT(part_below(read(coarse.mesh), 15), 0.01);
 }
 
+// Gives a triangle a point in the middle of its first side; a triangle on one line fills the gap to the neighbour.
+static void divide_first_side(input_mesh &mesh, size_t i)
+{
+    const auto [a, b, c] = mesh.triangles[i];
+    mesh.vertices.push_back(0.5 * (mesh.vertices[a - 1] + mesh.vertices[b - 1]));
+    const int32_t m = static_cast<int32_t>(mesh.vertices.size());
+    mesh.triangles[i] = {a, m, c};
+    mesh.triangles.insert(mesh.triangles.end(), {{m, b, c}, {a, b, m}});
+}
+
 TEST(mesh_input, triangles_without_area_leave_no_gap)
 {
-    // Three edges of the cube get a point in the middle on one side only; a triangle on one line fills the gap.
-    input_mesh cube = input_cube();
-    for (const int i : {0, 2, 4}) {
-        const auto [a, b, c] = cube.triangles[i];
-        cube.vertices.push_back(0.5 * (cube.vertices[a - 1] + cube.vertices[b - 1]));
-        const int32_t m = static_cast<int32_t>(cube.vertices.size());
-        cube.triangles[i] = {a, m, c};
-        cube.triangles.insert(cube.triangles.end(), {{m, b, c}, {a, b, m}});
+    for (const bool on_both_sides : {false, true}) { // with a point for each
+        input_mesh cube = input_cube();
+        for (const size_t i : {0, 2, 4}) {
+            const auto [a, b, c] = cube.triangles[i];
+            divide_first_side(cube, i);
+            for (size_t k = 0; k < 12 && on_both_sides; k++)
+                for (int turn = 0; turn < 3; turn++) {
+                    auto &t = cube.triangles[k];
+                    std::rotate(t.begin(), t.begin() + 1, t.end());
+                    if (t[0] == b && t[1] == a)
+                        divide_first_side(cube, k);
+                }
+        }
+        session_on_mesh s(cube, "0.2");
+        const mesh_facts facts = s.compute();
+        EXPECT_EQ(facts.euler(), 2);
+        EXPECT_NEAR(facts.area, 6, 1e-12);
+        EXPECT_GT(facts.min_angle, 30);
     }
-    session_on_mesh s(cube, "0.2");
-    const mesh_facts facts = s.compute();
-    EXPECT_EQ(facts.euler(), 2);
-    EXPECT_NEAR(facts.area, 6, 1e-12);
-    EXPECT_GT(facts.min_angle, 30);
 }
 
 TEST(mesh_input, required_elements_are_kept)
@@ -236,4 +257,112 @@ TEST(mesh_input, required_elements_are_kept)
         found += tag == 5 && std::fabs(length(b - a) - 1) < 1e-12;
     }
     EXPECT_EQ(found, 1);
+}
+
+// ---- What the caller says about his mesh ----
+
+// The longest side of the elements whose middle has x within [low, high].
+static double longest_side(orvel_mesh *mesh, double low, double high)
+{
+    const input_mesh m = read(mesh);
+    double longest = 0;
+    for (const auto &t : m.triangles) {
+        const vec3 &a = m.vertices[t[0] - 1], &b = m.vertices[t[1] - 1], &c = m.vertices[t[2] - 1];
+        const double x = (a.x + b.x + c.x) / 3;
+        if (x >= low && x <= high)
+            longest = std::max({longest, length(b - a), length(c - b), length(a - c)});
+    }
+    return longest;
+}
+
+// Sizes of 0.1 on the left side of a sheet of 4 x 2 and 0.5 on the right, said in every way that an input mesh allows.
+TEST(mesh_input, sizes_act_where_they_were_given)
+{
+    const auto by_tag = [](int32_t tag, double *size, void *) {
+        *size = tag == 1 ? 0.1 : tag == 2 ? 0.5 : 0;
+        return 0;
+    };
+    const auto geometric_by_tag = [](int32_t tag, double *, double *, double *, double *max_size, void *) {
+        *max_size = tag == 1 ? 0.1 : tag == 2 ? 0.5 : 0;
+        return 0;
+    };
+    const auto call = [](auto function) { return reinterpret_cast<orvel_any_fn>(+function); };
+    for (const int type : {4, 8, 13, 14, 16}) {
+        input_mesh sheet = input_sheet(4, 2);
+        for (const auto &t : sheet.triangles)
+            sheet.triangle_tags.push_back(sheet.vertices[t[0] - 1].x < 2 ? 1 : 2);
+        sheet.edges = {{1, 6, 1}, {6, 11, 1}, {5, 10, 2}, {10, 15, 2}}; // the left and the right border
+        session_on_mesh s(sheet, "0.5",
+                          {{"physical_size_mode", "local"},
+                           {"geometric_size_mode", type == 14 ? "local" : "none"},
+                           {"metric", type == 8 ? "anisotropic" : "isotropic"},
+                           {"max_size", "0.5"}});
+        orvel_sizemap *map = type == 4 || type == 8 ? orvel_sizemap_new_in_memory(s.given, type)
+                             : type == 14           ? orvel_sizemap_new(s.given, type, call(geometric_by_tag), nullptr)
+                                                    : orvel_sizemap_new(s.given, type, call(by_tag), nullptr);
+        for (int v = 1; v <= 15; v++) {
+            const double size = sheet.vertices[v - 1].x < 2 ? 0.1 : 0.5, h = 1 / (size * size);
+            const double metric[6] = {h, 0, h, 0, 0, h};
+            EXPECT_EQ(type == 4   ? orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size)
+                      : type == 8 ? orvel_sizemap_aniso_mesh_vertex_set_metric(map, v, metric)
+                                  : 0,
+                      0);
+        }
+        ASSERT_EQ(orvel_veldra_set_sizemap(s.session, map), 0);
+        const mesh_facts facts = s.compute(false);
+        EXPECT_NEAR(facts.area, 8, 1e-12) << "type " << type;
+        const bool on_edges = type == 16;
+        EXPECT_LT(longest_side(s.mesh, 0, on_edges ? 0.05 : 0.9), on_edges ? 0.3 : 0.2) << "type " << type;
+        EXPECT_GT(longest_side(s.mesh, 2.5, 4), 0.3) << "type " << type;
+    }
+}
+
+TEST(mesh_input, ignored_tags_come_back)
+{
+    input_mesh sheet = input_sheet(4, 2);
+    for (const auto &t : sheet.triangles)
+        sheet.triangle_tags.push_back(sheet.vertices[t[0] - 1].x < 2 ? 1 : 2);
+    session_on_mesh s(sheet, "0.3", {{"tags", "ignore"}});
+    s.compute(false);
+    const input_mesh found = read(s.mesh);
+    int across = 0;
+    for (int t = 0; t < int(found.triangles.size()); t++) {
+        int32_t tag = 0;
+        double low = 4, high = 0;
+        orvel_mesh_get_triangle_tag(s.mesh, t + 1, &tag);
+        for (const int v : found.triangles[t]) {
+            low = std::min(low, found.vertices[v - 1].x);
+            high = std::max(high, found.vertices[v - 1].x);
+        }
+        across += low < 2 && high > 2;
+        EXPECT_EQ(tag, low + high < 4 ? (high <= 2 ? 1 : tag) : (low >= 2 ? 2 : tag));
+    }
+    EXPECT_GT(across, 0);
+}
+
+TEST(mesh_input, required_line_is_kept_point_for_point)
+{
+    input_mesh sheet = input_sheet(4, 2);
+    sheet.edges = {{6, 7, 9}, {7, 8, 9}, {8, 9, 9}, {9, 10, 9}}; // through the middle
+    session_on_mesh s(sheet, "0.5");
+    const double places[] = {0, 0.1, 0.5, 1.7, 2, 3.9, 4};
+    std::vector<vec3> points;
+    std::vector<int32_t> ids;
+    for (const double x : places) {
+        points.push_back({x, 1, 0});
+        ids.push_back(100 + static_cast<int32_t>(points.size()));
+    }
+    ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 9, 7, ids.data(), points[0].data()), 0);
+    s.compute(false);
+    const input_mesh found = read(s.mesh);
+    std::map<double, int> on_line;
+    for (int v = 0; v < int(found.vertices.size()); v++)
+        if (found.vertices[v].y == 1)
+            orvel_mesh_get_vertex_tag(s.mesh, v + 1, &on_line[found.vertices[v].x]);
+    ASSERT_EQ(on_line.size(), ids.size());
+    int i = 0;
+    for (const auto &[x, tag] : on_line) {
+        EXPECT_DOUBLE_EQ(x, places[i]);
+        EXPECT_EQ(tag, ids[i++]);
+    }
 }

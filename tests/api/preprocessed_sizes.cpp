@@ -53,3 +53,25 @@ TEST(preprocessed_sizes, act_at_the_same_places)
         EXPECT_NEAR(mean_length(on.mesh(), [&](const vec3 &p) { return p.z > 60 && counts(p); }), 20, 4);
     }
 }
+
+// The faces and edges of the box carry their ids as tags: face 1 lies below, face 2 above, and edge 5 on face 2.
+TEST(preprocessed_sizes, act_by_tag)
+{
+    const auto size = [](int32_t tag, double *answer, void *data) {
+        *answer = tag == *static_cast<int *>(data) ? 0.05 : 0;
+        return 0;
+    };
+    for (const char *preprocessing : {"yes", "no"})
+        for (const bool on_face : {true, false}) {
+            session_on_model on(model_box);
+            int tag = on_face ? 2 : 5;
+            on.set("use_kordo", preprocessing);
+            on.set("physical_size_mode", "local");
+            on.set("max_size", "0.3");
+            on.set_sizes(on_face ? sizemap::on_face_tags : sizemap::on_edge_tags, size, &tag);
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            const auto above = [&](const vec3 &p) { return p.z == 1 && (on_face || p.y == 0); };
+            EXPECT_LT(mean_length(on.mesh(), above), on_face ? 0.06 : 0.12) << preprocessing << on_face;
+            EXPECT_GT(mean_length(on.mesh(), [](const vec3 &p) { return p.z == 0; }), 0.2);
+        }
+}

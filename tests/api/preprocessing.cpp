@@ -67,7 +67,7 @@ TEST(preprocessing, tells_its_progress_and_keeps_its_tolerances)
         progress.clear();
         ASSERT_EQ(on.compute(), 0);
         EXPECT_EQ(progress, (std::vector<double>{0, 3, 4, 5}));
-        EXPECT_EQ(option(on, "sewing_tolerance"), "0.000866");
+        EXPECT_DOUBLE_EQ(std::stod(option(on, "sewing_tolerance")), 5e-4 * std::sqrt(3.0));
     }
 }
 
@@ -94,7 +94,7 @@ TEST(preprocessing, refuses_what_it_is_kept_from_repairing)
         session_on_model on(model_square, {.callbacks = true});
         on.set(off[0], off[1]);
         EXPECT_EQ(on.compute(), -1);
-        EXPECT_EQ(on.said, "A CAD edge is given by a function: it must be given by its points\n") << off[0];
+        EXPECT_EQ(on.said, "The CAD edge with id 1 is given by a function: it must be given by its points\n") << off[0];
         session_on_model complete(model_square);
         complete.set(off[0], off[1]);
         EXPECT_EQ(complete.compute(), 0);

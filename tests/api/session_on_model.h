@@ -14,7 +14,9 @@ enum class sizemap {
     in_space = 7,
     metric_in_space = 9,
     point_counts = 10,
+    on_face_tags = 13,
     layers = 15,
+    on_edge_tags = 16,
 };
 
 struct session_on_model {

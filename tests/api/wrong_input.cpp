@@ -176,6 +176,18 @@ TEST(wrong_input, a_model_without_extent_or_faces_is_refused)
     EXPECT_EQ(empty.compute(), -1);
 }
 
+TEST(wrong_input, a_face_without_edges_is_named_when_the_cad_is_meshed_as_it_is)
+{
+    session_on_model on([](orvel_context *context, const model_options &options) {
+        cad_model_ptr model = model_square(context, options);
+        orvel_cad_face_new(model->cad, 5, plane<answer::all>, nullptr);
+        return model;
+    });
+    on.set("use_kordo", "no");
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_NE(on.said.find("The CAD face with id 5 has no edges"), std::string::npos) << on.said;
+}
+
 // A size that is none leaves the place to the other sizes.
 TEST(wrong_input, sizes_that_are_none_do_not_count)
 {

@@ -111,7 +111,7 @@ TEST(quad_optimise, fills_faces_with_quadrangles)
                 const quad_facts facts = measure_quads(*mesh);
                 EXPECT_EQ(facts.reflex, 0);
                 EXPECT_LT(facts.mean_deviation, 10);
-                EXPECT_GT(facts.part(), skew == 0 ? 0.94 : 0.75);
+                EXPECT_GT(facts.part(), skew == 0 ? 0.95 : 0.75);
                 EXPECT_LT(facts.worst_deviation, skew == 0 ? 90 : 28.7);
                 if (avoid && skew == 0) {
                     EXPECT_LE(facts.boundary_triangles, 3); // in the sharp corners themselves

@@ -7,7 +7,8 @@
 static vec3 corner_of_element(const mesh2d &mesh, const int *corners, int count, int k)
 {
     const vec3 &at = mesh.points[corners[k]].xyz;
-    return cross(mesh.points[corners[(k + 1) % count]].xyz - at, mesh.points[corners[(k + count - 1) % count]].xyz - at);
+    return cross(mesh.points[corners[(k + 1) % count]].xyz - at,
+                 mesh.points[corners[(k + count - 1) % count]].xyz - at);
 }
 
 // On a sphere the middle corner of a flat triangle along a circle of latitude falls behind the chord of the others.
@@ -68,17 +69,17 @@ TEST(untangle, opens_straight_corners_of_quadrangles)
             mesh2d_pair_corners(*mesh, t, partner_edge(mesh->triangles[t]), c);
             for (int k = 0; k < 4; k++) {
                 const vec3 &at = mesh->points[c[k]].xyz;
-                const double sides = length(mesh->points[c[(k + 1) % 4]].xyz - at) *
-                                     length(mesh->points[c[(k + 3) % 4]].xyz - at);
+                const double sides =
+                    length(mesh->points[c[(k + 1) % 4]].xyz - at) * length(mesh->points[c[(k + 3) % 4]].xyz - at);
                 worst = std::min(worst, corner_of_element(*mesh, c, 4, k).z / sides);
             }
         }
         return worst;
     };
     ASSERT_GT(worst_sine(), 0.9);
+    const int vertex = mesh->base_point_count + 7;
+    const vec2 at = mesh->points[vertex].uv;
     for (const vec2 &step : {vec2{0.49, 0.49}, vec2{-0.49, 0.49}}) {
-        const int vertex = mesh->base_point_count + 7;
-        const vec2 at = mesh->points[vertex].uv;
         ASSERT_EQ(mesh2d_place_vertex(*mesh, vertex, at + mesh->scale / 6 * step), 0);
         ASSERT_LT(worst_sine(), 0.1);
         ASSERT_EQ(mesh2d_untangle(*mesh), 0);

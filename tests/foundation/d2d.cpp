@@ -286,6 +286,46 @@ TEST(d2d, tells_the_inside_from_holes_and_the_outside)
         EXPECT_EQ(is_inside(*d, q.uv), q.inside) << q.uv.x << " " << q.uv.y;
 }
 
+// An ellipse, a million times as long as it is high.
+TEST(d2d, keeps_the_edges_of_a_very_flat_domain)
+{
+    constexpr int n = 300;
+    const vec2 size{1e6, 1};
+    points all;
+    for (int i = 0; i < n; i++) {
+        const vec2 p = on_circle({0.5, 0.5}, 0.4, i / double(n));
+        all.push_back({size.x * p.x, size.y * p.y});
+    }
+    const owned<d2d> d = triangulation(all, {0, 0}, size);
+    ASSERT_TRUE(d);
+    add_ring(*d, 5, 4 + n);
+    ASSERT_EQ(d2d_recover_edges(*d), 0);
+    EXPECT_EQ(d->rejected_vertices.count + d->rejected_edges.count, 0);
+    ASSERT_EQ(d2d_remove_exterior(*d), 0);
+    for (const vec2 &p : random_points(1000, 9)) {
+        const double radius = length(p - vec2{0.5, 0.5});
+        if (std::abs(radius - 0.4) > 1e-3) {
+            ASSERT_EQ(is_inside(*d, {size.x * p.x, size.y * p.y}), radius < 0.4) << p.x << " " << p.y;
+        }
+    }
+}
+
+// A constraint that was never recovered goes with its vertex, and the next one with the same number is free of it.
+TEST(d2d, leaves_no_constraint_to_a_number)
+{
+    const owned<d2d> d = triangulation({{0, 0}, {1, 0}, {0.5, 0.5}});
+    ASSERT_TRUE(d);
+    add_edge(*d, 5, 7);
+    bool removed = false;
+    ASSERT_EQ(d2d_b_remove_vertex(*d, 7, removed), 0);
+    ASSERT_TRUE(removed);
+    EXPECT_EQ(d->edges.count(), 0);
+    ASSERT_EQ(d2d_set_vertex(*d, 7, {0.5, 0.7}, nullptr), 0);
+    ASSERT_EQ(d2d_insert_vertices(*d), 0);
+    ASSERT_EQ(d2d_recover_edges(*d), 0);
+    expect_valid(*d);
+}
+
 TEST(d2d, recovers_long_edges_beside_a_round_hole)
 {
     // Nothing but its corners holds a side of the plate, and the hole comes close to all four.
@@ -407,7 +447,11 @@ static void edit_at_random(double size, int &stubborn)
         default: {
             const bool exists = a <= d->vertex_count();
             ASSERT_EQ(d2d_b_remove_vertex(*d, a, removed), exists ? 0 : -1);
-            stubborn += exists && !removed;
+            if (exists && !removed) { // its constraints hold
+                stubborn++;
+                ASSERT_EQ(d2d_recover_edges(*d), 0);
+                ASSERT_EQ(d->rejected_edges.count, 0);
+            }
         }
         }
         expect_valid(*d);

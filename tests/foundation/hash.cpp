@@ -52,8 +52,9 @@ TEST(hash, numbers_keys_in_the_order_of_insertion)
 
 TEST(hash, knows_when_two_keys_are_one)
 {
-    pair_hash ordered, unordered;
-    ASSERT_EQ(pair_hash_resize(ordered, 5, 5) + pair_hash_resize(unordered, 5, 5), 0);
+    ordered_pair_hash ordered;
+    pair_hash unordered;
+    ASSERT_EQ(hash_resize(ordered, 5, 5) + hash_resize(unordered, 5, 5), 0);
     EXPECT_EQ(pair_hash_insert(ordered, {1, 2}), 1);
     EXPECT_EQ(pair_hash_insert(ordered, {2, 1}), 2);
     EXPECT_EQ(pair_hash_insert_unordered(unordered, {1, 2}), 1);

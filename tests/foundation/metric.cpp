@@ -36,26 +36,34 @@ static random_frame make_frame(std::mt19937 &random)
     return {{a, b, cross(a, b)}};
 }
 
+static map_tensor make_tensor(const random_frame &frame, const vec3 &sizes)
+{
+    symmetric3 m;
+    for (int i = 0; i < 3; i++) {
+        const vec3 &e = frame.e[i], scaled = e / (sizes[i] * sizes[i]);
+        m = {m.xx + scaled.x * e.x, m.xy + scaled.x * e.y, m.xz + scaled.x * e.z,
+             m.yy + scaled.y * e.y, m.yz + scaled.y * e.z, m.zz + scaled.z * e.z};
+    }
+    return map_tensor(m);
+}
+
 // The sizes along the axes of a frame come back, whatever the order of the eigenvalues.
 TEST(metric, survives_the_way_through_a_tensor)
 {
     const struct {
         vec3 sizes;
-        double error; // single precision allows no better
+        double error; // the directions are in single precision
     } cases[] = {
-        {{500, 1000, 5000}, 1e-4}, {{0.1, 5, 10}, 1e-3},      {{1, 1, 10}, 1e-4},         {{1, 1, 3}, 1e-5},
-        {{3, 3, 3}, 1e-6},         {{0.01, 0.01, 0.1}, 1e-4}, {{1e-6, 2e-6, 3e-6}, 1e-5}, {{1, 1.00001, 1.0001}, 1e-5},
-        {{1, 10, 10}, 1e-4},       {{0.01, 5, 10}, 0.05},
+        {{500, 1000, 5000}, 1e-6}, {{0.1, 5, 10}, 1e-6},   {{1, 1, 10}, 1e-6},         {{1, 1, 3}, 1e-6},
+        {{3, 3, 3}, 1e-6},         {{0.01, 5, 10}, 1e-6},  {{1e-6, 2e-6, 3e-6}, 1e-6}, {{1, 1.00001, 1.0001}, 1e-6},
+        {{1, 10, 10}, 1e-6},       {{1, 0.3, 1e-4}, 1e-5}, {{1, 1, 1e-4}, 1e-5},       {{1, 1e-4, 1e-4}, 1e-5},
     };
     std::mt19937 random(5);
     for (const auto &c : cases) {
         for (int n = 0; n < 2000; n++) {
             const random_frame frame = make_frame(random);
-            float tensor[6];
-            ASSERT_EQ(metric_to_tensor(make_metric(frame.e[0], frame.e[1], c.sizes), tensor), 0);
-            std::swap(tensor[2], tensor[3]); // written and read in different orders
             aniso_metric back;
-            ASSERT_EQ(metric_from_tensor(tensor, back), 0);
+            ASSERT_EQ(metric_from_tensor(make_tensor(frame, c.sizes), back), 0);
             const vec3 e1 = metric_direction1(back), e2 = metric_direction2(back);
             ASSERT_NEAR(dot(e1, e2), 0, 1e-6);
             ASSERT_NEAR(length(e1), 1, 1e-6);
@@ -69,19 +77,18 @@ TEST(metric, survives_the_way_through_a_tensor)
 
 TEST(metric, reads_and_writes_tensors_in_their_orders)
 {
-    float tensor[6];
-    ASSERT_EQ(metric_to_tensor(make_metric({1, 0, 0}, {0, 1, 0}, {1, 2, 4}), tensor), 0);
-    const float written[6] = {1, 0, 0, 0.25, 0, 0.0625};
-    EXPECT_TRUE(std::equal(tensor, tensor + 6, written));
-    const float given[6] = {1, 0, 0.25, 0, 0, 0.0625};
+    symmetric3 rows;
+    ASSERT_EQ(metric_to_tensor(make_metric({1, 0, 0}, {0, 1, 0}, {1, 2, 4}), rows), 0);
+    map_tensor columns(rows);
+    const double written[6] = {1, 0, 0.25, 0, 0, 0.0625};
+    EXPECT_TRUE(std::equal(written, written + 6, columns.data()));
     aniso_metric m;
-    ASSERT_EQ(metric_from_tensor(given, m), 0);
+    ASSERT_EQ(metric_from_tensor(columns, m), 0);
     expect_sizes(m, {1, 2, 4});
 
-    const float zero[6] = {}, negative[6] = {1, 0, -1, 0, 0, 1}, nan[6] = {1, NAN, 1, 0, 0, 1};
-    for (const float *bad : {zero, negative, nan})
-        EXPECT_EQ(metric_from_tensor(bad, m), -1);
-    EXPECT_EQ(metric_to_tensor(make_metric({1, 0, 0}, {0, 1, 0}, {1, 0, 4}), tensor), -1);
+    for (const symmetric3 &bad : {symmetric3{}, {1, 0, 0, -1, 0, 1}, {1, NAN, 0, 1, 0, 1}})
+        EXPECT_EQ(metric_from_tensor(map_tensor(bad), m), -1);
+    EXPECT_EQ(metric_to_tensor(make_metric({1, 0, 0}, {0, 1, 0}, {1, 0, 4}), rows), -1);
 }
 
 TEST(metric, size_along_a_direction)

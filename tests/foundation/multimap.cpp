@@ -42,7 +42,8 @@ TEST(multimap, visits_the_items_of_a_key_chain_by_chain)
 
 TEST(multimap, pairs_as_keys_have_no_order)
 {
-    pair_pair_multimap ordered, unordered;
+    pair_pair_multimap ordered;
+    pair_unordered_multimap unordered;
     ASSERT_EQ(multimap_init(ordered, 3, 1, 2, 2) + multimap_init(unordered, 3, 1, 2, 2), 0);
     EXPECT_EQ(pair_multimap_insert(ordered, {1, 2}, {3, 4}), 1);
     EXPECT_EQ(pair_multimap_insert(ordered, {2, 1}, {3, 4}), 1);

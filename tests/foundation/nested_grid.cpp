@@ -86,6 +86,34 @@ TEST(nested_grid, splits_only_what_it_can_separate)
     EXPECT_GT(flat->subgrids[0].cell_count, 100000u);
 }
 
+// Boxes of any size over each other: each stands in a few places only, and all are found.
+TEST(nested_grid, stays_small_where_all_boxes_overlap)
+{
+    constexpr int n = 20000;
+    std::mt19937 random(12);
+    std::uniform_real_distribution<double> at(0, 0.2);
+    boxes all;
+    for (int i = 0; i < n; i++) {
+        const vec3 p{at(random), at(random), at(random)}, q{at(random), at(random), at(random)};
+        all.push_back({{std::min(p.x, q.x), std::min(p.y, q.y), std::min(p.z, q.z)},
+                       {std::max(p.x, q.x), std::max(p.y, q.y), std::max(p.z, q.z)}});
+    }
+    const owned<nested_grid> grid = nested_grid_new({0, 0, 0}, {10, 10, 10}, n, source(all));
+    ASSERT_TRUE(grid);
+    for (int i = 0; i < n; i++)
+        ASSERT_EQ(nested_grid_insert_box(*grid, i, all[i].low, all[i].high), 0);
+    EXPECT_LT(grid->links.count, 20 * n);
+    const vec3 p{0.07, 0.11, 0.13};
+    const std::vector<int> items = items_near(*grid, {p, p});
+    const std::set<int> met(items.begin(), items.end());
+    for (int i = 0; i < n; i++) {
+        bool holds = true;
+        for (int axis = 0; axis < 3; axis++)
+            holds &= all[i].low[axis] <= p[axis] && all[i].high[axis] >= p[axis];
+        ASSERT_TRUE(!holds || met.contains(i));
+    }
+}
+
 TEST(nested_grid, loses_nothing_when_memory_runs_out)
 {
     const boxes all(50, {{1, 1, 1}, {1.001, 1.001, 1.001}});

@@ -10,10 +10,12 @@
 TEST(surface_inverse, points_on_a_torus)
 {
     constexpr double pi = M_PI;
-    // The torus (3, 1), whatever the range of its parameters.
+    // The torus of radius 3 with a thick and a thin tube, whatever the range of its parameters.
     const orvel_cad_surface_fn torus = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *,
-                                          double *, double *, void *) {
-        const double cu = std::cos(uv[0]), su = std::sin(uv[0]), cv = std::cos(uv[1]), sv = std::sin(uv[1]);
+                                          double *, double *, void *data) {
+        const double tube = *static_cast<const double *>(data);
+        const double cu = std::cos(uv[0]), su = std::sin(uv[0]), cv = tube * std::cos(uv[1]),
+                     sv = tube * std::sin(uv[1]);
         const double r = 3 + cv;
         const vec3 s{r * cu, r * su, sv}, s_u{-r * su, r * cu, 0}, s_v{-sv * cu, -sv * su, cv};
         for (int i = 0; i < 3; i++) {
@@ -29,8 +31,11 @@ TEST(surface_inverse, points_on_a_torus)
     std::uniform_real_distribution<double> angle(-pi, pi), beside(-0.05, 0.05);
     orvel_context *context = orvel_context_new();
     orvel_cad *cad = orvel_cad_new(context);
-    for (const double low : {-pi, 0.0, 10.0}) {
-        orvel_cad_face *face = orvel_cad_face_new(cad, 1, torus, nullptr);
+    const struct {
+        double low, tube;
+    } cases[] = {{-pi, 1}, {0, 1}, {10, 1}, {0, 0.02}, {0, 0.005}};
+    for (auto [low, tube] : cases) {
+        orvel_cad_face *face = orvel_cad_face_new(cad, 1, torus, &tube);
         const double range[2] = {low, low + 2 * pi};
         ASSERT_EQ(orvel_cad_face_set_surface_parametric_range(face, range, range), 0);
         ASSERT_EQ(orvel_cad_face_set_surface_periodicity(face, 1, 1, 2 * pi, 2 * pi), 0);
@@ -39,11 +44,11 @@ TEST(surface_inverse, points_on_a_torus)
             if (i & 1)
                 uv[(i >> 1) & 1] = low + beside(random);
             vec3 p, found;
-            torus(uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+            torus(uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &tube);
             vec2 answer;
             double distance2 = -1;
             ASSERT_EQ(face_point_inverse(p, face, {}, distance2, answer), 0);
-            torus(answer.data(), found.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+            torus(answer.data(), found.data(), nullptr, nullptr, nullptr, nullptr, nullptr, &tube);
             ASSERT_LT(length(found - p), 1e-4 * 2 * pi) << uv.x << " " << uv.y << " from " << low;
             ASSERT_NEAR(distance2, length2(found - p), 1e-12);
         }

@@ -137,12 +137,9 @@ TEST(relaxation, metrics_grow_with_the_distance)
 
 static std::vector<int_pair> octant_pairs(const dcm &model)
 {
-    pair_hash pairs;
+    buffer<int_pair> pairs;
     EXPECT_EQ(gradation_volume_pairs_octant(model, pairs), 0);
-    std::vector<int_pair> list;
-    for (int id = 1; id <= pairs.count(); id++)
-        list.push_back(pairs.key(id));
-    return list;
+    return {pairs.begin(), pairs.end()};
 }
 
 TEST(octants, corners_of_a_cube)
@@ -166,7 +163,7 @@ TEST(octants, random_points_against_brute_force)
     for (int i = 0; i < n; i++)
         at.model.sizes[i] = sized(i % 10 ? 0.2F : 0); // without a size there is no limit
 
-    std::vector<int_pair> expected;
+    std::vector<int_pair> expected; // both ways round where two points find each other
     for (int p = 0; p < n; p++) {
         int nearest[8] = {0};
         double best[8];

@@ -139,7 +139,7 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
             }
         }
         number_kordo_model(f);
-        ASSERT_EQ(pair_hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
+        ASSERT_EQ(hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
         analyse(f.model);
         EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
         EXPECT_EQ(count_removed(f.model), 0); // they share nothing yet
@@ -163,7 +163,7 @@ static void set_up_caps(kordo_fixture &f, double second, double unit = 1)
 {
     const kordo_face &a = add_cap(f, 1, unit), &b = add_cap(f, second, unit);
     number_kordo_model(f);
-    ASSERT_EQ(pair_hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
+    ASSERT_EQ(hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
     share_edges(f.model, a, b);
     for (kordo_face *face : f.model.faces)
         for (int i = 0; i < 4; i++)

@@ -93,6 +93,14 @@ TEST_F(declared_polygons, without_curves_are_reported)
     EXPECT_EQ(kordo_enforce_face_periodicities(model), 0);
     EXPECT_EQ(model.periodicity->failed_spec_count, 1);
     EXPECT_EQ(fixture.texts, message_texts{"Face periodicity #1 cannot be respected\n"});
+
+    // Without the faces there is nothing to respect, and nothing to measure.
+    const int measured = model.periodicity->distances.count;
+    for (kordo_face *face : model.faces)
+        face->flags |= kordo_face_removed;
+    EXPECT_EQ(kordo_enforce_face_periodicities(model), 0);
+    EXPECT_EQ(model.periodicity->failed_spec_count, 1);
+    EXPECT_EQ(model.periodicity->distances.count, measured);
 }
 
 // Ends 1 and 2 of one side, 3 and 4 of the other; each may have an end or a point inside a curve for its image.

@@ -114,7 +114,7 @@ struct periodic_box : stage_fixture {
         box.flags |= dcm_periodic;
         box.periodicity = owned<periodic_mesh_classes>::make();
         EXPECT_EQ(multimap_init(box.periodicity->edge_classes, 3, 3, 20, 4), 0);
-        EXPECT_EQ(pair_map_resize(box.periodicity->edge_pair_orientation, 10, 10), 0);
+        EXPECT_EQ(hash_resize(box.periodicity->edge_pair_orientation, 10, 10), 0);
         for (int axis = 0; axis < 3; axis++) {
             for (const int curve : box_classes[axis]) {
                 const int first = box_classes[axis][0], id = std::abs(curve);
@@ -226,7 +226,7 @@ TEST(line_stage, a_curve_that_a_repair_changed_is_announced_and_imported)
         for (dcm_edge &edge : f.run.model->faces[i].edges)
             edge.flags &= ~dcm_edge_remesh;
         for (line_mesh_edge &edge : f.mesher.faces[i].edges)
-            edge.flags &= ~line_edge_rediscretise;
+            edge.flags &= ~(line_edge_rediscretise | line_edge_changed);
     }
     line_mesh_segment *rest = nullptr;
     ASSERT_EQ(line_mesh_segment_split(*f.edge(3).first, 0.1, rest), 0);

@@ -94,8 +94,8 @@ static int evaluate_polar(const double uv[2], double xyz[3], double du[3], doubl
     const struct {
         double *to;
         vec3 value;
-    } answers[] = {{xyz, {r * c, r * s, 0}}, {du, {-r * s, r * c, 0}}, {dv, {c, s, 0}},
-                   {duu, {-r * c, -r * s, 0}}, {duv, {-s, c, 0}},      {dvv, {}}};
+    } answers[] = {{xyz, {r * c, r * s, 0}},   {du, {-r * s, r * c, 0}}, {dv, {c, s, 0}},
+                   {duu, {-r * c, -r * s, 0}}, {duv, {-s, c, 0}},        {dvv, {}}};
     for (const auto &answer : answers)
         for (int k = 0; answer.to && k < 3; k++)
             answer.to[k] = answer.value[k];

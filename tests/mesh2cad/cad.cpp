@@ -1,7 +1,5 @@
 // The CAD made from a mesh: its faces, their edges, and what neighbours share.
-#include "conversion.h"
-#include "mesh2cad/build.h"
-#include "mesh2cad/classify.h"
+#include "cad_of_mesh.h"
 #include "mesh2cad/hybrid.h"
 #include "mesh2cad/parent.h"
 #include "sizing/cad_properties.h"
@@ -12,44 +10,6 @@
 #include <set>
 
 #include <gtest/gtest.h>
-
-// A conversion up to the CAD.
-struct cad_of_mesh : conversion {
-    orvel_cad *cad = nullptr;
-    orvel_dcad *dcad = nullptr;
-
-    ~cad_of_mesh()
-    {
-        orvel_dcad_delete(dcad);
-        orvel_cad_delete(cad);
-    }
-
-    template <class mesh_type> int build(const mesh_type &mesh)
-    {
-        TRY(import(mesh));
-        TRY(mesh2cad_classify(*made));
-        TRY(mesh2cad_build_cad(*made, cad, dcad));
-        return mesh2cad_import_periodicity(*made, cad);
-    }
-    int face_count() const
-    {
-        int32_t count = 0;
-        orvel_cad_get_face_count(cad, &count);
-        return count;
-    }
-    int wire_count() const
-    {
-        int32_t count = 0;
-        orvel_cad_get_wire_count(cad, &count);
-        return count;
-    }
-    orvel_cad_face *face(int i) const
-    {
-        orvel_cad_face *face = nullptr;
-        orvel_cad_get_face(cad, i, &face);
-        return face;
-    }
-};
 
 static int id_of(orvel_cad_edge *edge)
 {
@@ -179,6 +139,19 @@ TEST(cad_of_mesh, cylinder_matches_its_caps)
     for_every_edge(c, [&](orvel_cad_face *, orvel_cad_edge *edge) { uses[id_of(edge)]++; });
     for (const auto &[id, count] : uses)
         EXPECT_EQ(count, 2) << id; // seams too: once for each bank of the cut
+}
+
+TEST(cad_of_mesh, seam_and_ridge_that_cross_end_there)
+{
+    // The sphere is one patch, cut open along these lines and others.
+    cad_of_mesh c;
+    input_mesh sphere = input_sphere(4);
+    for (const auto &[a, b] : {std::pair{30, 26}, {26, 58}, {58, 61}, {43, 44}, {44, 42}, {42, 1}, {1, 3}})
+        sphere.edges.push_back({a, b, 0, 0, 1});
+    c.settings.ridge_angle = 179;
+    ASSERT_EQ(c.build(sphere), 0);
+    EXPECT_EQ(c.face_count(), 1);
+    expect_matching_edges(c, 1e-12);
 }
 
 TEST(cad_of_mesh, tags_divide_a_plane_when_respected)

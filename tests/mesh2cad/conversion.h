@@ -36,6 +36,6 @@ struct conversion {
 
     mesh2cad_context &operator*() { return *made; }
     mesh2cad_context *operator->() { return made.get(); }
-    bool is_feature(int a, int b) const { return hash_find<same_members>(made->feature_edges, {a, b}) > 0; }
-    bool is_cut(int a, int b) const { return hash_find<same_members>(made->cut_edges, {a, b}) > 0; }
+    bool is_feature(int a, int b) const { return hash_find(made->feature_edges, {a, b}) > 0; }
+    bool is_cut(int a, int b) const { return hash_find(made->cut_edges, {a, b}) > 0; }
 };

@@ -143,6 +143,15 @@ TEST(mesh_cleaning, joins_what_a_side_without_length_joins)
         EXPECT_EQ(length2(joined->vertex(id).xyz - squares.vertices[joined->input_vertices[id - 1] - 1]), 0);
 }
 
+TEST(mesh_cleaning, joins_nothing_with_a_place_that_is_no_number)
+{
+    input_mesh m = two_squares();
+    m.quadrangles = {{2, 5, 7, 4}};
+    m.vertices[0].x = std::nan("");
+    conversion c;
+    EXPECT_EQ(c.import(m), -1);
+}
+
 TEST(mesh_cleaning, keeps_vertices_that_must_stay)
 {
     input_mesh squares = two_squares();

@@ -219,6 +219,21 @@ TEST_F(cad_attributes, polygonal_faces)
     EXPECT_EQ(count, 1);
 }
 
+TEST_F(cad_attributes, places_that_are_no_numbers_are_refused)
+{
+    for (const double bad : {NAN, INFINITY}) {
+        const double p[12] = {0, 0, 0, 1, 0, 0, 1, bad, 0, 0, 1, 0}, straight[6] = {0, 0, 0, 1, 0, bad};
+        EXPECT_EQ(orvel_cad_vertex_new(cad, 1, p + 6), nullptr);
+        EXPECT_EQ(orvel_cad_polygonal_face_new(cad, 1, 4, p), nullptr);
+        EXPECT_EQ(orvel_cad_point_new(face, 1, p + 6), nullptr);
+        EXPECT_EQ(orvel_cad_edge_new_newton1(face, 1, 2, uv, straight), nullptr);
+        EXPECT_EQ(orvel_cad_wire_new_newton1(cad, 1, 2, straight), nullptr);
+    }
+    orvel_cad_vertex *vertex = nullptr;
+    EXPECT_EQ(orvel_cad_get_vertex(cad, 1, &vertex), 0);
+    EXPECT_EQ(vertex, nullptr);
+}
+
 TEST_F(cad_attributes, lists_keep_their_order_when_entities_go)
 {
     std::vector<orvel_cad_edge *> edges{edge};

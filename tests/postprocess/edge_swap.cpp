@@ -96,7 +96,7 @@ TEST(edge_swap, respects_what_holds_a_side)
         {"protected pair", 0,
          [](kite &k) {
              ASSERT_EQ(hash_resize(k.mesh.protected_edges, 3, 3), 0);
-             ASSERT_NE(hash_insert<same_members>(k.mesh.protected_edges, {k.b, k.a}), 0);
+             ASSERT_NE(hash_insert(k.mesh.protected_edges, {k.b, k.a}), 0);
          }},
         {"tags", smesh_option_respect_tags, [](kite &k) { k.mesh.element(1).tag = 5; }},
         {"periodic element", 0, [](kite &k) { k.mesh.element(2).periodic_id = 1; }},

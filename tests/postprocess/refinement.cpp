@@ -100,6 +100,27 @@ TEST(pinches, part_what_the_cad_does_not_join)
             EXPECT_EQ(mesh.corrected_pinches, !joined);
             EXPECT_EQ(mesh.protected_vertices.count(), !joined && pass == mpp_correct_pinches_manifold);
         }
+
+    // A curve of the wall alone, along which a side of the sheet happens to run.
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {sheet, wall}), 0);
+    smesh_watch watch(mesh);
+    orvel_cad_face *wall_face = nullptr, *bounded = nullptr;
+    orvel_cad_get_face(model->cad, 2, &wall_face);
+    for (smesh_edge &edge : mesh.edges) {
+        if (edge.supports.count != 2)
+            continue;
+        int *supports = mesh.entries(edge.supports);
+        orvel_cad_edge_get_face(mesh.support(edge, 0).cad_edge(), &bounded);
+        if (bounded != wall_face)
+            std::swap(supports[0], supports[1]);
+        edge.supports.count = edge.setup_support_count = 1;
+        mesh.support(edge, 0).expected_elements = 1;
+    }
+    ASSERT_EQ(mpp_correct_pinched_curves(mesh), 0);
+    watch.before.crowded_sides = 0;
+    EXPECT_EQ(watch.check(), "");
+    EXPECT_EQ(mesh.corrected_pinches, 1);
 }
 
 TEST(duplicates, are_split_each_by_itself)

@@ -153,7 +153,7 @@ TEST_F(periodic, a_box_has_three_classes_of_faces_and_of_edges)
     EXPECT_EQ(class_sizes(classes.face_classes), (std::vector<int>{2, 2, 2}));
     EXPECT_EQ(class_sizes(classes.edge_classes), (std::vector<int>{4, 4, 4}));
     EXPECT_EQ(class_sizes(classes.point_classes), (std::vector<int>{8}));
-    const pair_map &pairs = classes.edge_pair_orientation;
+    const ordered_pair_map &pairs = classes.edge_pair_orientation;
     EXPECT_EQ(pairs.count(), 9); // each class with its first member
     // Along x, y and z; the box turns its lower and upper curves round.
     const vec3 along[13] = {{},         {1, 0, 0},  {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {1, 0, 0}, {0, 1, 0},
@@ -187,7 +187,7 @@ TEST_F(periodic, a_ring_of_edges_is_one_class_in_any_order)
         dcm &model = at.model();
         ASSERT_EQ(periodic_mesh_build_classes(model), 0);
         ASSERT_EQ(class_sizes(model.periodicity->edge_classes), (std::vector<int>{6}));
-        const pair_map &directions = model.periodicity->edge_pair_orientation; // against the first one
+        const ordered_pair_map &directions = model.periodicity->edge_pair_orientation; // against the first one
         ASSERT_EQ(directions.count(), 5);
         for (int i = 1; i <= 5; i++) {
             const bool turned = directions.key(i).b == ring[1], first_turned = directions.key(i).a == ring[1];

@@ -198,6 +198,7 @@ TEST_F(assembled, a_wire_is_a_line_of_edges)
     mesh.option_flags = smesh_option_respect_required;
     ASSERT_EQ(smesh_build(run, mesh), 0);
     ASSERT_EQ(smesh_setup(mesh, true), 0);
+    ASSERT_EQ(smesh_prepare(mesh), 0);
     EXPECT_EQ(check_smesh(mesh), "");
     ASSERT_EQ(mesh.edges.count, 16);
     for (const smesh_edge &edge : mesh.edges) {
@@ -229,6 +230,7 @@ TEST_F(assembled, a_polygonal_face_is_one_required_element)
     mesh.context = context;
     ASSERT_EQ(smesh_build(run, mesh), 0);
     ASSERT_EQ(smesh_setup(mesh, true), 0);
+    ASSERT_EQ(smesh_prepare(mesh), 0);
     EXPECT_EQ(check_smesh(mesh), "");
     const smesh_element &element = mesh.elements.back();
     EXPECT_EQ(element.tag, 55);
@@ -310,6 +312,7 @@ TEST_F(assembled, running_out_of_memory_leaves_nothing_behind)
         smesh mesh;
         mesh.context = context;
         TRY(smesh_build(run, mesh));
-        return smesh_setup(mesh, true);
+        TRY(smesh_setup(mesh, true));
+        return smesh_prepare(mesh);
     });
 }

@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 namespace
 {
@@ -160,31 +161,45 @@ TEST_F(surface_stage, a_failed_face_fails_its_periodic_partners)
     EXPECT_EQ(told("Periodic patch 7 not meshed\n"), 1);
 }
 
+// How often the sizes of a run were asked for. From a number on the workers wait for the interruption, however slow the
+// thread is that polls for it.
+struct counted_questions {
+    model_run &at;
+    int patience;
+    std::atomic<int> asked = 0;
+
+    static int answer(const double *, double *size, void *data)
+    {
+        counted_questions &self = *static_cast<counted_questions *>(data);
+        if (++self.asked > self.patience)
+            while (self.at.polls < self.at.stop_at_poll)
+                std::this_thread::yield();
+        *size = 0.1;
+        return 0;
+    }
+};
+
 TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
 {
     constexpr int n = 14;
     const cad_model_ptr cad = model_tiles(context, n);
-    static std::atomic<int> asked;
-    const auto run = [&](int stop_at_poll, int &status) {
-        asked = 0;
+    const auto run = [&](int stop_at_poll, int patience, int &status) {
         model_run at(context, *cad, {.size = 0.01, .threads = 4});
+        counted_questions questions{at, patience};
         at.run.params.physical_mode = size_mode_local;
-        at.run.params.sizes.xyz_size.call = [](const double *, double *size, void *) {
-            asked++;
-            *size = 0.1;
-            return 0;
-        };
+        at.run.params.sizes.xyz_size.call = counted_questions::answer;
+        at.run.params.sizes.xyz_size.data = &questions;
         EXPECT_EQ(at.set_up(), 0);
         at.stop_at_poll = stop_at_poll;
         status = pass_loop_run(at.run);
         EXPECT_EQ(at.started, 4);
         EXPECT_EQ(at.stopped, 4);
-        return asked.load();
+        return questions.asked.load();
     };
     int status = 0;
-    const int whole = run(0, status);
+    const int whole = run(0, 0, status);
     EXPECT_EQ(status, 0);
-    const int part = run(n * n + 3, status); // every face was prepared, three came back
+    const int part = run(n * n + 3, whole / 3, status); // every face was prepared, three came back
     EXPECT_EQ(status, -1);
     EXPECT_LT(part, 0.5 * whole);
 }

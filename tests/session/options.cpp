@@ -84,9 +84,11 @@ TEST_F(session_options, reads_back_what_was_set)
         {"geometric_approximation", "12", "geometric_approximation_angle", "12.000000"},
         {"element_generation", "full_quad", "element_generation", "full_quad"},
         {"element_generation", "pentagon", "element_generation", "full_quad"},
+        {"element_generation", "local", "element_generation", "local"},
         {"required_entities", "clear", "required_entities", "clear"},
         {"respect_topology", "1", "required_entities", "refused"}, // clear and respect at once
         {"closed_geometry", "yes", "closed_geometry", "1"},
+        {"tiny_edge_length", "1e-7", "tiny_edge_length", "9.9999999999999995e-08"}, // too short for six decimals
         {"max_size", "1e300", "max_size", "1.0000000000000001e+300"},
     };
     for (const auto &s : steps) {

@@ -230,8 +230,9 @@ TEST(results, translate_places_on_meshes_of_the_caller)
         if (count == 0)
             continue;
         discrete++;
-        of.session->translate_face = nullptr;
+        of.session->translators_data = nullptr;
         EXPECT_EQ(orvel_veldra_get_vertex_location_on_discrete_face(of, v, 1, &uid, &first, &second), -1);
+        of.session->translators_data = &discrete;
         of.session->translate_face = [](orvel_cad_face *, const double *, uint32_t *id, int *a, int *b, void *) {
             *id += 100;
             *a = 5;

@@ -36,6 +36,7 @@ struct run_setup : testing::Test {
         session->run = owned<veldra_process>::make().release();
         for (auto option = options.begin(); option != options.end(); option += 2)
             EXPECT_EQ(orvel_veldra_set_param(session, option[0], option[1]), 0) << option[0];
+        TRY(veldra_options_copy(session->options, session->settled));
         return veldra_process_init(session);
     }
     veldra_process &run() { return *session->run; }

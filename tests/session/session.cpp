@@ -170,18 +170,18 @@ TEST_F(session_calls, number_messages_and_copy_them_to_the_debug_file)
     veldra_session_message(session, 8001, nullptr, 0, nullptr, 0, "unwritten\n");
     EXPECT_TRUE(std::filesystem::is_empty(directory));
     orvel_veldra_set_param(session, "debug", "1");
-    for (const int code : {1009001, -2210, -1000000})
+    for (const int code : {1009001, -2210, -1000000, 0})
         veldra_session_message(session, code, &code, 1, nullptr, 0, "%s%n\n");
     veldra_session_message_text(session, "plain\n");
     std::vector<int> numbers;
     for (const heard &m : messages)
         numbers.push_back(m.number);
-    EXPECT_EQ(numbers, (std::vector<int>{3008001, 3009001, -3002210, -3000000, 0}));
+    EXPECT_EQ(numbers, (std::vector<int>{3008001, 3009001, -3002210, -3000000, 0, 0}));
 
     std::stringstream text;
     text << std::ifstream(directory / "veldradbg.txt").rdbuf();
     EXPECT_EQ(text.str(), "veldradbg : 1009001 - %s%n\nveldradbg : -2210 - %s%n\nveldradbg : -1000000 - %s%n\n"
-                          "veldradbg : 0 - plain\n");
+                          "veldradbg : 0 - %s%n\nveldradbg : 0 - plain\n");
 }
 
 TEST_F(session_calls, refuse_null_arguments)

@@ -118,6 +118,8 @@ TEST(size_callbacks, later_passes)
     EXPECT_NEAR(asked.size({3.3, 6.1}), 1.33, 1e-5);
     EXPECT_NEAR(asked.size({30, 6.1}), 7, 1e-5);
     s.run.flags &= ~run_update;
+    EXPECT_NEAR(asked.size({3.3, 6.1}), 7, 1e-5); // nothing but a gradation changes the sizes within a run
+    s.params().gradation = std::exp(0.1);
     s.params().gradation_log = 0.1;
     EXPECT_NEAR(asked.size({3.3, 6.1}), 1.33, 0.2);
 

@@ -86,23 +86,67 @@ TEST(line_maps, sizes_grow_along_curves)
     }
 }
 
-// The curve has no points of its own between its ends.
+// The curve has no points of its own between its ends. Its sizes are sampled where they leave the line between others:
+// at the lowest place of a wedge, and closely at the edges of a narrow band, but nowhere along a line.
 TEST(line_maps, sizes_change_along_a_straight_curve)
 {
-    sizing_run r(model_square);
-    r.params().geometric_mode = size_mode_none;
-    r.params().physical_mode = size_mode_local;
-    r.params().sizes.face_size = {[](int32_t, const double *uv, double *size, void *) {
-                                      *size = 0.5 + std::abs(uv[0] - 5);
-                                      return 0;
-                                  },
-                                  nullptr};
-    ASSERT_EQ(r.import(), 0);
-    ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
-    const dcm_curve_spec &spec = r.model().curve_specs[0];
-    for (int k = 0; k < spec.backmap_sizes.count; k++)
-        EXPECT_NEAR(spec.backmap_sizes[k].size(), 0.5 + std::abs(spec.backmap_abscissae[k] - 5), 1e-5);
-    EXPECT_EQ(spec.backmap_sizes[8].size(), 0.5f);
+    constexpr double narrow = 0.1, edge = 0.03;
+    struct {
+        double (*size)(double x);
+        int least_samples, most_samples;
+    } cases[] = {
+        {[](double x) { return 0.5 + std::abs(x - 5); }, 3, 3},
+        {[](double x) { return 0.5 + 0.3 * x; }, 2, 2},
+        {[](double x) { return std::abs(x - 3.3) < narrow ? 0.1 : 2; }, 6, 40},
+    };
+    for (auto &c : cases) {
+        sizing_run r(model_square);
+        r.params().geometric_mode = size_mode_none;
+        r.params().physical_mode = size_mode_local;
+        r.params().max_size = 100;
+        r.params().sizes.face_size = {[](int32_t, const double *uv, double *size, void *data) {
+                                          *size = static_cast<decltype(&cases[0])>(data)->size(uv[0]);
+                                          return 0;
+                                      },
+                                      &c};
+        ASSERT_EQ(r.import(), 0);
+        ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+        const dcm_curve_spec &spec = r.model().curve_specs[0]; // along y = 0
+        ASSERT_GE(spec.backmap_sizes.count, c.least_samples);
+        ASSERT_LE(spec.backmap_sizes.count, c.most_samples);
+        int k = 1;
+        for (double x = 0.02; x < 10; x += 0.04) {
+            if (std::abs(std::abs(x - 3.3) - narrow) < edge)
+                continue;
+            while (spec.backmap_abscissae[k] < x)
+                k++;
+            const double from = spec.backmap_abscissae[k - 1], to = spec.backmap_abscissae[k];
+            const double low = spec.backmap_sizes[k - 1].size(), high = spec.backmap_sizes[k].size();
+            EXPECT_NEAR(low + (x - from) / (to - from) * (high - low), c.size(x), 0.05 * c.size(x)) << x;
+        }
+    }
+}
+
+// What one corner wants fades along the whole curve, whether or not functions might change the sizes between.
+TEST(line_maps, sizes_of_corners_reach_as_far_as_the_curve)
+{
+    for (const bool curvature : {false, true}) {
+        sizing_run r(model_square);
+        r.params().geometric_mode = curvature ? size_mode_global : size_mode_none;
+        r.params().physical_mode = size_mode_local;
+        r.params().max_size = 2;
+        r.params().sizes.point_size = {[](int32_t, double *size, void *) {
+                                           *size = 0.01;
+                                           return 0;
+                                       },
+                                       nullptr};
+        ASSERT_EQ(r.import(), 0);
+        ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+        for (const dcm_curve_spec &spec : r.model().curve_specs) {
+            EXPECT_EQ(spec.backmap_sizes.count, 2);
+            EXPECT_EQ(spec.backmap_sizes[0].size(), 0.01f);
+        }
+    }
 }
 
 TEST(line_maps, imposed_points_have_the_size_of_their_segments)

@@ -117,6 +117,27 @@ TEST(face_size, a_plane_gets_the_largest_size)
     }
 }
 
+// Quadrangles that follow the boundary take no directions from parameter lines, in any unit.
+TEST(face_size, only_what_bends_one_way_has_a_frame_with_meshflow)
+{
+    const struct {
+        cad_model_ptr (*make)(orvel_context *, const model_options &);
+        float weight;
+    } cases[] = {{model_square, 0}, {model_sphere, 0}, {model_cylinder, 1}, {model_torus, 1}};
+    for (const auto &c : cases)
+        for (const double scale : {1e-4, 1.0, 1e4}) {
+            sizing_run r(c.make, {.scale = scale});
+            r.run.meshflow = 1;
+            r.params().flags |= params_anisotropic;
+            ASSERT_EQ(r.import(), 0);
+            const dcm_face &face = r.model().faces[0];
+            aniso_metric metric;
+            int in_layer = 0;
+            ASSERT_EQ(size_face_metric(face, 0.4 * face.uv_min + 0.6 * face.uv_max, nullptr, in_layer, metric), 0);
+            EXPECT_EQ(metric.weight, c.weight) << r.cad->diagonal;
+        }
+}
+
 TEST(curvature, cylinder)
 {
     for (const bool inwards : {false, true}) {
@@ -213,6 +234,20 @@ TEST(surface_eval, evaluations_are_kept)
 }
 
 // ---- The caller's sizes ----
+
+// What rounding leaves of the second derivatives of a huge cylinder makes no singular place of it.
+TEST(surface_eval, long_derivatives_may_be_rounded)
+{
+    constexpr double radius = 1e8;
+    dcm_surface_measures measures;
+    measures.duu2 = radius * radius;
+    measures.duu2_spread = 1;
+    const auto is_singular = [&](double length) {
+        return cad_eval_derivatives_inconsistent({{}, {}, {length, 0, 0}, {}, {}}, measures);
+    };
+    EXPECT_FALSE(is_singular(radius * (1 + 1e-14)));
+    EXPECT_TRUE(is_singular(radius * 2));
+}
 
 TEST(face_size, size_functions)
 {
@@ -320,6 +355,9 @@ TEST(edge_size, circles_and_wires)
     vec3 tangent;
     ASSERT_EQ(dcm_polyline_tangent_at(nullptr, &helix, helix.support_t[middle], tangent), 0);
     EXPECT_NEAR(metric_size_along(metric, tangent), 1.01 * factor8, 5e-3);
+    wire.params().min_size = 0.5;
+    ASSERT_EQ(size_wire_metric(helix, helix.support_t[middle], helix.support_xyz[middle], metric), 0);
+    EXPECT_NEAR(metric_size_along(metric, tangent), 0.5, 1e-6);
 }
 
 TEST(edge_size, ridges)
@@ -387,6 +425,34 @@ TEST(boundary_layers, heights)
             EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), c.height > 0 ? 3 : r.params().max_size, 1e-4);
             EXPECT_NEAR(metric_size_along(metric, {0, 1, 0}), c.height > 0 ? c.height : r.params().max_size, 1e-4);
         }
+    }
+}
+
+// Thin layers along y = 0 hide nothing of the thick ones along x = 0, also near the corner, in any unit.
+TEST(boundary_layers, thick_beside_thin_ones)
+{
+    for (const double unit : {1.0, 1e-3}) {
+        model_options options;
+        options.scale = unit;
+        sizing_run r(model_square, options);
+        r.params().flags |= params_anisotropic;
+        r.params().physical_mode = size_mode_local;
+        r.params().sizes.boundary_layer = {
+            [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *data) {
+                const double scale = *static_cast<const double *>(data);
+                *count = id == 1 || id == 4;
+                *size = 3 * scale, *height = (id == 4 ? 1 : 0.01) * scale, *growth = 1;
+                return 0;
+            },
+            const_cast<double *>(&unit)};
+        ASSERT_EQ(r.import(), 0);
+        ASSERT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+        const vec3 at = unit * vec3{0.5, 0.1, 0}; // nearer to the thin layers, but beyond them
+        int found = 0;
+        aniso_metric metric;
+        ASSERT_EQ(size_boundary_layer_nearest(r.model(), at, found, metric), 0);
+        EXPECT_EQ(found, 1);
+        EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), unit, 1e-5 * unit);
     }
 }
 

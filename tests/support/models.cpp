@@ -634,6 +634,18 @@ cad_model_ptr model_cut_box(orvel_context *context, const std::vector<double> (&
     return m.done(2 * (extent.x * extent.y + extent.y * extent.z + extent.z * extent.x), 2, true, extent);
 }
 
+cad_model_ptr model_staves(orvel_context *context, int n, const model_options &options)
+{
+    maker m(context, options, "staves");
+    for (int i = 0; i < n; i++) {
+        const int next = (i + 1) % n;
+        m.add_face({model_surface::cylinder});
+        m.add_rectangle({2 * pi * i / n, 0}, {2 * pi * (i + 1) / n, 2}, {3 * i + 1, 3 * next + 3, 3 * i + 2, 3 * i + 3},
+                        {2 * i + 1, 2 * next + 1, 2 * next + 2, 2 * i + 2}, {1, 1, 1, -1});
+    }
+    return m.done(4 * pi, 0, false, {2, 2, 2});
+}
+
 cad_model_ptr model_divided_box(orvel_context *context, int nx, int ny, int nz, const model_options &options)
 {
     std::vector<double> cuts[3];

@@ -91,6 +91,8 @@ cad_model_ptr model_tiles(orvel_context *, int n, const model_options & = {});  
 cad_model_ptr model_waves(orvel_context *, const model_options & = {}); // two faces of one sheet, the second is uneven
 cad_model_ptr model_divided_box(orvel_context *, int nx, int ny, int nz, const model_options & = {}); // in unit squares
 cad_model_ptr model_cut_box(orvel_context *, const std::vector<double> (&cuts)[3], const model_options & = {}); // there
+// A cylinder of n faces around it, of radius 1 and height 2, open.
+cad_model_ptr model_staves(orvel_context *, int n, const model_options & = {});
 // n closed cylinders side by side, each of three faces, of radius 1 and height 2.
 cad_model_ptr model_cylinders(orvel_context *, int n, const model_options & = {});
 // Five faces and one whose boundary crosses itself.

@@ -263,7 +263,8 @@ static int make_smesh(smesh &mesh, orvel_context *context, dcm &model)
     mesh.context = context;
     mesh.element_order = std::max(mesh.element_order, 1);
     TRY(smesh_build(model, mesh));
-    return smesh_setup(mesh, true);
+    TRY(smesh_setup(mesh, true));
+    return smesh_prepare(mesh);
 }
 
 int make_given_smesh(smesh &mesh, orvel_context *context, orvel_cad *cad, const std::vector<face_elements> &faces)

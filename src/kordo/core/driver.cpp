@@ -230,24 +230,37 @@ static int import_2d_topology(kordo_face &face)
     return carry_on(status);
 }
 
+// Faces that were made from a mesh have closed boundaries, and surfaces that close nowhere.
+static bool is_made_from_mesh(const kordo_face &face)
+{
+    int32_t flag = 0;
+    return face.model->process->input_mesh ||
+           (orvel_cad_face_get_from_tesselation(face.cad_face, &flag) == status_ok && flag);
+}
+
 // Every face gets a boundary that is closed in its parameter plane, or the one that the caller gave.
+static int process_uv_domain(kordo_face &face)
+{
+    const kordo_options &options = face.model->process->options;
+    if (is_made_from_mesh(face))
+        return import_2d_topology(face);
+    if (!options.process_2d_topology)
+        return options.discard_input_2d_topology ? status_ok : import_2d_topology(face);
+    const int status = kordo_face_process_uv_domain(face);
+    face.curve_uv_grid.reset();
+    return carry_on(status);
+}
+
 static int process_uv_domains(kordo_model &model)
 {
-    const kordo_options &options = model.process->options;
-    if (model.process->input_mesh) // its faces were made with closed boundaries
-        return for_every_face(model, import_2d_topology);
-    if (!options.process_2d_topology)
-        return options.discard_input_2d_topology ? status_ok : for_every_face(model, import_2d_topology);
-    return for_every_face(model, [](kordo_face &face) {
-        const int status = kordo_face_process_uv_domain(face);
-        face.curve_uv_grid.reset();
-        return carry_on(status);
-    });
+    return for_every_face(model, process_uv_domain);
 }
 
 static int process_geometry(kordo_model &model)
 {
     return for_every_face(model, [](kordo_face &face) {
+        if (is_made_from_mesh(face))
+            return status_ok;
         return face.curves.count() > 0 ? kordo_face_process_geometry(face)
                                        : kordo_face_discard(face, kordo_discard_optimised);
     });
@@ -443,6 +456,9 @@ int kordo_process_cad(kordo_process &process)
     if (!process.cad) {
         send_title(process, "Creating CAD from mesh...\n");
         TRY(kordo_make_cad_from_mesh(process));
+    } else if (process.hybrid_cad) {
+        send_title(process, "Creating CAD from hybrid CAD definition...\n", 0);
+        TRY(kordo_make_cad_from_hybrid(process));
     }
     if (!process.options.process_topology) {
         process.status = status_ok;

@@ -222,7 +222,7 @@ int kordo_remove_duplicate_faces(kordo_model &model)
 {
     // A pair is met at every edge that it shares, and nothing changes its curves meanwhile: once is enough.
     pair_hash seen;
-    TRY(pair_hash_resize(seen, std::max(11, model.xyz_edges.count()), model.xyz_edges.count()));
+    TRY(hash_resize(seen, std::max(11, model.xyz_edges.count()), model.xyz_edges.count()));
     int removed = 0;
     for (int id = 1; id <= model.xyz_edges.count(); id++) {
         const kordo_xyz_edge &edge = *model.xyz_edges[id];
@@ -232,7 +232,7 @@ int kordo_remove_duplicate_faces(kordo_model &model)
                 if ((a.flags | b.flags) & kordo_face_removed)
                     continue;
                 const int_pair pair{a.face_id, b.face_id};
-                if (hash_find<same_members>(model.duplicate_face_pairs, pair)) {
+                if (hash_find(model.duplicate_face_pairs, pair)) {
                     kordo_trace(model, 100, " face %ld-%ld not duplicate (seen)\n", a.face_id, b.face_id);
                     continue;
                 }

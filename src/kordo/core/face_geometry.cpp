@@ -335,7 +335,7 @@ int kordo_face_process_geometry(kordo_face &face)
 {
     const double uv = square(contact_uv * face.uv_diagonal);
     contact_search search{face, {}, {}, uv, square(contact_xyz * face.model->diagonal)};
-    TRY(pair_hash_resize(search.reported, 5, 5));
+    TRY(hash_resize(search.reported, 5, 5));
     TRY(kordo_face_boundary_point_grid(face, uv, search.segments));
     return kordo_face_check_close_adjacent_edges(search);
 }

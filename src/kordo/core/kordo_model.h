@@ -370,22 +370,22 @@ struct kordo_periodicity_state {
     int face_group_counter = 0, edge_group_counter = 0;
 
     // Faces that are images of one another, by their places in the model. Transformations between the first member of a
-    // class and another one stand under (class, member), the way back under (-class, member): ordered pairs.
+    // class and another one stand under (class, member), the way back under (-class, member).
     int face_class_counter = 0;
     int_map face_class_of_face;
     multimap faces_of_class;
     buffer<kordo_point_map> face_transformations;
-    pair_map face_transformation_index;
+    ordered_pair_map face_transformation_index;
 
     // The same for edges as seen from a face, by the xyz edge ids that stand for them; an edge may be in several
     // classes.
     int edge_class_counter = 0;
-    pair_map pair_class_map;                // (edge, face), ordered
+    ordered_pair_map pair_class_map;        // (edge, face)
     int_triple_multimap edge_class_members; // edge, face, +1 or -1
     multimap edges_of_class;
     multimap classes_of_edge;
     buffer<kordo_point_map> edge_transformations;
-    pair_map edge_transformation_index;
+    ordered_pair_map edge_transformation_index;
 
     int recovery_mode = 0;         // 0 while the input is read, 1 during the recovery
     multimap edge_replacement_map; // CAD edge id -> xyz edge ids

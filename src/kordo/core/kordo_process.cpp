@@ -2,7 +2,8 @@
 #include "kordo/core/kordo_process.h"
 
 #include "kordo/core/kordo_model.h"
-#include "mesh2cad/mesh2cad.h"
+#include "mesh2cad/face_locator.h"
+#include "mesh2cad/hybrid.h"
 
 static void destroy(void *process)
 {
@@ -27,6 +28,8 @@ void kordo_process_drop_input(kordo_process &process)
 {
     owned<kordo_model>(std::exchange(process.model, nullptr)).reset();
     owned<mesh2cad_context>(std::exchange(process.conversion, nullptr)).reset();
+    mesh2cad_face_locator_delete(std::exchange(process.input_tags, nullptr));
+    owned<hybrid_cad_translation>(std::exchange(process.translation, nullptr)).reset();
     if (process.owns_cad) {
         orvel_dcad_delete(process.dcad);
         orvel_cad_delete(process.cad);

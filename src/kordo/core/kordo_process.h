@@ -83,6 +83,9 @@ std::span<const option<kordo_options>> kordo_option_table();
 
 struct kordo_model;
 struct mesh2cad_context;
+struct mesh2cad_parent;
+struct mesh2cad_face_locator_table;
+struct hybrid_cad_translation;
 
 // What the passes are after.
 constexpr int kordo_mode_normal = 0;
@@ -105,8 +108,12 @@ struct kordo_process {
     orvel_dcad *dcad = nullptr;
     int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
     orvel_mesh *input_mesh = nullptr;
+    const mesh2cad_parent *parent = nullptr; // of the mesh, when it was cut out of a result
 
-    mesh2cad_context *conversion = nullptr; // of the input mesh into a CAD, owned
+    // What a mesh, or a CAD with meshes, was made into a CAD with. All owned.
+    mesh2cad_context *conversion = nullptr;
+    mesh2cad_face_locator_table *input_tags = nullptr; // of the mesh, when the CAD doesn't keep them apart
+    hybrid_cad_translation *translation = nullptr;     // back to the caller's CAD
     int input_mesh_quadratic = 0;
 
     kordo_model *model = nullptr; // of the last run, owned

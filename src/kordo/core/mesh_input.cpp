@@ -2,6 +2,8 @@
 
 #include "mesh2cad/build.h"
 #include "mesh2cad/classify.h"
+#include "mesh2cad/face_locator.h"
+#include "mesh2cad/hybrid_build.h"
 #include "mesh2cad/import.h"
 
 static int send(int code, const char *text, const int *data, int data_count, void *sink)
@@ -29,6 +31,7 @@ static mesh2cad_settings settings_of(kordo_process &process)
     s.verbosity = o.verbose_level;
     s.message = send;
     s.message_sink = &process;
+    s.parent = process.parent;
     return s;
 }
 
@@ -39,6 +42,12 @@ static int convert(kordo_process &process)
     TRY(mesh2cad_classify(conversion));
     TRY(mesh2cad_build_cad(conversion, process.cad, process.dcad));
     process.owns_cad = 1;
+    TRY(mesh2cad_required_discretizations(conversion, process.cad, process.dcad));
+    if (process.options.ignore_tags) {
+        owned<mesh2cad_face_locator_table> tags;
+        TRY(mesh2cad_face_locators_new(conversion, tags));
+        process.input_tags = tags.release();
+    }
     return mesh2cad_import_periodicity(conversion, process.cad);
 }
 
@@ -50,4 +59,17 @@ int kordo_make_cad_from_mesh(kordo_process &process)
     const int status = convert(process);
     process.input_mesh_quadratic = process.conversion->quadratic;
     return status;
+}
+
+int kordo_make_cad_from_hybrid(kordo_process &process)
+{
+    hybrid_cad made;
+    const int status = hybrid_cad_build(process.cad, process.dcad, settings_of(process), made);
+    process.conversion = made.conversion.release();
+    process.translation = made.translation.release();
+    TRY(status);
+    process.cad = std::exchange(made.cad, nullptr);
+    process.dcad = std::exchange(made.dcad, nullptr);
+    process.owns_cad = 1;
+    return status_ok;
 }

@@ -173,7 +173,7 @@ int kordo_model_build(kordo_model &model)
     if (samples <= 1)
         TRY(kordo_model_box_from_surfaces(model));
     const int buckets = std::max(11, model.faces.count() / 100);
-    return pair_hash_resize(model.duplicate_face_pairs, buckets, buckets);
+    return hash_resize(model.duplicate_face_pairs, buckets, buckets);
 }
 
 // ---- Initial topology ----

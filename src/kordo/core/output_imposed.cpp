@@ -4,6 +4,7 @@
 #include "kordo/core/output_build.h"
 #include "kordo/core/summary.h"
 #include "sizing/cad_properties.h"
+#include "sizing/dcad_copy.h"
 
 constexpr int close_points_message = 5108;
 constexpr double same_uv = 1e-8; // of the face's uv diagonal
@@ -134,32 +135,7 @@ int output_impose_edge(output_build &build, orvel_cad_edge *edge, const kordo_cu
 // A wire is never cut: it keeps what the caller gave.
 int output_impose_wire(output_build &build, orvel_cad_wire *wire, const kordo_wire &from)
 {
-    orvel_dcad_wire_discretization *given = nullptr, *imposed = nullptr;
-    if (!build.dcad || !build.model.dcad)
-        return status_ok;
-    TRY(orvel_dcad_query_wire_discretization(build.model.dcad, from.cad_wire, &given));
-    if (!given)
-        return status_ok;
-    int32_t count = 0;
-    TRY(orvel_dcad_get_wire_discretization(build.dcad, wire, &imposed));
-    TRY(orvel_dcad_wire_discretization_get_vertex_count(given, &count));
-    TRY(orvel_dcad_wire_discretization_set_vertex_count(imposed, count));
-    for (int i = 1; i <= count; i++) {
-        double t = 0;
-        vec3 xyz;
-        int32_t tag = 0;
-        TRY(orvel_dcad_wire_discretization_get_vertex_coordinates(given, i, &t, xyz.data()));
-        TRY(orvel_dcad_wire_discretization_set_vertex_coordinates(imposed, i, t, xyz.data()));
-        TRY(orvel_dcad_wire_discretization_get_vertex_tag(given, i, &tag));
-        TRY(orvel_dcad_wire_discretization_set_vertex_tag(imposed, i, tag));
-    }
-    for (const int property : {dcad_required, dcad_first_is_inside, dcad_last_is_inside}) {
-        int32_t present = 0;
-        TRY(orvel_dcad_wire_discretization_query_property(given, property, &present));
-        if (present)
-            TRY(orvel_dcad_wire_discretization_set_property(imposed, property));
-    }
-    return status_ok;
+    return build.dcad ? dcad_copy_wire(build.model.dcad, from.cad_wire, build.dcad, wire) : status_ok;
 }
 
 void output_report_imposed(output_build &build)

@@ -16,9 +16,9 @@ struct declared_pairs {
     int_map faces;                      // id -> position of the face that stands for it
     buffer<const kordo_curve *> curves; // that have edges
     multimap curves_of;                 // edge id -> places in `curves`
-    pair_hash paired;                   // (output edge, position of the face in which it has a partner), ordered
-    pair_map images;                    // (output vertex, position of a face) -> the vertex there, ordered
-    pair_hash given_up;                 // positions of faces, unordered
+    ordered_pair_hash paired;           // (output edge, position of the face in which it has a partner)
+    ordered_pair_map images;            // (output vertex, position of a face) -> the vertex there
+    pair_hash given_up;                 // positions of faces
 };
 
 struct edge_pair {
@@ -58,9 +58,9 @@ static int enter_model(declared_pairs &pairs)
     const int faces = std::max(model.faces.count(), 1), edges = std::max(model.xyz_edges.count(), 1);
     TRY(int_map_resize(pairs.faces, faces, faces));
     TRY(multimap_init(pairs.curves_of, edges, edges, 1, 1));
-    TRY(pair_hash_resize(pairs.paired, edges, 0));
-    TRY(pair_map_resize(pairs.images, edges, 0));
-    TRY(pair_hash_resize(pairs.given_up, faces, 0));
+    TRY(hash_resize(pairs.paired, edges, 0));
+    TRY(hash_resize(pairs.images, edges, 0));
+    TRY(hash_resize(pairs.given_up, faces, 0));
     for (const kordo_face *face : model.faces) {
         if (!kordo_face_is_present(face))
             continue;
@@ -167,7 +167,7 @@ static int add_pieces(declared_pairs &pairs, const kordo_curve &from, const kord
 
 static int give_up(declared_pairs &pairs, int a, int b)
 {
-    if (hash_find<same_members>(pairs.given_up, {a, b}))
+    if (hash_find(pairs.given_up, {a, b}))
         return status_ok;
     int32_t ids[2] = {0, 0};
     TRY(orvel_cad_face_get_id(pairs.model.faces[a - 1]->cad_face, &ids[0]));
@@ -261,7 +261,7 @@ static int add_face_partners(declared_pairs &pairs, int id, int position)
             continue;
         TRY(pair_closing_curves(pairs, position, other));
         TRY(pair_closing_curves(pairs, other, position));
-        if (!hash_find<same_members>(pairs.given_up, {position, other}))
+        if (!hash_find(pairs.given_up, {position, other}))
             TRY(orvel_cad_add_face_periodicity(pairs.cad, position, other));
     }
     return status_ok;

@@ -10,8 +10,8 @@ template <class maps_type, class index_type> struct class_maps {
     index_type &index; // (class, member): from the first one; (-class, member): back
 };
 
-using const_class_maps = class_maps<const buffer<kordo_point_map>, const pair_map>;
-using mutable_class_maps = class_maps<buffer<kordo_point_map>, pair_map>;
+using const_class_maps = class_maps<const buffer<kordo_point_map>, const ordered_pair_map>;
+using mutable_class_maps = class_maps<buffer<kordo_point_map>, ordered_pair_map>;
 
 static const kordo_point_map *find_map(const const_class_maps &of, int class_id, int member)
 {

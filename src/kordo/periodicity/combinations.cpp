@@ -98,14 +98,12 @@ static bool claim_points(kordo_periodicity_recovery &recovery)
 
 static bool is_coherent(kordo_periodicity_recovery &recovery)
 {
-    if (!claim_points(recovery))
-        return false;
     for (int end = 0; end < recovery.end_count; end++) {
         const int image = chosen_image(recovery, end);
         if (image <= recovery.end_count && chosen_image(recovery, image - 1) != end + 1)
             return false;
     }
-    return true;
+    return claim_points(recovery);
 }
 
 // ---- Counting ----

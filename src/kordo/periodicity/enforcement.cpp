@@ -149,7 +149,7 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
 static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int number)
 {
     kordo_periodicity_state &state = job.state();
-    double distance = 0;
+    double distance = INFINITY; // stays so when the faces are gone
     bool again = false;
     const int status = recover(job, number, distance, again);
     state.recovery = {};
@@ -162,7 +162,7 @@ static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int num
         }
         TRY(kordo_periodicity_recover_spec(job, -1));
     }
-    return state.failed ? status_ok : state.distances.append(distance);
+    return state.failed || distance == INFINITY ? status_ok : state.distances.append(distance);
 }
 
 // ---- All of them ----

@@ -86,14 +86,17 @@ static int associate_faces(const kordo_recovery_job &job, face_association &know
     const int wanted = std::min(recovery.sides[0].face_ids.count(), recovery.sides[1].face_ids.count());
     complete = false;
     TRY(known.make(wanted));
+    kordo_trace(job.model, 100, "passe 1\n");
     for (const kordo_piece_match &match : recovery.best_history) {
         const kordo_edges_bis_record &a = record_of(recovery, match.pieces[0]),
                                      &b = record_of(recovery, match.pieces[1]);
         if (a.kind == kordo_record_boundary)
             TRY(known.add(a.face_ids.key(1), b.face_ids.key(1)));
     }
-    for (int before = -1; before < known.count();) {
+    for (int before = -1, pass = 2; before < known.count(); pass++) {
         before = known.count();
+        if (before < wanted)
+            kordo_trace(job.model, 100, "passe %ld\n", pass);
         for (const kordo_piece_match &match : recovery.best_history) {
             int_pair pair;
             const int found =
@@ -135,6 +138,8 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
             job.tolerance()) {
             // It was cut there for another edge, or else the other side has two points where this one has room for one.
             done = again;
+            if (!done)
+                kordo_trace(job.model, 5, "Can't split curve %ld\n", curve.xyz_edge_id);
             continue;
         }
         cut_edges.clear();
@@ -142,6 +147,15 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
         for (const int cut : cut_edges)
             again |= is_known_elsewhere(recovery, cut, record);
     }
+    return status_ok;
+}
+
+static int cut_records(const kordo_recovery_job &job, bool &again, bool &done)
+{
+    for (const kordo_recovery_side &side : job.recovery().sides)
+        for (const kordo_edges_bis_record *record : side.edges_bis)
+            if (done)
+                TRY(cut_record(job, *record, again, done));
     return status_ok;
 }
 
@@ -190,14 +204,30 @@ static int mark_piece(const kordo_periodicity_recovery &recovery, const kordo_pi
     return status_ok;
 }
 
+static int mark_pieces(const kordo_periodicity_recovery &recovery, buffer<marked_match> &marked)
+{
+    buffer<vec3> points;
+    TRY(marked.resize(recovery.best_history.count));
+    for (int i = 0; i < marked.count; i++)
+        for (int side = 0; side < 2; side++)
+            TRY(mark_piece(recovery, recovery.best_history[i].pieces[side], points, marked[i].marks[side]));
+    return status_ok;
+}
+
 static found_edge find_edge(const kordo_recovery_job &job, const kordo_piece &piece, const piece_marks &marks)
 {
-    const int whole = kordo_curve_xyz_edge(*record_of(job.recovery(), piece).curve).id;
-    if (marks.is_point)
-        return {record_of(job.recovery(), piece).curve->xyz_edge_id, piece.positions[0] < piece.positions[1] ? 1 : -1};
-    const kordo_curve &curve = *kordo_periodic_curve(job.model, kordo_periodic_piece(job.model, whole, marks.first));
-    const kordo_place a = kordo_nearest_place(curve, marks.first), b = kordo_nearest_place(curve, marks.second);
-    return {curve.xyz_edge_id, a.segment < b.segment || (a.segment == b.segment && a.t <= b.t) ? 1 : -1};
+    const kordo_edges_bis_record &record = record_of(job.recovery(), piece);
+    const auto [low, high] = std::minmax(piece.positions[0], piece.positions[1]);
+    found_edge found{record.curve->xyz_edge_id, piece.positions[0] < piece.positions[1] ? 1 : -1};
+    if (!marks.is_point) {
+        const int whole = kordo_curve_xyz_edge(*record.curve).id;
+        const kordo_curve &curve =
+            *kordo_periodic_curve(job.model, kordo_periodic_piece(job.model, whole, marks.first));
+        const kordo_place a = kordo_nearest_place(curve, marks.first), b = kordo_nearest_place(curve, marks.second);
+        found = {curve.xyz_edge_id, a.segment < b.segment || (a.segment == b.segment && a.t <= b.t) ? 1 : -1};
+    }
+    kordo_trace(job.model, 100, "debug : add machin : (%ld, %ld, %ld) -> %ld\n", record.number, low, high, found.id);
+    return found;
 }
 
 static int link_edges(const kordo_recovery_job &job, const kordo_piece_match &match, const marked_match &marked,
@@ -264,18 +294,10 @@ int kordo_periodicity_read_history(const kordo_recovery_job &job, bool &again)
     }
 
     buffer<marked_match> marked;
-    buffer<vec3> points;
-    TRY(marked.resize(recovery.best_history.count));
-    for (int i = 0; i < marked.count; i++)
-        for (int side = 0; side < 2; side++)
-            TRY(mark_piece(recovery, recovery.best_history[i].pieces[side], points, marked[i].marks[side]));
-
+    TRY(mark_pieces(recovery, marked));
     kordo_trace(job.model, 100, "Read history phase 2 : try to split edges\n");
     bool done = true;
-    for (const kordo_recovery_side &side : recovery.sides)
-        for (const kordo_edges_bis_record *record : side.edges_bis)
-            if (done)
-                TRY(cut_record(job, *record, again, done));
+    TRY(cut_records(job, again, done));
     if (!done)
         return fail(job);
     if (again)

@@ -148,7 +148,7 @@ static int read_spec(kordo_model &model, const kind_of_spec &kind, int index, kn
     if (!sound)
         return specs.append(std::move(spec));
     kordo_periodicity_assign_group_ids(specs, known, state.*kind.group_counter, *spec);
-    if (hash_find<same_members>(known.pairs, {spec->group_ids[0], spec->group_ids[1]}))
+    if (hash_find(known.pairs, {spec->group_ids[0], spec->group_ids[1]}))
         return status_ok; // declared before
     spec->valid = find_maps(model, kind, *spec) == status_ok;
     TRY(enter_groups(known, *spec, specs.count()));

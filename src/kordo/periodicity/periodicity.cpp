@@ -9,13 +9,13 @@ int kordo_periodicity_maps_new(kordo_model &model, int mode)
     const int edges = state.periodic_edge_ids.count() + sides_of_face * faces;
     TRY(int_map_resize(state.face_class_of_face, faces, faces));
     TRY(multimap_init(state.faces_of_class, faces, faces, chains, members));
-    TRY(pair_map_resize(state.face_transformation_index, faces, faces));
+    TRY(hash_resize(state.face_transformation_index, faces, faces));
 
-    TRY(pair_map_resize(state.pair_class_map, edges, edges));
+    TRY(hash_resize(state.pair_class_map, edges, edges));
     TRY(multimap_init(state.edge_class_members, edges, edges, chains, members));
     TRY(multimap_init(state.edges_of_class, edges, edges, chains, members));
     TRY(multimap_init(state.classes_of_edge, edges, edges, classes_at_edge, classes_at_edge));
-    TRY(pair_map_resize(state.edge_transformation_index, edges, edges));
+    TRY(hash_resize(state.edge_transformation_index, edges, edges));
     if (mode == 0)
         return status_ok;
     constexpr int pieces = 4;

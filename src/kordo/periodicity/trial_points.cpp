@@ -66,10 +66,10 @@ static int kordo_edges_bis_insert_point(const buffer<kordo_trial_point> &points,
 
 static int kordo_trial_points_grid_build(const kordo_recovery_job &job, int side)
 {
-    constexpr double margin = 0.1; // of the diagonal; flat sides get some depth
+    constexpr double margins[2] = {0.2, 0.1}; // of the diagonal; flat sides get some depth
     kordo_periodicity_recovery &recovery = job.recovery();
     kordo_recovery_side &at = recovery.sides[side];
-    const vec3 extents = job.spec.boxes[side].extents(), widening = margin * length(extents) * vec3{1, 1, 1};
+    const vec3 extents = job.spec.boxes[side].extents(), widening = margins[side] * length(extents) * vec3{1, 1, 1};
     const vec3 low = job.spec.boxes[side].low - widening, high = job.spec.boxes[side].high + widening;
     int items = 2 * at.edges_bis.count();
     for (const kordo_edges_bis_record *record : at.edges_bis)
@@ -194,41 +194,48 @@ static int add_point_inside(const kordo_recovery_job &job, int number, int side,
     return kordo_edges_bis_insert_point(recovery.trial_points, record, recovery.trial_points.count);
 }
 
+// Gives an end the images that fit and, without any, the nearest one: the distances of whole curves decide later.
+static int add_images(const kordo_recovery_job &job, int number, int side, const nearest_items &nearest,
+                      const vec3 &image, bool &fits)
+{
+    buffer<kordo_trial_point> &points = job.recovery().trial_points; // it grows
+    const double split_tolerance = job.model.process->options.periodic_split_tolerance.absolute;
+    const bool point_fits = nearest.to_point <= job.tolerance(), curve_fits = nearest.to_curve <= job.tolerance();
+    fits = point_fits || curve_fits;
+    if (point_fits)
+        add_image(points[number - 1], nearest.point);
+    if (points[number - 1].curve->flags & kordo_curve_point_curve) {
+        fits = true;
+        return status_ok;
+    }
+    kordo_trace(job.model, 100, "computing projection of f(%ld)\n", number);
+    if (nearest.record >= 0 && (curve_fits || (!point_fits && nearest.to_curve < nearest.to_point)))
+        TRY(add_point_inside(job, number, side, nearest, image));
+    if (points[number - 1].image_count == 0 && nearest.point && (!curve_fits || nearest.to_point <= split_tolerance)) {
+        add_image(points[number - 1], nearest.point);
+        fits = false;
+    }
+    return status_ok;
+}
+
 static int find_images(const kordo_recovery_job &job, int number)
 {
     kordo_periodicity_recovery &recovery = job.recovery();
-    const kordo_trial_point from = recovery.trial_points[number - 1]; // the list grows
-    const auto image_count = [&] { return recovery.trial_points[number - 1].image_count; };
-    const double split_tolerance = job.model.process->options.periodic_split_tolerance.absolute;
+    const kordo_trial_point &from = recovery.trial_points[number - 1];
     const int other = 1 - from.side;
     vec3 image;
     nearest_items nearest;
+    bool fits = false;
     TRY(kordo_point_map_apply(from.side == 0 ? job.spec.forward : job.spec.inverse, from.xyz, image));
     kordo_trace(job.model, 100, "computing nearest pid to f(%ld)\n", number);
     TRY(kordo_nearest_trial_point(recovery, other, image, nearest));
-
-    const bool point_fits = nearest.to_point <= job.tolerance(), curve_fits = nearest.to_curve <= job.tolerance();
-    if (point_fits)
-        add_image(recovery.trial_points[number - 1], nearest.point);
-    bool in_conflict = false;
-    if (!(from.curve->flags & kordo_curve_point_curve)) {
-        kordo_trace(job.model, 100, "computing projection of f(%ld)\n", number);
-        if (nearest.record >= 0 && (curve_fits || (!point_fits && nearest.to_curve < nearest.to_point)))
-            TRY(add_point_inside(job, number, other, nearest, image));
-        // What is nearest counts even beyond the tolerance: the distances of whole curves decide later.
-        const bool takes_point = !curve_fits || nearest.to_point <= split_tolerance;
-        if (image_count() == 0 && nearest.point && takes_point) {
-            add_image(recovery.trial_points[number - 1], nearest.point);
-            in_conflict = true;
-        }
-        in_conflict |= !point_fits && !curve_fits;
-    }
+    TRY(add_images(job, number, other, nearest, image, fits));
     kordo_trace(job.model, 100, "computing pure image of f(%ld)\n", number);
-    if (image_count() == 0) {
+    if (recovery.trial_points[number - 1].image_count == 0) {
         kordo_trace(job.model, 20, "point %ld has no images\n", number);
         return status_error;
     }
-    if (in_conflict) {
+    if (!fits) {
         kordo_trace(job.model, 0, "Warning : non respect of the periodic tolerance for point %ld\n", number);
         job.state().tolerance_conflict_count++;
     }

@@ -70,6 +70,9 @@ bool kordo_curve_is_free(const kordo_curve *curve);
 // Do two curves run between the same xyz vertices, in either direction?
 bool kordo_curves_join_same_vertices(const kordo_curve &a, const kordo_curve &b);
 
+// Whether a curve was made from a mesh.
+bool kordo_curve_is_discrete(const kordo_curve &curve);
+
 // The distance within which two curves are one.
 double kordo_sewing_tolerance(const kordo_curve &a, const kordo_curve &b);
 

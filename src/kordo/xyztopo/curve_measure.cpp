@@ -96,7 +96,7 @@ bool kordo_curves_join_same_vertices(const kordo_curve &a, const kordo_curve &b)
     return (a0 == b0 && a1 == b1) || (a0 == b1 && a1 == b0);
 }
 
-static bool is_discrete(const kordo_curve &curve)
+bool kordo_curve_is_discrete(const kordo_curve &curve)
 {
     int32_t flag = 0;
     return curve.cad_edge && orvel_cad_edge_get_from_tesselation(curve.cad_edge, &flag) == status_ok && flag;
@@ -107,7 +107,7 @@ double kordo_sewing_tolerance(const kordo_curve &a, const kordo_curve &b)
     const kordo_process &process = *a.face->model->process;
     if (process.working_mode == kordo_mode_sliver)
         return process.options.sliver_patches_tolerance.absolute;
-    return (is_discrete(a) || is_discrete(b) ? process.options.sewing_tolerance_discrete
+    return (kordo_curve_is_discrete(a) || kordo_curve_is_discrete(b) ? process.options.sewing_tolerance_discrete
                                              : process.options.sewing_tolerance)
         .absolute;
 }

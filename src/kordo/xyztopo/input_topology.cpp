@@ -329,11 +329,17 @@ static int collapse_short_pieces(kordo_model &model, const input_edges &input)
     return status_ok;
 }
 
+// How far two uses of an edge may lie apart, in parts of their length. The edge of a mesh may be a single chord of an
+// arc.
+static double closeness(const kordo_curve &a, const kordo_curve &b)
+{
+    return kordo_curve_is_discrete(a) != kordo_curve_is_discrete(b) ? 0.3 : 0.1;
+}
+
 // The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
 // too, but lies elsewhere.
 static int identify_edges(kordo_model &model, const input_edges &input)
 {
-    constexpr double close = 0.1; // of the length of the curve
     buffer<char> taken;
     buffer<partner> partners;
     TRY(taken.resize(model.xyz_edges.count() + 1));
@@ -347,8 +353,8 @@ static int identify_edges(kordo_model &model, const input_edges &input)
                 continue;
             taken[curve->xyz_edge_id] = 1;
             TRY(find_partners(model, input, edge, *curve, is_taken, partners));
-            const double reach = close * curve->xyz_length;
             for (const partner &p : partners) {
+                const double reach = closeness(*curve, *p.curve) * curve->xyz_length;
                 if (p.distance2 > reach * reach)
                     continue;
                 taken[p.curve->xyz_edge_id] = 1;

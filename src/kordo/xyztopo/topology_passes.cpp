@@ -2,6 +2,7 @@
 // tolerances, until the model has no edge with more than two faces; and faces without a surface to mesh are removed.
 #include "kordo/xyztopo/topology_passes.h"
 
+#include "foundation/geometry.h"
 #include "kordo/core/face_discard.h"
 #include "kordo/core/model_build.h"
 #include "kordo/xyztopo/collapse.h"
@@ -206,6 +207,29 @@ static bool is_straight_in_uv(const kordo_curve &curve)
     return chord > nearly_all * curve.uv_length;
 }
 
+// The area between a place and a curve, signed.
+static double swept_area(const kordo_curve &curve, const vec2 &from)
+{
+    double area = 0;
+    for (int i = curve.first_sample; i < curve.last_sample; i++)
+        area += triangle_signed_area_2d(from, curve.samples[i].uv, curve.samples[i + 1].uv);
+    return area;
+}
+
+// Whether two curves make a loop round some area. A closed surface that was slit open to lie in the parameter plane is
+// bounded by nothing but the two banks of the slit, which are one edge.
+static bool enclose_area(const kordo_curve &a, const kordo_curve &b)
+{
+    constexpr double negligible = 1e-3; // of the squared length
+    const auto point = [](const kordo_curve &curve, int end) { return kordo_curve_uv_point(curve, end).id; };
+    const bool same_way = point(a, 0) == point(b, 0) && point(a, 1) == point(b, 1);
+    if (!same_way && (point(a, 0) != point(b, 1) || point(a, 1) != point(b, 0)))
+        return false;
+    const vec2 from = kordo_curve_end(a, 0).uv;
+    const double area = swept_area(a, from) + (same_way ? -1 : 1) * swept_area(b, from);
+    return std::fabs(area) > negligible * a.uv_length * b.uv_length;
+}
+
 int kordo_remove_null_faces(kordo_model &model)
 {
     for (kordo_face *face : model.faces) {
@@ -230,7 +254,8 @@ int kordo_remove_null_faces(kordo_model &model)
             kordo_trace(model, 20, " removing null1 %s face %ld \n", periodic, face->face_id);
             counted = false;
         } else if (rest.count == 2 &&
-                   kordo_curve_xyz_edge(*rest.curves[0]).id == kordo_curve_xyz_edge(*rest.curves[1]).id) {
+                   kordo_curve_xyz_edge(*rest.curves[0]).id == kordo_curve_xyz_edge(*rest.curves[1]).id &&
+                   !enclose_area(*rest.curves[0], *rest.curves[1])) {
             kordo_trace(model, 20, " removing null2 %s face %ld \n", periodic, face->face_id);
         } else {
             continue;

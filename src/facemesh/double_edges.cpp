@@ -4,7 +4,7 @@
 //
 // The passes over the finished mesh could do it too, but they don't run in anisotropic and periodic meshes, nor when
 // they are switched off.
-#include "facemesh/rings.h"
+#include "facemesh/double_edges.h"
 
 #include "facemesh/delaunay.h"
 #include "facemesh/metric_length.h"

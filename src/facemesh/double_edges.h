@@ -1,4 +1,4 @@
-// Elements around faces that close on themselves: see rings.cpp.
+// Elements around faces that close on themselves: see double_edges.cpp.
 #pragma once
 
 #include "facemesh/mesh2d.h"

@@ -1,4 +1,6 @@
 // A finished run becomes the mesh that the caller is lent and the surface mesh that the queries read.
+#include "patchindep/hyperpatch.h"
+#include "postprocess/postprocess.h"
 #include "run/smesh_export.h"
 #include "session/session.h"
 #include "support/allocation.h"
@@ -42,7 +44,7 @@ struct finished_run : testing::Test {
 
 TEST_F(finished_run, gives_the_session_its_results)
 {
-    session.options.updatable_meshing_mode = 1;
+    session.settled.updatable_meshing_mode = 1;
     for (int call = 0; call < 2; call++) { // the second one replaces the results of the first
         ASSERT_EQ(smesh_generate_output(&session), 0);
         EXPECT_EQ(check_mesh(session.output_mesh, *model, 1e-12), "");
@@ -63,9 +65,9 @@ TEST_F(finished_run, gives_the_session_its_results)
 
 TEST_F(finished_run, refuses_an_angle_that_is_none)
 {
-    session.options.overconstrained_surface_element_threshold_angle = 95;
+    session.settled.overconstrained_surface_element_threshold_angle = 95;
     EXPECT_EQ(smesh_generate_output(&session), 0);
-    session.options.split_overconstrained_surface_elements = 1;
+    session.settled.split_overconstrained_surface_elements = 1;
     EXPECT_EQ(smesh_generate_output(&session), -1);
     EXPECT_EQ(messages, message_texts{"Unvalid argument for overconstrained element angle\n"});
     EXPECT_EQ(session.output_mesh, nullptr);
@@ -86,15 +88,45 @@ TEST_F(finished_run, reports_a_discretisation_that_is_not_respected)
     ASSERT_EQ(smesh_generate_output(&session), 0);
     // Once for each of the two faces that have the curve.
     EXPECT_EQ(messages, message_texts(2, "Required discretization cannot be respected on an edge.\n"));
+
+    // With groups sewn in, the edges may be a group's own: only what they came from has ids that the caller knows.
+    orvel_cad_face *last = nullptr;
+    orvel_cad_edge *origin = nullptr;
+    orvel_cad_get_face(model->cad, 6, &last);
+    orvel_cad_face_get_edge(last, 3, &origin);
+    int32_t id = 0;
+    orvel_cad_edge_get_original_id(origin, 1, &id);
+    session.surface->state_flags |= smesh_state_regularise_boundary;
+    for (smesh_vertex_support &support : session.surface->vertex_supports)
+        support.original = origin;
+    buffer<int> ids;
+    ASSERT_EQ(mpp_collect_unrespected_required_edges(*session.surface, ids), 0);
+    EXPECT_EQ(std::vector<int>(ids.begin(), ids.end()), std::vector<int>(2, id));
     orvel_dcad_delete(mesh.dcad);
+}
+
+// Post-processing adds the places of another edge to one that takes it in.
+TEST_F(finished_run, takes_no_place_of_another_edge_for_one_of_a_groups_border)
+{
+    ASSERT_EQ(smesh_generate_output(&session), 0);
+    smesh_edge &border = session.surface->edge(1);
+    ASSERT_EQ(border.supports.count, 2);
+    border.setup_support_count = 1;
+    session.surface->support(border, 0).hyperpatch_tag = 7;
+    hyperpatch_context groups;
+    groups.parent = session.surface.get();
+    smesh merged;
+    ASSERT_EQ(hyperpatch_merged_mesh_setup(groups, merged), 0);
+    EXPECT_EQ(merged.edge(1).supports.count, 0);
+    EXPECT_EQ(merged.edges.back().supports.count, 2);
 }
 
 TEST_F(finished_run, leaves_optimisation_to_patch_independent_meshing)
 {
-    session.options.allow_patch_independent = 1;
-    session.options.remove_tiny_edges = session.options.force_bad_surface_element_removal = 1;
-    session.options.respect_tags = session.options.respect_required_entities = 0;
-    session.options.element_order = 2;
+    session.settled.allow_patch_independent = 1;
+    session.settled.remove_tiny_edges = session.settled.force_bad_surface_element_removal = 1;
+    session.settled.respect_tags = session.settled.respect_required_entities = 0;
+    session.settled.element_order = 2;
     ASSERT_EQ(smesh_generate_output(&session), 0);
     const unsigned flags = session.surface->option_flags;
     EXPECT_FALSE(flags &

@@ -2,7 +2,7 @@
 #include "patch_face.h"
 
 // A tube with a seam of one edge and few edges around. The images of a seam vertex have one reference.
-TEST(rings, no_edge_beside_the_seam_joins_its_ends)
+TEST(double_edges, no_edge_beside_the_seam_joins_its_ends)
 {
     for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
         for (const double height : {0.4, 1.2, 3.0})

@@ -1,0 +1,35 @@
+// The caller's sizes for the vertices of his mesh and for tags, made to speak of the faces and edges of a CAD.
+#pragma once
+
+#include "foundation/hash.h"
+#include "mesh2cad/mesh2cad.h"
+
+// The user data of a map that asks the caller's function for another id than it is asked for itself.
+struct mesh2cad_sizemap_mapping {
+    orvel_any_fn function = nullptr; // the caller's
+    void *data = nullptr;
+    int_map ids;                 // from the id on the CAD to the one that the function knows, a tag for example
+    int last_own_id = INT32_MIN; // up to this one the function knows the ids as they are
+
+    // False for an id that the function doesn't know.
+    bool find(int id, int &known) const;
+};
+void mesh2cad_sizemap_mapping_free(void *mapping);
+
+// Makes a map on a CAD out of one of mesh vertices (types 4 and 8), where the CAD is that of the context, or of tags
+// (13, 14, 16 and 17), which need no context. -1 for any other type; otherwise 0, -5, the core library's status, or
+// what the caller's map answered for a vertex.
+[[nodiscard]] int mesh2cad_translate_sizemap(const mesh2cad_context *context, orvel_sizemap *map, orvel_cad *cad,
+                                             orvel_sizemap *&made);
+
+// A map with a mapping as its user data, which it owns from then on; null when memory ran out.
+[[nodiscard]] orvel_sizemap *mesh2cad_sizemap_new(orvel_cad *cad, int type, orvel_any_fn function, void *data,
+                                                  orvel_delete_fn free_data);
+
+// Make maps that ask the caller's under the ids of his own CAD, of which `cad` stands for one that is given as meshes
+// in part. -1 for a map that speaks of other things than the faces, edges and points of a CAD.
+[[nodiscard]] int tessellation_translate_sizemap(const hybrid_cad_translation &hybrid, orvel_sizemap *map,
+                                                 orvel_cad *cad, orvel_sizemap *&made);
+[[nodiscard]] int tessellation_translate_element_generation_map(const hybrid_cad_translation &hybrid,
+                                                                orvel_element_generation_map *map, orvel_cad *cad,
+                                                                orvel_element_generation_map *&made);

@@ -1,0 +1,155 @@
+// Leads from the CAD that is made from the mesh of a patch back to the caller's: every corner of its triangles and
+// every end of its border segments was a vertex of the first result, which knows where it lies.
+#include "patchindep/hyperpatch.h"
+
+#include "foundation/geometry.h"
+#include "mesh2cad/discrete_face.h"
+
+static constexpr int lost_origin_message = 100000;
+
+static const hyperpatch_record &patch_of(const mesh2cad_context &context)
+{
+    return *static_cast<const hyperpatch_record *>(context.settings.parent->data);
+}
+
+static void report(const mesh2cad_context &context)
+{
+    if (context.settings.verbosity >= 0)
+        mesh2cad_report(context, lost_origin_message, "Patch independent error\n", nullptr, 0);
+}
+
+// The element of the first result that a triangle of the working mesh is, or is half of.
+static const smesh_element &parent_element(const mesh2cad_context &context, int face)
+{
+    const hyperpatch_record &patch = patch_of(context);
+    const smesh_output &output = patch.parent->output;
+    const int quadrangle = mesh2cad_quadrangle_of(context, face);
+    return patch.parent->element(quadrangle ? output.quadrangles[patch.quadrangles[quadrangle - 1]]
+                                            : output.triangles[patch.triangles[face - 1]]);
+}
+
+static int parent_vertex(const hyperpatch_record &patch, int vertex)
+{
+    return patch.parent->output.vertices[patch.vertices[vertex].parent];
+}
+
+// ---- Triangles ----
+
+// Where a corner of an element lies on its face; null when the element was changed after its place had been noted.
+static const smesh_vertex_support *find_corner(const smesh &mesh, const smesh_element &element, int vertex)
+{
+    for (int k = 0; k < element.supports.count && element.supports.count == element.setup_support_count; k++)
+        for (const int corner : mesh.support(element, k).corners)
+            if (corner != smesh_no_support && mesh.vertex_supports[corner].vertex == vertex)
+                return &mesh.vertex_supports[corner];
+    return nullptr;
+}
+
+static bool find_origin(const mesh2cad_context &context, const mesh2cad_discrete_face &face, int triangle,
+                        mesh2cad_triangle_origin &origin)
+{
+    const hyperpatch_record &patch = patch_of(context);
+    const smesh_element &element = parent_element(context, face.triangles[triangle].face);
+    const int_triple &corners = face.mesh.triangles[triangle];
+    const int vertices[3] = {corners.a, corners.b, corners.c};
+    mesh2cad_triangle_origin found;
+    for (int k = 0; k < 3; k++) {
+        const int vertex = parent_vertex(patch, face.mesh.vertex(vertices[k]).vertex);
+        const smesh_vertex_support *at = find_corner(*patch.parent, element, vertex);
+        if (!at || !at->original || (k > 0 && at->original != found.face))
+            return false;
+        found.face = static_cast<orvel_cad_face *>(at->original);
+        found.uv[k] = at->original_uv;
+    }
+    origin = found;
+    return true;
+}
+
+static int mesh2cad_patch_independent_backmap(const mesh2cad_context &context, mesh2cad_discrete_face &face)
+{
+    bool complete = true;
+    TRY(face.origins.resize(face.triangles.count));
+    for (int t = 0; t < face.triangles.count; t++)
+        complete = find_origin(context, face, t, face.origins[t]) && complete;
+    if (!complete)
+        report(context);
+    return status_ok;
+}
+
+// ---- Segments ----
+
+// The location of an edge on the border of a face.
+static const smesh_edge_support *find_curve(const smesh &mesh, const smesh_edge &edge, const smesh_face_info *face)
+{
+    if (!is_live(edge))
+        return nullptr;
+    for (int k = 0; k < edge.supports.count && edge.supports.count == edge.setup_support_count; k++) {
+        const smesh_edge_support &support = mesh.support(edge, k);
+        orvel_cad_face *on = nullptr;
+        if (support.kind == smesh_edge_on_curve && support.ends[0] != smesh_no_support &&
+            support.ends[1] != smesh_no_support && orvel_cad_edge_get_face(support.cad_edge(), &on) == status_ok &&
+            face && on == face->cad)
+            return &support;
+    }
+    return nullptr;
+}
+
+static int mesh2cad_segment_backmap(const mesh2cad_context &context, const mesh2cad_class &c, int_pair segment,
+                                    mesh2cad_segment_origin &origin)
+{
+    const hyperpatch_record &patch = patch_of(context);
+    const smesh &parent = *patch.parent;
+    const int *face = pair_map_find(c.segment_faces, segment);
+    origin = {};
+    if (!face)
+        return status_ok;
+    // Sharp edges inside the patch are no edges of its mesh, but the first result has them.
+    const smesh_element &element = parent_element(context, *face);
+    const int from = parent_vertex(patch, segment.a), to = parent_vertex(patch, segment.b);
+    for (const int e : multimap_items(parent.vertex_edges, from)) {
+        const smesh_edge &edge = parent.edge(e);
+        const smesh_edge_support *at = joins(edge, from, to) && element.supports.count > 0
+                                           ? find_curve(parent, edge, parent.support(element, 0).face)
+                                           : nullptr;
+        if (!at)
+            continue;
+        const int start = edge.vertices[0] == from ? 0 : 1;
+        const smesh_vertex_support &a = parent.vertex_supports[at->ends[start]];
+        const smesh_vertex_support &b = parent.vertex_supports[at->ends[1 - start]];
+        if (a.original && a.original == b.original) // else two of the caller's edges meet within it
+            origin = {static_cast<orvel_cad_edge *>(a.original), {a.original_uv.x, b.original_uv.x}};
+        return status_ok;
+    }
+    return status_ok;
+}
+
+// ---- Faces ----
+
+static int mesh2cad_original_geometry_translate(const double uv[2], orvel_cad_face **original, double original_uv[2],
+                                                void *data)
+{
+    const mesh2cad_discrete_face &face = *static_cast<const mesh2cad_discrete_face *>(data);
+    const vec2 p{uv[0], uv[1]};
+    const int t = mesh2cad_uv_mesh_locate(face.mesh, p);
+    *original = nullptr;
+    original_uv[0] = original_uv[1] = 0;
+    if (!t || t > face.origins.count || !face.origins[t - 1].face)
+        return status_ok;
+    const int_triple &corners = face.mesh.triangle(t);
+    const vec2 a = face.mesh.vertex(corners.a).uv, b = face.mesh.vertex(corners.b).uv,
+               c = face.mesh.vertex(corners.c).uv;
+    const mesh2cad_triangle_origin &origin = face.origins[t - 1];
+    const double area = orient2d(a, b, c);
+    vec2 at = origin.uv[0];
+    if (area != 0)
+        at += orient2d(a, p, c) / area * (origin.uv[1] - origin.uv[0]) +
+              orient2d(a, b, p) / area * (origin.uv[2] - origin.uv[0]);
+    *original = origin.face;
+    std::copy_n(at.data(), 2, original_uv);
+    return status_ok;
+}
+
+mesh2cad_parent hyperpatch_origins(hyperpatch_record &patch)
+{
+    return {mesh2cad_segment_backmap, mesh2cad_patch_independent_backmap, mesh2cad_original_geometry_translate, &patch};
+}

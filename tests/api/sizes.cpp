@@ -1,0 +1,79 @@
+// What the sizes that a program asks for make of simple faces.
+#include "session_on_model.h"
+
+#include <random>
+
+static int triangle_count(session_on_model &on)
+{
+    int32_t count = -1;
+    orvel_mesh_get_triangle_count(on.mesh(), &count);
+    return count;
+}
+
+static int boundary_segments(session_on_model &on)
+{
+    int32_t count = -1;
+    orvel_mesh_get_edge_count(on.mesh(), &count);
+    return count;
+}
+
+static constexpr double long_size = 1, short_size = 1e-4;
+
+// A square of 1 x 100 elements, however it lies in space.
+TEST(sizes, may_differ_by_four_orders_of_magnitude)
+{
+    std::mt19937 random(4);
+    std::normal_distribution<double> normal;
+    const auto any = [&] { return vec3{normal(random), normal(random), normal(random)}; };
+    for (int n = 0; n < 6; n++) {
+        static model_surface plane;
+        plane.x = any();
+        plane.x = plane.x / length(plane.x);
+        plane.z = cross(plane.x, any());
+        plane.z = plane.z / length(plane.z);
+        plane.y = cross(plane.z, plane.x);
+        session_on_model on([](orvel_context *context, const model_options &) {
+            return model_patches(context, {{plane, {0, 0}, {0.01, 0.01}}});
+        });
+        on.set("metric", "anisotropic");
+        on.set("physical_size_mode", "local");
+        on.set("min_size", "1e-5");
+        on.set("max_size", "100");
+        on.set_sizes(sizemap::metric_in_space, [](const double *, double *metric, void *) {
+            std::fill_n(metric, 6, 0);
+            for (const auto &[e, size] : {std::pair{plane.x, long_size}, {plane.y, short_size}, {plane.z, long_size}})
+                for (int i = 0, k = 0; i < 3; i++)
+                    for (int j = 0; j <= i; j++, k++)
+                        metric[k] += e[i] * e[j] / (size * size);
+            return 0;
+        });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(triangle_count(on), 200);
+    }
+}
+
+// At the corners elements are as long as the short sides, and so they are between them, whatever else is asked for.
+TEST(sizes, of_corners_hold_along_the_sides)
+{
+    for (const char *mode : {"none", "global"}) {
+        session_on_model on([](orvel_context *context, const model_options &) {
+            return model_patches(context, {{{}, {0, 0}, {10, 0.2}}});
+        });
+        on.set("global_physical_size", "1");
+        on.set("physical_size_mode", "global");
+        on.set("geometric_size_mode", mode);
+        on.set("size_computation", "1");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(boundary_segments(on), 102) << mode;
+    }
+}
+
+TEST(sizes, that_do_not_count_are_told)
+{
+    session_on_model on(model_square);
+    on.set("metric", "anisotropic");
+    on.set("physical_size_mode", "local");
+    on.set_sizes(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("do not count with the option metric"), std::string::npos) << on.said;
+}
