@@ -25,7 +25,7 @@ namespace
 struct spatial_element {
     int count = 0;
     int corners[4];
-    vec3 places[4], normals[4]; // of the surface, of length 1, or 0 where it has none
+    vec3 places[4]{}, normals[4]{}; // of the surface, of length 1, or 0 where it has none
 };
 
 struct untangling {
@@ -80,9 +80,9 @@ static double worst_sine(const spatial_element &element)
     return worst;
 }
 
-static bool make_spatial(mesh2d &mesh, int t, spatial_element &element)
+// Finds the places and normals of an element's corners.
+static bool place_corners(mesh2d &mesh, spatial_element &element)
 {
-    element.count = find_corners(mesh, t, element.corners);
     for (int k = 0; k < element.count; k++) {
         vec3 xyz;
         const mesh2d_point &point = mesh.points[element.corners[k]];
@@ -91,6 +91,12 @@ static bool make_spatial(mesh2d &mesh, int t, spatial_element &element)
         element.places[k] = point.xyz;
     }
     return true;
+}
+
+static bool make_spatial(mesh2d &mesh, int t, spatial_element &element)
+{
+    element.count = find_corners(mesh, t, element.corners);
+    return place_corners(mesh, element);
 }
 
 // ---- Search ----
@@ -267,16 +273,8 @@ static int improve_vertex(untangling &u, int p, bool &moved)
 
 static double worst_of_triangle(mesh2d &mesh, int a, int b, int c)
 {
-    spatial_element element;
-    element.count = 3;
-    const int corners[3] = {a, b, c};
-    for (int k = 0; k < 3; k++) {
-        vec3 xyz;
-        if (!look_at(mesh, mesh.points[corners[k]].uv, xyz, element.normals[k]))
-            return -1;
-        element.places[k] = mesh.points[corners[k]].xyz;
-    }
-    return worst_sine(element);
+    spatial_element element{3, {a, b, c}};
+    return place_corners(mesh, element) ? worst_sine(element) : -1;
 }
 
 // Swaps the edge of a free triangle by which the worse one of the two triangles there gains most.

@@ -4,6 +4,7 @@
 #include "mesh2cad/classify.h"
 #include "mesh2cad/face_locator.h"
 #include "mesh2cad/import.h"
+#include "sizing/cad_entities.h"
 
 hybrid_cad::~hybrid_cad()
 {
@@ -47,21 +48,16 @@ static int make_face_records(const mesh2cad_context &context)
 // Messages speak of the caller's face.
 static int name_original_faces(orvel_cad *cad, const hybrid_cad_translation &hybrid)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_get_face_count(cad, &count));
-    for (int32_t i = 1; i <= count; i++) {
-        orvel_cad_face *face = nullptr;
+    return cad_visit_faces(cad, [&](orvel_cad_face *face) {
         int32_t id = 0;
-        TRY(orvel_cad_get_face(cad, i, &face));
         TRY(orvel_cad_face_get_id(face, &id));
         const int made = id - hybrid.face_id_offset; // an exact face has an id of the caller, which is lower
         if (made < 1 || made > hybrid.face_records.count() || !hybrid.face_records[made - 1])
-            continue;
+            return status_ok;
         TRY(orvel_cad_face_get_id(hybrid.face_records[made - 1]->source_face, &id));
         TRY(orvel_cad_face_reset_original_id(face));
-        TRY(orvel_cad_face_add_original_id(face, id));
-    }
-    return status_ok;
+        return orvel_cad_face_add_original_id(face, id);
+    });
 }
 
 // ---- The build ----

@@ -1,5 +1,6 @@
 // What a CAD has beside its meshes goes over to the new one as it is.
 #include "mesh2cad/hybrid_build.h"
+#include "sizing/cad_entities.h"
 #include "sizing/dcad_copy.h"
 
 static void raise(int &offset, int id)
@@ -10,17 +11,8 @@ static void raise(int &offset, int id)
 // Notes a point, and carries over its exact position when it has one.
 static int copy_vertex(const hybrid_cad_copy &copy, int id)
 {
-    orvel_cad_vertex *given = nullptr;
     raise(copy.hybrid.point_id_offset, id);
-    TRY(orvel_cad_get_vertex(copy.from, id, &given));
-    if (!given)
-        return status_ok;
-    vec3 xyz;
-    uint32_t uid = 0;
-    TRY(orvel_cad_vertex_get_coordinates(given, xyz.data()));
-    TRY(orvel_cad_vertex_get_uid(given, &uid));
-    orvel_cad_vertex *made = orvel_cad_vertex_new(copy.to, id, xyz.data());
-    return made ? orvel_cad_vertex_set_uid(made, uid) : status_no_memory;
+    return cad_copy_vertex(copy.from, id, copy.to, id);
 }
 
 // ---- Faces ----

@@ -3,6 +3,7 @@
 #include "mesh2cad/element_types.h"
 #include "mesh2cad/hybrid_build.h"
 #include "mesh2cad/mesh_reader.h"
+#include "sizing/cad_entities.h"
 
 constexpr int corners_of_edge = 2;
 
@@ -292,19 +293,8 @@ static int append_halves(gathering &g)
 
 static int gather(gathering &g, orvel_cad *cad)
 {
-    int32_t faces = 0, wires = 0;
-    TRY(orvel_cad_get_face_count(cad, &faces));
-    TRY(orvel_cad_get_wire_count(cad, &wires));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(cad, i, &face));
-        TRY(add_face(g, face));
-    }
-    for (int32_t i = 1; i <= wires; i++) {
-        orvel_cad_wire *wire = nullptr;
-        TRY(orvel_cad_get_wire(cad, i, &wire));
-        TRY(add_wire(g, wire));
-    }
+    TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return add_face(g, face); }));
+    TRY(cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return add_wire(g, wire); }));
     TRY(append_halves(g));
     TRY(add_imposed_sides(g));
     TRY(map_segments(g.edge_segments, g.hybrid.edge_segments));

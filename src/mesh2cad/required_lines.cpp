@@ -2,6 +2,7 @@
 // reference as their tag: every point goes to the nearest of them, where one edge ends and the next begins to both.
 #include "foundation/geometry.h"
 #include "mesh2cad/build.h"
+#include "sizing/cad_entities.h"
 #include "sizing/cad_properties.h"
 
 constexpr int no_edge = -1;
@@ -114,30 +115,20 @@ static int read_support(orvel_cad_edge *edge, line_edge &e)
 // Every curve counts once, on the first face that has it, and for the first line that names it.
 static int collect_edges(orvel_cad *cad, const reference_line &line, int_set &taken, owned_row<line_edge> &edges)
 {
-    int32_t faces = 0;
-    TRY(orvel_cad_get_face_count(cad, &faces));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        int32_t count = 0;
-        TRY(orvel_cad_get_face(cad, i, &face));
-        TRY(orvel_cad_face_get_edge_count(face, &count));
-        for (int32_t k = 1; k <= count; k++) {
-            orvel_cad_edge *edge = nullptr;
-            int32_t tag = 0, id = 0;
-            TRY(orvel_cad_face_get_edge(face, k, &edge));
-            TRY(orvel_cad_edge_get_tag(edge, &tag));
-            TRY(orvel_cad_edge_get_id(edge, &id));
-            if (tag != line.reference || int_set_find(taken, id))
-                continue;
-            auto found = owned<line_edge>::make();
-            if (!found)
-                return status_no_memory;
-            TRY(hash_stored(int_set_insert(taken, id)));
-            TRY(read_support(edge, *found));
-            TRY(edges.append(std::move(found)));
-        }
-    }
-    return status_ok;
+    const auto take = [&](orvel_cad_edge *edge) {
+        int32_t tag = 0, id = 0;
+        TRY(orvel_cad_edge_get_tag(edge, &tag));
+        TRY(orvel_cad_edge_get_id(edge, &id));
+        if (tag != line.reference || int_set_find(taken, id))
+            return status_ok;
+        auto found = owned<line_edge>::make();
+        if (!found)
+            return status_no_memory;
+        TRY(hash_stored(int_set_insert(taken, id)));
+        TRY(read_support(edge, *found));
+        return edges.append(std::move(found));
+    };
+    return cad_visit_faces(cad, [&](orvel_cad_face *face) { return cad_visit_edges(face, take); });
 }
 
 // The edge that a point is nearest to.

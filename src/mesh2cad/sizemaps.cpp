@@ -2,6 +2,7 @@
 
 #include "foundation/geometry.h"
 #include "mesh2cad/face_locator.h"
+#include "sizing/cad_entities.h"
 #include "sizing/cad_properties.h"
 
 // ---- Between mesh vertices ----
@@ -153,18 +154,12 @@ static int add_tag(int_map &tags, int id, int tag)
 
 static int add_edge_tags(orvel_cad_face *face, int_map &tags)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_face_get_edge_count(face, &count));
-    for (int32_t i = 1; i <= count; i++) {
-        orvel_cad_edge *edge = nullptr;
+    return cad_visit_edges(face, [&](orvel_cad_edge *edge) {
         int32_t id = 0, tag = 0;
-        TRY(orvel_cad_face_get_edge(face, i, &edge));
         TRY(orvel_cad_edge_get_id(edge, &id));
         TRY(orvel_cad_edge_get_tag(edge, &tag));
-        if (id && tag)
-            TRY(add_tag(tags, id, tag));
-    }
-    return status_ok;
+        return id && tag ? add_tag(tags, id, tag) : status_ok;
+    });
 }
 
 // Edges and wires share their ids.
@@ -174,21 +169,13 @@ static int mesh2cad_edge_tag_map_new(orvel_cad *cad, int_map &tags)
     TRY(orvel_cad_get_face_count(cad, &faces));
     TRY(orvel_cad_get_wire_count(cad, &wires));
     TRY(int_map_resize(tags, std::max(faces + wires, 2), 0));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(cad, i, &face));
-        TRY(add_edge_tags(face, tags));
-    }
-    for (int32_t i = 1; i <= wires; i++) {
-        orvel_cad_wire *wire = nullptr;
+    TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return add_edge_tags(face, tags); }));
+    return cad_visit_wires(cad, [&](orvel_cad_wire *wire) {
         int32_t id = 0, tag = 0;
-        TRY(orvel_cad_get_wire(cad, i, &wire));
         TRY(orvel_cad_wire_get_id(wire, &id));
         TRY(orvel_cad_wire_get_tag(wire, &tag));
-        if (id && tag)
-            TRY(add_tag(tags, id, tag));
-    }
-    return status_ok;
+        return id && tag ? add_tag(tags, id, tag) : status_ok;
+    });
 }
 
 static int face_tag_map_new(orvel_cad *cad, int_map &tags)
@@ -196,15 +183,12 @@ static int face_tag_map_new(orvel_cad *cad, int_map &tags)
     int32_t faces = 0;
     TRY(orvel_cad_get_face_count(cad, &faces));
     TRY(int_map_resize(tags, std::max(faces, 2), 0));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
+    return cad_visit_faces(cad, [&](orvel_cad_face *face) {
         int32_t id = 0, tag = 0;
-        TRY(orvel_cad_get_face(cad, i, &face));
         TRY(orvel_cad_face_get_id(face, &id));
         TRY(orvel_cad_face_get_tag(face, &tag));
-        TRY(add_tag(tags, id, tag));
-    }
-    return status_ok;
+        return add_tag(tags, id, tag);
+    });
 }
 
 // ---- Translation ----

@@ -9,6 +9,7 @@
 #include "mesh2cad/hybrid.h"
 #include "mesh2cad/sizemaps.h"
 #include "session/session.h"
+#include "sizing/cad_entities.h"
 #include "sizing/cad_properties.h"
 
 static constexpr int needs_repair_message = -2211;
@@ -61,30 +62,13 @@ static int check_face(veldra_session &session, orvel_cad_face *face)
     TRY(orvel_cad_face_get_edge_count(face, &edges));
     if (edges == 0)
         return refuse(session, id, "The CAD face with id %ld has no edges\n");
-    for (int32_t i = 1; i <= edges; i++) {
-        orvel_cad_edge *edge = nullptr;
-        TRY(orvel_cad_face_get_edge(face, i, &edge));
-        TRY(check_edge(session, edge));
-    }
-    return status_ok;
+    return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return check_edge(session, edge); });
 }
 
 static int check_cad(veldra_session &session, orvel_cad *cad)
 {
-    int32_t faces = 0, wires = 0;
-    TRY(orvel_cad_get_face_count(cad, &faces));
-    TRY(orvel_cad_get_wire_count(cad, &wires));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(cad, i, &face));
-        TRY(check_face(session, face));
-    }
-    for (int32_t i = 1; i <= wires; i++) {
-        orvel_cad_wire *wire = nullptr;
-        TRY(orvel_cad_get_wire(cad, i, &wire));
-        TRY(check_wire(session, wire));
-    }
-    return status_ok;
+    TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return check_face(session, face); }));
+    return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return check_wire(session, wire); });
 }
 
 static int check_kind(veldra_session &session)

@@ -1,6 +1,7 @@
 // Faces, wires and points of the output CAD: copies of the caller's, with the ids that the repaired model gives them.
 // A copy keeps its source, so that location queries still find the caller's own entity and its uid.
 #include "kordo/core/output_build.h"
+#include "sizing/cad_entities.h"
 #include "sizing/cad_properties.h"
 
 constexpr double flat_deviation = 0.1; // of the sewing tolerance
@@ -13,16 +14,7 @@ int output_copy_vertex(output_build &build, int vertex_id)
     int point = 0;
     if (model.process->options.discard_input_topology || !int_map_get(model.vertex_input_point_map, vertex_id, point))
         return status_ok;
-    orvel_cad_vertex *given = nullptr;
-    TRY(orvel_cad_get_vertex(model.cad, point, &given));
-    if (!given)
-        return status_ok;
-    vec3 xyz;
-    uint32_t uid = 0;
-    TRY(orvel_cad_vertex_get_coordinates(given, xyz.data()));
-    TRY(orvel_cad_vertex_get_uid(given, &uid));
-    orvel_cad_vertex *vertex = orvel_cad_vertex_new(build.cad, vertex_id, xyz.data());
-    return vertex ? orvel_cad_vertex_set_uid(vertex, uid) : status_no_memory;
+    return cad_copy_vertex(model.cad, point, build.cad, vertex_id);
 }
 
 static int add_point(output_build &build, orvel_cad_face *face, const kordo_curve &curve)

@@ -4,6 +4,7 @@
 #include "kordo/core/output_tags.h"
 
 #include "kordo/core/output_build.h"
+#include "sizing/cad_entities.h"
 
 constexpr int tag_chains = 2; // of an entity: even tags, then odd ones
 
@@ -84,20 +85,9 @@ static int scan_wire(output_tags &tags, orvel_cad_wire *wire)
 
 static int scan_cad(output_tags &tags)
 {
-    int32_t faces = 0, wires = 0;
-    TRY(orvel_cad_get_face_count(tags.model.cad, &faces));
-    for (int i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(tags.model.cad, i, &face));
-        TRY(scan_face(tags, face));
-    }
-    TRY(orvel_cad_get_wire_count(tags.model.cad, &wires));
-    for (int i = 1; i <= wires; i++) {
-        orvel_cad_wire *wire = nullptr;
-        TRY(orvel_cad_get_wire(tags.model.cad, i, &wire));
-        TRY(scan_wire(tags, wire));
-    }
-    return status_ok;
+    orvel_cad *cad = tags.model.cad;
+    TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return scan_face(tags, face); }));
+    return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return scan_wire(tags, wire); });
 }
 
 // ---- The model ----

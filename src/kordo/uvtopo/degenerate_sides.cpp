@@ -273,9 +273,7 @@ static int cut_runs(kordo_face &face, side_limits &limits)
 
 static bool is_beyond(const kordo_curve &curve, const side_limits &limits)
 {
-    kordo_box<vec2> box;
-    for (int i = curve.first_sample; i <= curve.last_sample; i++)
-        box.add(curve.samples[i].uv);
+    const kordo_box<vec2> box = kordo_curve_uv_box(curve);
     return box.high.x <= limits.value[kordo_umin] || box.low.x >= limits.value[kordo_umax] ||
            box.high.y <= limits.value[kordo_vmin] || box.low.y >= limits.value[kordo_vmax];
 }

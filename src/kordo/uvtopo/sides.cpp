@@ -8,6 +8,7 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/uv_range.h"
+#include "kordo/xyztopo/curve_edits.h"
 
 #include <algorithm>
 
@@ -132,9 +133,7 @@ static void clear_classes(kordo_face &face)
 
 static void class_against_range(const kordo_face &face, kordo_curve &curve)
 {
-    kordo_box<vec2> box;
-    for (int i = curve.first_sample; i <= curve.last_sample; i++)
-        box.add(curve.samples[i].uv);
+    const kordo_box<vec2> box = kordo_curve_uv_box(curve);
     for (int k = 0; k < 2; k++) {
         const double bounds[2] = {face.working_range.low[k], face.working_range.high[k]};
         const double near = side_precision * (bounds[1] - bounds[0]);

@@ -3,6 +3,7 @@
 #include "kordo/uvtopo/uv_cleaning_ends.h"
 
 #include "kordo/core/identities.h"
+#include "kordo/xyztopo/curve_edits.h"
 #include "sizing/cad_eval.h"
 
 #include <algorithm>
@@ -36,9 +37,7 @@ constexpr double grid_margin = 1e-9; // in parts of the diagonal of the uv box
 
 static int enter_curve(grid2d &grid, const kordo_curve &curve)
 {
-    kordo_box<vec2> box;
-    for (int i = curve.first_sample; i <= curve.last_sample; i++)
-        box.add(curve.samples[i].uv);
+    const kordo_box<vec2> box = kordo_curve_uv_box(curve);
     return grid2d_insert_box(grid, box.low, box.high, curve.xyz_edge_id);
 }
 

@@ -10,6 +10,9 @@
 // Both lengths of a curve, from its valid samples.
 void kordo_curve_update_lengths(kordo_curve &curve);
 
+// The box of its valid samples in the parameter plane.
+kordo_box<vec2> kordo_curve_uv_box(const kordo_curve &curve);
+
 // The boxes of a face with what follows from them, from its curves that are not removed.
 void kordo_face_update_uv_box(kordo_face &face);
 void kordo_face_update_xyz_box(kordo_face &face);

@@ -15,6 +15,14 @@ void kordo_curve_update_lengths(kordo_curve &curve)
     }
 }
 
+kordo_box<vec2> kordo_curve_uv_box(const kordo_curve &curve)
+{
+    kordo_box<vec2> box;
+    for (int i = curve.first_sample; i <= curve.last_sample; i++)
+        box.add(curve.samples[i].uv);
+    return box;
+}
+
 // Nothing beyond the last sample is read.
 template <class polyline, class place>
 static double polyline_length(const polyline &line, place at, int i, double fa, int j, double fb)

@@ -253,13 +253,6 @@ static double mean_distance(const kordo_curve &a, const kordo_curve &b)
     return mean;
 }
 
-static bool joins_same_vertices(const kordo_curve &a, const kordo_curve &b)
-{
-    const int a0 = kordo_curve_vertex(a, 0).id, a1 = kordo_curve_vertex(a, 1).id;
-    const int b0 = kordo_curve_vertex(b, 0).id, b1 = kordo_curve_vertex(b, 1).id;
-    return (a0 == b0 && a1 == b1) || (a0 == b1 && a1 == b0);
-}
-
 struct partner {
     int key = 0;
     kordo_curve *curve = nullptr;
@@ -273,7 +266,7 @@ template <class function> static int find_partners(const kordo_model &model, con
 {
     partners.clear();
     return visit_curves(model, input, edge, [&](kordo_curve &other) {
-        if (other.edge_key == curve.edge_key || taken(other) || !joins_same_vertices(curve, other))
+        if (other.edge_key == curve.edge_key || taken(other) || !kordo_curves_join_same_vertices(curve, other))
             return status_ok;
         const double distance2 = mean_distance(curve, other);
         for (partner &p : partners)

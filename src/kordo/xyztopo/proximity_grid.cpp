@@ -2,6 +2,8 @@
 // the sewing, so that one cell is enough to find everything that can be sewn to a point in it.
 #include "kordo/xyztopo/proximity_grid.h"
 
+#include "kordo/xyztopo/curve_edits.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -195,8 +197,6 @@ int kordo_proximity_grid_insert_curve(kordo_curve &curve)
     TRY(register_polyline(model, curve));
     if (!face.curve_uv_grid)
         return status_ok;
-    kordo_box<vec2> box;
-    for (int i = curve.first_sample; i <= curve.last_sample; i++)
-        box.add(curve.samples[i].uv);
+    const kordo_box<vec2> box = kordo_curve_uv_box(curve);
     return grid2d_insert_box(*face.curve_uv_grid, box.low, box.high, curve.xyz_edge_id);
 }
