@@ -14,7 +14,7 @@ static void set(double *out, double x, double y, double z)
         out[0] = x, out[1] = y, out[2] = z;
 }
 
-static int square(const double uv[2], double xyz[3], double du[3], double dv[3], double *, double *, double *, void *)
+static int flat_square(const double uv[2], double xyz[3], double du[3], double dv[3], double *, double *, double *, void *)
 {
     set(xyz, uv[0], uv[1], 0);
     set(du, 1, 0, 0);
@@ -84,7 +84,7 @@ static void front_plane(benchmark::State &state)
     const int n = static_cast<int>(std::sqrt(static_cast<double>(state.range(0)) * std::sqrt(3.0) / 4));
     int triangles = 0;
     for (auto _ : state)
-        if (mesh_face(square, 1, n, n, 1.0 / n, triangles))
+        if (mesh_face(flat_square, 1, n, n, 1.0 / n, triangles))
             state.SkipWithError("no mesh");
     state.SetItemsProcessed(state.iterations() * triangles);
 }

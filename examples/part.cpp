@@ -15,6 +15,7 @@
 #include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
@@ -97,8 +98,11 @@ static int evaluate_in_space(double t, double xyz[3], void *data)
 static int say(orvel_message *message, void *)
 {
     const char *text = "";
+    int32_t number = 0;
     orvel_message_get_text(message, &text);
-    std::fputs(text, stderr);
+    orvel_message_get_number(message, &number);
+    if (number != 0) // else it is for the mesher's developers
+        std::fputs(text, stderr);
     return 0;
 }
 
@@ -158,6 +162,17 @@ static void add_face(part &p, orvel_cad *cad, int id)
         add_edge(p, out, TopoDS::Face(face.Oriented(TopAbs_FORWARD)), TopoDS::Edge(e.Current()));
 }
 
+// Whether some edge bounds one face only. So do all edges of most IGES files, whose faces don't know their neighbours.
+static bool has_free_edges(const TopoDS_Shape &shape)
+{
+    TopTools_IndexedDataMapOfShapeListOfShape faces_at;
+    TopExp::MapShapesAndAncestors(shape, TopAbs_EDGE, TopAbs_FACE, faces_at);
+    for (int i = 1; i <= faces_at.Extent(); i++)
+        if (faces_at(i).Extent() == 1 && !BRep_Tool::Degenerated(TopoDS::Edge(faces_at.FindKey(i))))
+            return true;
+    return false;
+}
+
 static TopoDS_Shape read(const std::filesystem::path &file)
 {
     std::string kind = file.extension().string();
@@ -196,8 +211,9 @@ int main(int argc, char **argv)
         return 2;
     }
     const std::filesystem::path file = argv[1];
+    const TopoDS_Shape shape = read(file);
     part p;
-    if (const TopoDS_Shape shape = read(file); !shape.IsNull()) {
+    if (!shape.IsNull()) {
         TopExp::MapShapes(shape, TopAbs_VERTEX, p.vertices);
         TopExp::MapShapes(shape, TopAbs_EDGE, p.edges);
         TopExp::MapShapes(shape, TopAbs_FACE, p.faces);
@@ -219,6 +235,8 @@ int main(int argc, char **argv)
     int status = orvel_veldra_set_cad(session, cad);
     for (const char *option : {"physical_size_mode=global", "global_physical_size=0.03r"})
         set_option(session, option);
+    if (has_free_edges(shape))
+        set_option(session, "process_3d_topology=yes"); // the mesher finds out which faces are neighbours
     for (int i = 2; i < argc; i++)
         status |= set_option(session, argv[i]);
 

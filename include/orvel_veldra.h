@@ -140,10 +140,11 @@ int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel
 int orvel_veldra_compute_mesh(orvel_veldra_session *session);
 
 /* New sizes for the mesh that is there. Switch the option updatable_meshing_mode on before the compute call. Then the
-   first function takes the sizes (a map of type 7, or of type 9 when metric is "anisotropic"; types 4 and 8 need an
-   input mesh) and deletes the mesh, and the second one makes the new mesh, which changes only where the sizes did. They
-   answer as a compute call does; a map that is refused leaves the mesh as it is, an update that fails leaves none, and
-   a compute call must come before the next one. `reserved` counts for nothing. */
+   first function takes the sizes and deletes the mesh, and the second one makes the new mesh, which changes only where
+   the sizes did. The map is of type 7, or of type 4 for the vertices of the mesh that is there, such as the one that
+   orvel_veldra_get_sizemap gives; with metric at "anisotropic" of type 9 or 8. They answer as a compute call does; a
+   map that is refused leaves the mesh as it is, an update that fails leaves none, and a compute call must come before
+   the next one. `reserved` counts for nothing. */
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
 

@@ -61,6 +61,12 @@ inline bool cad_are_numbers(const double *values, int64_t count)
     return std::all_of(values, values + count, [](double x) { return std::isfinite(x); });
 }
 
+// How a callback ended that was asked for a point, or for none: one that answers no numbers has failed.
+inline int cad_answered(int status, const double *point, int64_t dims)
+{
+    return status != core_ok || !point || cad_are_numbers(point, dims) ? status : core_bad;
+}
+
 // A polyline with smoothed derivatives. A model has millions of these points, and filling memory is what takes time:
 // only the bends are kept, the rest is worked out from the points, which the maker of the polyline keeps as they are.
 template <int dims> struct cad_polyline {

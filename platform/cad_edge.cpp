@@ -203,7 +203,7 @@ int orvel_cad_edge_curve(orvel_cad_edge *edge, double t, double uv[2], double du
     case curve_callback:
         if (!edge->curve)
             return core_bad;
-        CORE_TRY(edge->curve(t, uv, duv, dduv, edge->curve_data));
+        CORE_TRY(cad_answered(edge->curve(t, uv, duv, dduv, edge->curve_data), uv, 2));
         break;
     case curve_sampled: edge->shape->curve.evaluate(t, uv, duv, dduv); break;
     case curve_segment:
@@ -256,7 +256,9 @@ int orvel_cad_edge_has_curve3d(orvel_cad_edge *edge, int32_t *flag)
 
 int orvel_cad_edge_curve3d(orvel_cad_edge *edge, double t, double xyz[3])
 {
-    return edge && edge->curve3d && xyz ? edge->curve3d(t, xyz, edge->curve3d_data) : core_bad;
+    if (!edge || !edge->curve3d || !xyz)
+        return core_bad;
+    return cad_answered(edge->curve3d(t, xyz, edge->curve3d_data), xyz, 3);
 }
 
 int orvel_cad_edge_get_curve3d(orvel_cad_edge *edge, orvel_cad_curve3d_fn *curve, void **data)

@@ -217,8 +217,9 @@ int orvel_cad_face_surface(orvel_cad_face *face, const double uv[2], double xyz[
 {
     if (!face || !face->surface || !uv)
         return core_bad;
-    return face->mapped ? mapped_surface(uv, xyz, du, dv, duu, duv, dvv, face)
-                        : face->surface(uv, xyz, du, dv, duu, duv, dvv, face->data);
+    const int status = face->mapped ? mapped_surface(uv, xyz, du, dv, duu, duv, dvv, face)
+                                    : face->surface(uv, xyz, du, dv, duu, duv, dvv, face->data);
+    return cad_answered(status, xyz, 3);
 }
 
 int orvel_cad_face_get_surf(orvel_cad_face *face, orvel_cad_surface_fn *surface, void **data)

@@ -124,7 +124,7 @@ int orvel_cad_wire_curve(orvel_cad_wire *wire, double t, double xyz[3], double d
     if (!wire)
         return core_bad;
     if (wire->curve)
-        return wire->curve(t, xyz, dxyz, ddxyz, wire->curve_data);
+        return cad_answered(wire->curve(t, xyz, dxyz, ddxyz, wire->curve_data), xyz, 3);
     const cad_wire_shape *shape = wire->first->shape.load(std::memory_order_acquire);
     if (!shape)
         return core_bad;

@@ -1,4 +1,5 @@
-// Mesh files: ASCII sections, each a keyword, a count and its lines.
+// Mesh files: ASCII sections, each a keyword, a count and its lines. Curved elements have sections of their own, with
+// their nodes behind their corners, and are numbered after the straight ones.
 #include "core.h"
 #include "core_text_file.h"
 
@@ -6,29 +7,55 @@
 
 // ---- Writing ----
 
-template <class entities> static void write_elements(text_file &out, const char *keyword, const entities &list)
+template <class entities> static int32_t count_flagged(const entities &list, uint8_t flag)
 {
-    if (list.count() == 0)
-        return;
-    out.section(keyword, list.count());
-    for (int32_t i = 1; i <= list.count(); i++) {
+    const auto has_flag = [flag](uint8_t flags) { return (flags & flag) != 0; };
+    return static_cast<int32_t>(std::count_if(list.flags.begin(), list.flags.end(), has_flag));
+}
+
+// Calls visit(i, curved) in the order in which a file has the entities.
+template <class entities, class function> static void in_file_order(const entities &list, function &&visit)
+{
+    const bool any_curved = count_flagged(list, mesh_quadratic) > 0;
+    for (int pass = 0; pass <= int{any_curved}; pass++)
+        for (int32_t i = 1; i <= list.count(); i++)
+            if (list.flag(i, mesh_quadratic) == (pass == 1))
+                visit(i, pass == 1);
+}
+
+template <class entities>
+static void write_elements(text_file &out, const char *keyword, const char *curved_keyword, const entities &list)
+{
+    const int32_t curved_count = count_flagged(list, mesh_quadratic);
+    int32_t written = 0;
+    in_file_order(list, [&](int32_t i, bool curved) {
+        if (written == 0 && !curved)
+            out.section(keyword, list.count() - curved_count);
+        if (written == list.count() - curved_count)
+            out.section(curved_keyword, curved_count);
+        written++;
         for (const int32_t vertex : list.values[i - 1])
             out.number(vertex, ' ');
+        if (curved)
+            for (const int32_t node : list.extra[i - 1])
+                out.number(node, ' ');
         out.number(list.get(list.tags, i), '\n');
-    }
+    });
 }
 
 template <class entities>
 static void write_flagged(text_file &out, const char *keyword, const entities &list, uint8_t flag)
 {
-    const auto has_flag = [flag](uint8_t flags) { return (flags & flag) != 0; };
-    const auto count = std::count_if(list.flags.begin(), list.flags.end(), has_flag);
+    const int32_t count = count_flagged(list, flag);
     if (count == 0)
         return;
-    out.section(keyword, static_cast<int32_t>(count));
-    for (int32_t i = 1; i <= list.count(); i++)
+    out.section(keyword, count);
+    int32_t number = 0;
+    in_file_order(list, [&](int32_t i, bool) {
+        number++;
         if (list.flag(i, flag))
-            out.number(i, '\n');
+            out.number(number, '\n');
+    });
 }
 
 int orvel_mesh_write_mesh(orvel_mesh *mesh, const char *file_name)
@@ -45,10 +72,10 @@ int orvel_mesh_write_mesh(orvel_mesh *mesh, const char *file_name)
             out.number(mesh->vertices.values[i - 1][static_cast<size_t>(k)], ' ');
         out.number(mesh->vertices.get(mesh->vertices.tags, i), '\n');
     }
-    write_elements(out, "Edges", mesh->edges);
-    write_elements(out, "Triangles", mesh->triangles);
-    write_elements(out, "Quadrilaterals", mesh->quadrangles);
-    write_elements(out, "Tetrahedra", mesh->tetrahedra);
+    write_elements(out, "Edges", "EdgesP2", mesh->edges);
+    write_elements(out, "Triangles", "TrianglesP2", mesh->triangles);
+    write_elements(out, "Quadrilaterals", "QuadrilateralsQ2", mesh->quadrangles);
+    write_elements(out, "Tetrahedra", "", mesh->tetrahedra);
     write_flagged(out, "Corners", mesh->vertices, mesh_feature);
     write_flagged(out, "Ridges", mesh->edges, mesh_feature);
     write_flagged(out, "RequiredVertices", mesh->vertices, mesh_required);
@@ -155,7 +182,8 @@ struct word_reader {
 
 struct mesh_reader {
     word_reader in;
-    orvel_mesh mesh; // without a context
+    orvel_mesh mesh;   // without a context
+    orvel_mesh curved; // its curved elements, which may come before the straight ones
     // Numbers of the entities with a flag. They may come before the entities themselves.
     core_array<int32_t> corners, ridges;
     core_array<int32_t> required_vertices, required_edges, required_triangles, required_quadrangles;
@@ -170,7 +198,7 @@ static int read_count(word_reader &in, int32_t &count)
 // Storage grows with what has been read, so that a wrong count cannot claim all memory.
 constexpr int32_t first_room = 1 << 16;
 
-template <class entities> static int read_entities(word_reader &in, entities &list, size_t given)
+template <class entities> static int read_entities(word_reader &in, entities &list, size_t given, bool curved = false)
 {
     int32_t count = 0;
     CORE_TRY(read_count(in, count));
@@ -180,9 +208,31 @@ template <class entities> static int read_entities(word_reader &in, entities &li
             CORE_TRY(list.set_count(std::min<int64_t>(count, std::max<int64_t>(first_room, 2 * int64_t{i}))));
         for (size_t k = 0; k < given; k++)
             CORE_TRY(in.number(list.values[i - 1][k]));
+        if (curved) {
+            CORE_TRY(list.store(list.extra));
+            CORE_TRY(list.set_flag(i, mesh_quadratic, true));
+            for (int32_t &node : list.extra[i - 1])
+                CORE_TRY(in.number(node));
+        }
         int32_t tag = 0;
         CORE_TRY(in.number(tag));
         CORE_TRY(list.set(list.tags, i, tag));
+    }
+    return core_ok;
+}
+
+template <class entities> static int append_curved(entities &list, const entities &curved)
+{
+    const int32_t first = list.count();
+    if (curved.count() == 0)
+        return core_ok;
+    CORE_TRY(list.set_count(int64_t{first} + curved.count()));
+    CORE_TRY(list.store(list.extra));
+    for (int32_t i = 1; i <= curved.count(); i++) {
+        list.values[first + i - 1] = curved.values[i - 1];
+        list.extra[first + i - 1] = curved.extra[i - 1];
+        CORE_TRY(list.set_flag(first + i, mesh_quadratic, true));
+        CORE_TRY(list.set(list.tags, first + i, curved.get(curved.tags, i)));
     }
     return core_ok;
 }
@@ -222,6 +272,12 @@ static int read_section(mesh_reader &reader, std::string_view keyword)
         return read_entities(in, mesh.triangles, 3);
     if (keyword == "Quadrilaterals")
         return read_entities(in, mesh.quadrangles, 4);
+    if (keyword == "EdgesP2")
+        return read_entities(in, reader.curved.edges, 2, true);
+    if (keyword == "TrianglesP2")
+        return read_entities(in, reader.curved.triangles, 3, true);
+    if (keyword == "QuadrilateralsQ2")
+        return read_entities(in, reader.curved.quadrangles, 4, true);
     if (keyword == "Tetrahedra") {
         CORE_TRY(read_entities(in, mesh.tetrahedra, 4));
         mesh.tetrahedra.tags = {}; // tetrahedra have none
@@ -262,6 +318,9 @@ static int read_file(mesh_reader &reader, const char *file_name)
             return core_bad;
         CORE_TRY(read_section(reader, keyword));
     }
+    CORE_TRY(append_curved(reader.mesh.edges, reader.curved.edges));
+    CORE_TRY(append_curved(reader.mesh.triangles, reader.curved.triangles));
+    CORE_TRY(append_curved(reader.mesh.quadrangles, reader.curved.quadrangles));
     CORE_TRY(set_flags(reader.mesh.vertices, mesh_feature, reader.corners));
     CORE_TRY(set_flags(reader.mesh.edges, mesh_feature, reader.ridges));
     CORE_TRY(set_flags(reader.mesh.vertices, mesh_required, reader.required_vertices));

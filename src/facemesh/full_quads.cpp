@@ -195,16 +195,19 @@ static element_parts find_centre(const element_outline &outline, vec2 &centre)
 
 // ---- Elements that can be cut ----
 
-// Whether a place lies in a triangle; if not, side is the edge beyond which it lies.
-static bool mesh2d_point_in_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_triangle &t, int &side)
+// How far a place lies out of a triangle, as the area between it and the edge beyond which it lies; 0 when it lies
+// inside.
+static double beyond_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_triangle &t, int &side)
 {
-    for (int k : {2, 0, 1})
-        if (signed_area(uv, mesh.points[t.vertices[next_corner(k)]].uv,
-                        mesh.points[t.vertices[previous_corner(k)]].uv) < -inside_tolerance) {
+    for (int k : {2, 0, 1}) {
+        const double area =
+            signed_area(uv, mesh.points[t.vertices[next_corner(k)]].uv, mesh.points[t.vertices[previous_corner(k)]].uv);
+        if (area < -inside_tolerance) {
             side = k;
-            return false;
+            return -area;
         }
-    return true;
+    }
+    return 0;
 }
 
 // The point that will cut a boundary edge of a triangle; 0 when it is no boundary edge or stays whole.
@@ -253,20 +256,25 @@ static bool element_ok(const mesh2d &mesh, const int *corners, int count, elemen
            (wanted != element_parts::convex || find_straight_corner(mesh, corners, count) < 0);
 }
 
-// Whether a free triangle can be cut; if not, a midpoint that is in the way and the edge that it is to cut, and the
-// edge beyond which it lies, -1 when it lies inside.
+// Whether a free triangle can be cut; if not, the midpoint that is most in the way and the edge that it is to cut, and
+// the edge beyond which it lies, -1 when it lies inside.
 static bool mesh2d_fullquad_check_triangle(const mesh2d &mesh, int t, element_parts wanted, int &midpoint, int &edge,
                                            int &beyond)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
     midpoint = 0;
     beyond = -1;
-    bool inside = true;
-    for (int k = 0; k < 3 && inside; k++)
+    double farthest = 0; // those of straight edges may lie out by a rounding error
+    for (int k = 0; k < 3; k++)
         if (const int middle = boundary_midpoint(mesh, triangle, k)) {
+            int side = -1;
+            const double distance = beyond_triangle(mesh, mesh.points[middle].uv, triangle, side);
+            if (midpoint && distance <= farthest)
+                continue;
             midpoint = middle;
             edge = k;
-            inside = mesh2d_point_in_triangle(mesh, mesh.points[middle].uv, triangle, beyond);
+            beyond = side;
+            farthest = distance;
         }
     return !midpoint || element_ok(mesh, triangle.vertices, 3, wanted);
 }
@@ -334,11 +342,13 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
         vec2 uv = p + far * push;
         if (point_segment_dist2_2d(uv, a, b, where) < distance2)
             uv = p - far * push;
+        bool placed = false; // also where the CAD gives no answer
         if (is_movable && signed_area(b, uv, at) > 0 && signed_area(uv, a, at) > 0) {
             TRY(mesh2d_vertex_ball(mesh, apex, ball));
             TRY(mesh2d_check_vertex_move(mesh, apex, uv, ball, done));
-            if (done && has_room_at(mesh, apex, uv, ball) && keeps_cuts(mesh, apex, uv, ball)) {
-                TRY(mesh2d_place_vertex(mesh, apex, uv));
+            if (done && has_room_at(mesh, apex, uv, ball) && keeps_cuts(mesh, apex, uv, ball))
+                TRY(mesh2d_try_to_place_vertex(mesh, apex, uv, placed));
+            if (placed) {
                 for (int around : ball)
                     mesh2d_triangle_changed(mesh, around);
                 return status_ok;
@@ -350,11 +360,11 @@ static int mesh2d_fullquad_push_point(mesh2d &mesh, int t, int midpoint, int edg
         }
         TRY(mesh2d_add_point(mesh, uv, {}, workspace.point));
         workspace.start = t;
-        TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, done));
+        TRY(mesh2d_try_to_place_vertex(mesh, workspace.point, uv, placed));
+        if (placed)
+            TRY(mesh2d_insert_point(mesh, workspace, insertion_tolerance, 1, done));
         if (!done)
             mesh.point_count--;
-        else
-            TRY(mesh2d_place_vertex(mesh, workspace.point, uv));
     }
     for (int i = 0; i < ball.count && !done; i++) {
         const mesh2d_triangle &around = mesh.triangles[ball[i]];

@@ -287,13 +287,6 @@ static int surface_and_normal_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &
     return status_ok;
 }
 
-// The step of length 1 in a direction: a short one, for the normalised plane is 10000 wide.
-static vec2 unit(const vec2 &a)
-{
-    const double l = length(a);
-    return l > 0 ? a / l : a;
-}
-
 // The point at about a distance from a vertex along the bisector of two normals.
 static int mesh2d_layers_bisector_point(mesh2d &mesh, double distance, const mesh2d_point &vertex, const vec2 &normal1,
                                         const vec2 &normal2, vec2 &uv)
@@ -316,7 +309,7 @@ static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &ve
     const vec2 along[2] = {vertex.uv - ends[0], ends[1] - vertex.uv};
     vec2 normals[2], beside[2];
     for (int i = 0; i < 2; i++)
-        normals[i] = unit({-along[i].y, along[i].x});
+        normals[i] = unit(vec2{-along[i].y, along[i].x});
     const double turn = cross(along[0], along[1]);
     if (turn == 0 || dot(unit(-along[0]), unit(along[1])) < straight_cosine)
         return mesh2d_layers_bisector_point(mesh, distance, vertex, normals[0], normals[1], uv);
@@ -395,6 +388,7 @@ static bool mesh2d_layers_place_points(mesh2d &mesh, const mesh2d_layer_row &row
 struct growth {
     mesh2d &mesh;
     double least2 = 0;     // squared distance from which points may come no nearer to each other
+    bool is_first = true;  // step, without which a row is lost: it goes into narrow places too
     buffer<int> ball{};    // the triangles around the point at hand
     buffer<int> located{}; // those at its next place
 };
@@ -475,16 +469,59 @@ static double obtuse_sine(const vec3 &a, const vec3 &corner, const vec3 &b)
     return dot(to_a, to_b) < 0 ? length(cross(to_a, to_b)) / (length(to_a) * length(to_b)) : 1;
 }
 
-// Whether a step of one top of two rows makes a corner at the tops nearly a half turn. At the sharp corners of a face
-// it is one from the start.
-static bool flattens(const vec3 (&feet)[2], const vec3 &top, const vec3 &before, const vec3 &other_top)
+constexpr double least_sine = 0.17; // of a corner that a step may leave nearly a half turn
+
+// Whether a step of one top of two rows does so at the tops.
+static bool flattens_layer(const vec3 (&feet)[2], const vec3 &top, const vec3 &before, const vec3 &other_top)
 {
-    constexpr double least_sine = 0.17, noticeable = 0.95;
     const auto worst = [&](const vec3 &at) {
         return std::min(obtuse_sine(feet[0], at, other_top), obtuse_sine(feet[1], other_top, at));
     };
+    constexpr double noticeable = 0.95; // at the sharp corners of a face they are flat from the start
     const double now = worst(top);
     return now < least_sine && now < noticeable * worst(before);
+}
+
+// The corners of an element, counter-clockwise; a quadrangle is given by either half.
+static int element_corners(const mesh2d &mesh, int triangle, int (&corners)[4])
+{
+    const mesh2d_triangle &t = mesh.triangles[triangle];
+    std::copy_n(t.vertices, 3, corners);
+    if (!t.pair)
+        return 3;
+    const mesh2d_triangle &other = mesh.triangles[partner(t)];
+    const int diagonal = partner_edge(t);
+    corners[0] = t.vertices[diagonal];
+    corners[1] = t.vertices[next_corner(diagonal)];
+    corners[2] = other.vertices[edge_towards(other, triangle)];
+    corners[3] = t.vertices[previous_corner(diagonal)];
+    return 4;
+}
+
+// Whether a step flattens an element ahead of the layers: a quadrangle, or a triangle that is squeezed between two
+// layers, or one and a wall, where nothing can part it.
+static bool flattens_ahead(const growth &g, int id, const vec3 &before)
+{
+    const mesh2d &mesh = g.mesh;
+    const auto worst_sine = [&](int triangle, const vec3 &moved) {
+        const mesh2d_triangle &t = mesh.triangles[triangle];
+        int corners[4];
+        const int count = element_corners(mesh, triangle, corners);
+        const auto place = [&](int k) { return corners[k] == id ? moved : mesh.points[corners[k]].xyz; };
+        double sine = 1;
+        for (int k = 0; k < count; k++) {
+            const bool is_free = count == 3 && !t.kinds[k] && mesh.triangles[t.neighbours[k]].mark != mesh2d_mark_layer;
+            if (!is_free)
+                sine = std::min(sine, obtuse_sine(place((k + 1) % count), place(k), place((k + count - 1) % count)));
+        }
+        return sine;
+    };
+    return !g.is_first && std::any_of(g.ball.begin(), g.ball.end(), [&](int t) {
+        if (mesh.triangles[t].mark == mesh2d_mark_layer || !in_domain(mesh, mesh.triangles[t]))
+            return false;
+        const double now = worst_sine(t, mesh.points[id].xyz);
+        return now < least_sine && now < worst_sine(t, before);
+    });
 }
 
 // Whether the outermost point of a row, which stands at its new place, leaves the quadrangles beside it convex.
@@ -504,8 +541,8 @@ static bool keeps_layers(const mesh2d &mesh, const mesh2d_layer_row &row, int po
         }
         if (!mesh2d_quad_convex_uv(mesh, corners[0], corners[1], corners[2], corners[3]) ||
             (!is_triangle_mode(mesh) && !is_convex_in_space(mesh, corners, up)) ||
-            flattens({mesh.points[row.vertex].xyz, mesh.points[other.vertex].xyz}, mesh.points[point].xyz, before,
-                     mesh.points[top].xyz))
+            flattens_layer({mesh.points[row.vertex].xyz, mesh.points[other.vertex].xyz}, mesh.points[point].xyz, before,
+                           mesh.points[top].xyz))
             return false;
     }
     return true;
@@ -527,7 +564,8 @@ static int meets_layer(growth &g, int point, const vec2 &uv, bool &meets)
     return status_ok;
 }
 
-// Moves the outermost point of a row unless that meets another layer or folds an element.
+// Moves the outermost point of a row unless that meets another layer or folds an element, or the surface has no answer
+// there.
 static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv, bool &moved)
 {
     mesh2d &mesh = g.mesh;
@@ -550,23 +588,27 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     vec3 up;
     const int status = surface_and_normal_at(mesh, uv, point.xyz, up);
     moved = status == status_ok && !folds_triangle(g) && !folds_layer(g, up) && count_concave(g) <= concave &&
-            !is_crowded(g, id, before.xyz) && keeps_layers(mesh, row, id, before.xyz, up);
+            !is_crowded(g, id, before.xyz) && !flattens_ahead(g, id, before.xyz) &&
+            keeps_layers(mesh, row, id, before.xyz, up);
     if (moved)
         point.flags |= mesh2d_point_inserted;
     else
         point = before;
-    return status;
+    return status_ok;
 }
 
-// Moves a free vertex unless that folds an element or brings two vertices together.
+// Moves a free vertex unless that folds or flattens an element or brings two vertices together.
 static int shift_vertex(growth &g, int id, const vec2 &step, bool &moved)
 {
     mesh2d &mesh = g.mesh;
     const vertex_place before = mesh2d_vertex_place(mesh, id);
     TRY(mesh2d_vertex_ball(mesh, id, g.ball));
     const int concave = count_concave(g);
-    TRY(mesh2d_place_vertex(mesh, id, before.uv + step));
-    moved = !folds_triangle(g) && count_concave(g) <= concave && !is_crowded(g, id, before.xyz);
+    moved = false;
+    if (mesh2d_place_vertex(mesh, id, before.uv + step) != status_ok) // where the CAD gives no answer
+        return status_ok;
+    moved = !folds_triangle(g) && count_concave(g) <= concave && !is_crowded(g, id, before.xyz) &&
+            !flattens_ahead(g, id, before.xyz);
     if (!moved)
         mesh2d_put_vertex(mesh, id, before);
     return status_ok;
@@ -637,6 +679,7 @@ static int grow_rows(mesh2d &mesh)
     bool any = true;
     for (int step = 1; step <= growth_steps && any; step++) {
         any = false;
+        g.is_first = step == 1;
         for (int r = 1; r < layers.rows.count; r++) {
             mesh2d_layer_row &row = layers.rows[r];
             if (row.flags)
@@ -654,8 +697,33 @@ static int grow_rows(mesh2d &mesh)
     return status_ok;
 }
 
+// Moves an inner point along the surface to where it stands above the straight line in space from its vertex to the
+// outermost point. The line in the parameter plane may leave the space between the sides of a sharp corner.
+static void straighten(mesh2d &mesh, const vec3 &on_line, mesh2d_point &point)
+{
+    constexpr int steps = 2;
+    vec2 uv = point.uv;
+    point.xyz = on_line; // as long as the surface gives no answer
+    for (int i = 0; i <= steps; i++) {
+        vec3 xyz, su, sv;
+        vec2 step;
+        if (surface_at(mesh, uv, xyz) != status_ok) {
+            mesh.flags |= mesh2d_surface_failed;
+            return;
+        }
+        point.uv = uv;
+        point.xyz = xyz;
+        if (i == steps || cad_eval_get_derivatives(mesh.eval, su, sv) != status_ok)
+            return;
+        const double jacobian[6] = {su.x, sv.x, su.y, sv.y, su.z, sv.z};
+        if (!smesh_solve_3x2_lsq(jacobian, step, on_line - xyz))
+            return;
+        uv += step * mesh.scale;
+    }
+}
+
 // Puts the inner points of every row between its vertex and its outermost point.
-static int spread_inner_points(mesh2d &mesh)
+static void spread_inner_points(mesh2d &mesh)
 {
     const mesh2d_layer_rows &layers = *mesh.layers;
     for (int r = 1; r < layers.rows.count; r++) {
@@ -663,20 +731,19 @@ static int spread_inner_points(mesh2d &mesh)
         if (row.flags & mesh2d_row_no_layers)
             continue;
         const mesh2d_layer_spec &specification = mesh.layer_specs[row.specification];
-        const vec2 foot = mesh.points[row.vertex].uv;
-        const vec2 reach = mesh.points[outermost_point(layers, row)].uv - foot;
+        const mesh2d_point foot = mesh.points[row.vertex], top = mesh.points[outermost_point(layers, row)];
         double layer = specification.first_height, height = 0;
         for (int level = 1; level < row.layer_count; level++, layer *= specification.growth) {
             mesh2d_point &point = mesh.points[mesh2d_layers_row_point(layers, row, level)];
             height += layer;
-            point.uv = foot + height / specification.thickness * reach;
-            TRY(surface_at(mesh, point.uv, point.xyz));
+            const double part = height / specification.thickness;
+            point.uv = foot.uv + part * (top.uv - foot.uv);
+            straighten(mesh, foot.xyz + part * (top.xyz - foot.xyz), point);
             point.flags |= mesh2d_point_inserted;
         }
     }
     for (int t = 1; t <= mesh.triangle_count; t++)
         mesh2d_triangle_changed(mesh, t);
-    return status_ok;
 }
 
 int mesh2d_layers_build(mesh2d &mesh, int structured)
@@ -695,5 +762,6 @@ int mesh2d_layers_build(mesh2d &mesh, int structured)
     }
     TRY(mesh2d_layers_assemble(mesh, edges));
     TRY(grow_rows(mesh));
-    return spread_inner_points(mesh);
+    spread_inner_points(mesh);
+    return status_ok;
 }

@@ -333,7 +333,8 @@ inline double signed_area(const mesh2d &mesh, int a, int b, int c)
     return signed_area(mesh.points[a].uv, mesh.points[b].uv, mesh.points[c].uv);
 }
 
-// Whether a triangle with one end of a pole among its corners is turned over in space.
+// Whether a triangle with one end of a pole among its corners is turned over in space, or stands upright on the
+// surface.
 bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3]);
 
 // Whether a triangle that is sound in the plane is turned over in space. The first corner may be thought elsewhere.

@@ -358,7 +358,7 @@ static int mesh_frontally(patch_mesher &mesher)
         return status_ok;
     if (!(mesher.flags & patch_optimise))
         TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
-    TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
+    TRY(mesh2d_fullquad_split(mesh)); // what lies folded in narrow places unfolds at the end
     if (mesher.layer_count > 0)
         TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);

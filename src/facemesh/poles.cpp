@@ -4,6 +4,8 @@
 // places along the side, make a triangle that is sound in the plane and turned over in space.
 #include "facemesh/poles.h"
 
+constexpr double least_turn = 1e-6; // from one corner to the next, seen from a pole: with less they lie in a line
+
 int mesh2d_add_pole(mesh2d &mesh, int a, int b)
 {
     constexpr int most_poles = UINT8_MAX; // what a point can number; the others count as common points
@@ -46,7 +48,8 @@ bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2
         return false;
     const mesh2d_pole &pole = mesh.poles[poles[k] - 1];
     const vec2 &p = corners[next_corner(k)], &q = corners[previous_corner(k)];
-    return signed_area(foot_on(pole, 0.5 * (p + q)), p, q) < 0;
+    const vec2 foot = foot_on(pole, 0.5 * (p + q));
+    return signed_area(foot, p, q) <= least_turn * length(p - foot) * length(q - foot);
 }
 
 // Whether the two triangles that a swap would make are sound in the plane, and how large the smaller one is.

@@ -117,10 +117,12 @@ static int place_inner(push_context &context, const push &p, int &point, double 
     const vec2 from = mesh.points[p.beyond].uv, to = mesh.points[p.near].uv;
     int status = status_ok;
     for (double place : inner_places) {
-        status = mesh2d_place_vertex(mesh, point, from + place * (to - from));
+        bool placed;
+        status = mesh2d_try_to_place_vertex(mesh, point, from + place * (to - from), placed);
         if (status != status_ok)
             break;
-        if (check(context, p, p.v, p.far, p.near, point) && check(context, p, p.beyond, p.v, point, p.opposite)) {
+        if (placed && check(context, p, p.v, p.far, p.near, point) &&
+            check(context, p, p.beyond, p.v, point, p.opposite)) {
             quality = mesh2d_quad_quality_3d(mesh, p.v, p.far, p.near, point) +
                       mesh2d_quad_quality_3d(mesh, p.v, point, p.opposite, p.beyond);
             return status_ok;
@@ -197,8 +199,9 @@ static int place_on_side(push_context &context, const push &p, int &point)
     mesh2d &mesh = context.mesh;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     const vec2 from = mesh.points[p.v].uv, to = mesh.points[p.beyond].uv;
-    const int status = mesh2d_place_vertex(mesh, point, from + side_place * (to - from));
-    if (status == status_ok && check(context, p, p.far, p.near, point, p.v) &&
+    bool placed;
+    const int status = mesh2d_try_to_place_vertex(mesh, point, from + side_place * (to - from), placed);
+    if (placed && check(context, p, p.far, p.near, point, p.v) &&
         check(context, p, point, p.near, p.opposite, p.beyond))
         return status_ok;
     mesh.point_count--;

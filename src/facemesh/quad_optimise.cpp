@@ -149,6 +149,12 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
+    return status_ok;
+}
+
+// The elements of full quadrangles are cut next, which relies on this.
+static int prepare_cut(mesh2d &mesh)
+{
     if (mesh.midpoints.heads.empty())
         return status_ok;
     TRY(mesh2d_untangle(mesh, 0));
@@ -157,9 +163,10 @@ static int optimise(mesh2d &mesh)
 
 int mesh2d_optimise_quads(mesh2d &mesh)
 {
-    (void)optimise(mesh);
+    (void)optimise(mesh); // what fails leaves the mesh as good as it got
+    const int status = prepare_cut(mesh);
     mesh2d_free_quality_arrays(mesh);
-    return status_ok;
+    return status;
 }
 
 // Gives a quadrangle the diagonal that leaves the better triangles.

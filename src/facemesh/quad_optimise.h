@@ -6,7 +6,8 @@
 
 // ---- Drivers ----
 
-// The whole optimisation of a frontal mesh. Always 0: what fails leaves the mesh as good as it got.
+// The whole optimisation of a frontal mesh. Fails only where full quadrangles can't be prepared for their cut: else
+// what fails leaves the mesh as good as it got.
 [[nodiscard]] int mesh2d_optimise_quads(mesh2d &mesh);
 
 // Dissolves the quadrangles that ended concave or with a corner near a half turn, and pairs anew what can be.

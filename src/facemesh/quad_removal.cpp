@@ -268,7 +268,10 @@ static int collapse_diagonal(mesh2d &mesh, int t, int x, int y, buffer<int> &bal
     TRY(mesh2d_check_vertex_move(mesh, x, middle, ball, ok));
     if (!ok)
         return status_ok;
-    TRY(mesh2d_place_vertex(mesh, x, middle));
+    bool placed;
+    TRY(mesh2d_try_to_place_vertex(mesh, x, middle, placed));
+    if (!placed)
+        return status_ok;
     TRY(mesh2d_collapse_vertex(mesh, y, x, nullptr, 0, done));
     if (!done) {
         int turned;

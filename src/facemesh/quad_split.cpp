@@ -86,10 +86,12 @@ static int split_vertex(mesh2d &mesh, mesh2d_insert_workspace &workspace, int v,
         return status_ok;
     TRY(mesh2d_add_point(mesh, {}, {}, added));
     const vertex_place before = mesh2d_vertex_place(mesh, v);
-    int status = mesh2d_place_vertex(mesh, added, middle(ring.a, ring.g));
-    if (status == status_ok)
-        status = mesh2d_place_vertex(mesh, v, uv);
-    if (status == status_ok)
+    bool placed;
+    ok = 0;
+    int status = mesh2d_try_to_place_vertex(mesh, added, middle(ring.a, ring.g), placed);
+    if (placed)
+        status = mesh2d_try_to_place_vertex(mesh, v, uv, placed);
+    if (placed)
         status = mesh2d_insert_in_region(mesh, workspace, added, ring.free_side, 6, ok);
     if (status != status_ok || !ok) {
         mesh.point_count--;

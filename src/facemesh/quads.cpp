@@ -49,6 +49,13 @@ int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
     return status_ok;
 }
 
+int mesh2d_try_to_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv, bool &placed)
+{
+    const int status = mesh2d_place_vertex(mesh, vertex, uv);
+    placed = status == status_ok;
+    return status == status_no_memory ? status : status_ok;
+}
+
 int mesh2d_insert_in_region(mesh2d &mesh, mesh2d_insert_workspace &workspace, int point, const int *region, int count,
                             int &ok)
 {

@@ -77,6 +77,10 @@ void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp);
 // caller has checked its ball.
 [[nodiscard]] int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv);
 
+// The same where the mesh can do without the move: a place at which the CAD or the size function gives no answer is no
+// failure, and only `placed` tells of it.
+[[nodiscard]] int mesh2d_try_to_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv, bool &placed);
+
 // Where a vertex stands, to put it back there.
 struct vertex_place {
     vec2 uv;

@@ -8,7 +8,7 @@
 #include <cmath>
 
 constexpr double equilateral = 0.14433756729740646; // sqrt(3) / 12
-constexpr double square = 0.7174389352143008;       // 1 / quality of half a square
+constexpr double half_square = 0.7174389352143008;  // 1 / quality of half a square
 constexpr double flat_area = 1e-8;                  // in the normalised plane
 
 // ---- Measures ----
@@ -62,7 +62,7 @@ double mesh2d_quad_quality_3d(const mesh2d &mesh, int c0, int c1, int c2, int c3
     add(l02, l23, l03, cross(d2, d3));
     add(l01, l13, l03, cross(d1, d3));
     add(l12, l23, l13, cross(d12, d13));
-    return square * 2 * equilateral * std::sqrt(worst);
+    return half_square * 2 * equilateral * std::sqrt(worst);
 }
 
 int mesh2d_quad_convex_uv(const mesh2d &mesh, int c0, int c1, int c2, int c3)

@@ -1,20 +1,22 @@
 // What is sound in the parameter plane may be folded over in space: beside a boundary that bends within the surface,
 // near a singular place, or where few elements go round a thin part. And smoothing towards equal lengths may leave a
 // corner of a quadrangle near a half turn. Such elements are few; their free vertices are moved about until the worst
-// element around them is as good as it gets.
+// element around them is as good as it gets, and edges and sides turned that no move helps.
 #include "facemesh/untangle.h"
 
+#include "facemesh/delaunay.h"
 #include "facemesh/quads.h"
 
 #include <algorithm>
 
 constexpr double good_sine = 0.4; // with which a search is content
 constexpr double least_gain = 1e-3;
+constexpr double least_corner = 0.05;        // area that a corner turned over is to get, over that of an element
 constexpr double least_area_left = 0.7;      // of what the elements around a vertex cover, after its move
 constexpr double least_area = 1e-6;          // in the normalised plane
 constexpr double steps[] = {0.5, 0.2, 0.05}; // of the way to a neighbour
 constexpr double least_distance = 0.3;       // of a new place from the neighbours, over that of the nearest one before
-constexpr int most_rounds = 4;               // over the mesh
+constexpr int most_rounds = 10;              // over the mesh
 constexpr int most_moves = 10;               // of one vertex
 constexpr int largest_ball = 12;             // of triangles: a vertex among more has none to do with one element
 
@@ -31,6 +33,7 @@ struct spatial_element {
 struct untangling {
     mesh2d &mesh;
     double least_quad_sine;
+    bool squared = false; // how lacks add up: each way finds out of places where the other one is stuck
     buffer<int> ball{};
     buffer<spatial_element> around{}; // the vertex at hand
 };
@@ -62,21 +65,27 @@ static bool look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal)
     return true;
 }
 
-// The smallest sine of a corner, negative in an element that is folded over.
-static double worst_sine(const spatial_element &element)
+// Calls visit(area, sine) with the signed area and the sine of every corner, as seen from above.
+template <class visitor> static void visit_corners(const spatial_element &element, visitor visit)
 {
     vec3 up;
     for (int k = 0; k < element.count; k++)
         up += element.normals[k];
     const double size = length(up);
-    double worst = 1;
     for (int k = 0; k < element.count && size > 0; k++) {
         const vec3 &at = element.places[k];
         const vec3 next = element.places[(k + 1) % element.count] - at;
         const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
-        const double lengths = length(next) * length(previous);
-        worst = std::min(worst, lengths > 0 ? dot(cross(next, previous), up) / (size * lengths) : 0);
+        const double lengths = length(next) * length(previous), area = dot(cross(next, previous), up) / size;
+        visit(0.5 * area, lengths > 0 ? area / lengths : 0);
     }
+}
+
+// The smallest sine of a corner, negative in an element that is folded over.
+static double worst_sine(const spatial_element &element)
+{
+    double worst = 1;
+    visit_corners(element, [&](double, double sine) { worst = std::min(worst, sine); });
     return worst;
 }
 
@@ -135,6 +144,12 @@ static bool is_bad(untangling &u, int t)
            worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
 }
 
+static bool is_folded(untangling &u, int t)
+{
+    spatial_element element;
+    return make_spatial(u.mesh, t, element) && worst_sine(element) < 0;
+}
+
 // ---- Moves ----
 
 // Gathers the elements around a vertex; false when it must stay.
@@ -170,6 +185,18 @@ static double worst_around(const buffer<spatial_element> &around, double limit =
     return worst;
 }
 
+// How much area the corners of the elements at hand lack to have the least one each.
+static double lacking_area(const untangling &u, double least)
+{
+    double sum = 0;
+    for (const spatial_element &element : u.around)
+        visit_corners(element, [&](double area, double) {
+            const double lack = std::max(0.0, least - area);
+            sum += u.squared ? lack * lack : lack;
+        });
+    return sum;
+}
+
 // The area of elements as seen from above, where one that is folded over takes from the others.
 static double covered_area(const buffer<spatial_element> &around)
 {
@@ -195,16 +222,106 @@ static double nearest2(const buffer<spatial_element> &around, int p, const vec3 
     return nearest;
 }
 
-static bool keeps_plane(const untangling &u, int p, const vec2 &uv)
+// How much area a triangle lacks in the plane to be sound there.
+static double lack_in_plane(const mesh2d &mesh, int a, int b, int c)
 {
-    const mesh2d &mesh = u.mesh;
-    return mesh2d_point_in_box(mesh, uv) && std::all_of(u.ball.begin(), u.ball.end(), [&](int t) {
-               const mesh2d_triangle &triangle = mesh.triangles[t];
-               const int k = corner_of(triangle, p);
-               const int b = triangle.vertices[next_corner(k)], c = triangle.vertices[previous_corner(k)];
-               return signed_area(uv, mesh.points[b].uv, mesh.points[c].uv) > least_area &&
-                      !is_turned_over(mesh, p, b, c, uv);
-           });
+    constexpr double turned_over = 1; // more than any lack
+    return std::max(0.0, least_area - signed_area(mesh, a, b, c)) + turned_over * is_turned_over(mesh, a, b, c);
+}
+
+// The same of the halves of a quadrangle on both sides of the diagonal from its first corner, or from the second.
+static double lack_in_plane(const mesh2d &mesh, const int *c, int first)
+{
+    const int a = c[first], b = c[(first + 2) % 4];
+    return lack_in_plane(mesh, a, c[first + 1], b) + lack_in_plane(mesh, b, c[(first + 3) % 4], a);
+}
+
+// The same of an element, cut as it is best.
+static double lack_in_plane(const mesh2d &mesh, const spatial_element &element)
+{
+    const int *c = element.corners;
+    return element.count == 3 ? lack_in_plane(mesh, c[0], c[1], c[2])
+                              : std::min(lack_in_plane(mesh, c, 0), lack_in_plane(mesh, c, 1));
+}
+
+// Whether the elements around a vertex are sound in the plane when it moves, or nearer to it than before.
+static bool keeps_plane(untangling &u, int p, const vec2 &uv)
+{
+    if (!mesh2d_point_in_box(u.mesh, uv))
+        return false;
+    const auto lack = [&] {
+        double sum = 0;
+        for (const spatial_element &element : u.around)
+            sum += lack_in_plane(u.mesh, element);
+        return sum;
+    };
+    vec2 &at = u.mesh.points[p].uv;
+    const vec2 before = std::exchange(at, uv);
+    const double after = lack();
+    at = before;
+    return after == 0 || after <= lack();
+}
+
+// Makes a corner an end of the diagonal of a quadrangle.
+static int draw_diagonal_to(mesh2d &mesh, int t, int corner)
+{
+    const int k = partner_edge(mesh.triangles[t]), n = partner(mesh.triangles[t]);
+    if (corner_of(mesh.triangles[t], corner) >= 0 && corner_of(mesh.triangles[n], corner) >= 0)
+        return status_ok;
+    TRY(mesh2d_flip_edge(mesh, t, k));
+    mesh2d_pair(mesh, t, edge_towards(mesh.triangles[t], n));
+    return status_ok;
+}
+
+// Gives the quadrangles around a vertex the diagonal that lies inside.
+static int mend_diagonals(untangling &u)
+{
+    for (const int t : u.ball) {
+        const mesh2d_triangle &triangle = u.mesh.triangles[t];
+        int c[4];
+        if (!triangle.pair)
+            continue;
+        mesh2d_pair_corners(u.mesh, t, partner_edge(triangle), c); // the diagonal runs from c[1] to c[3]
+        if (lack_in_plane(u.mesh, c, 1) > lack_in_plane(u.mesh, c, 0))
+            TRY(draw_diagonal_to(u.mesh, t, c[0]));
+    }
+    return status_ok;
+}
+
+// How sound the elements around a vertex are.
+struct soundness {
+    double least; // area that their corners are to have while one is turned over
+    double lack;  // of it, 0 when none is turned over
+    double worst; // sine of a corner
+};
+
+static soundness judge(const untangling &u)
+{
+    soundness found = {0, 0, worst_around(u.around)};
+    if (found.worst < 0) {
+        found.least = least_corner * std::fabs(covered_area(u.around)) / u.around.count;
+        found.lack = lacking_area(u, found.least);
+    }
+    return found;
+}
+
+// Whether the elements have become sounder, which they are then held to. While a corner is turned over the worst one
+// doesn't count: an element with two of them gets worse when the first one turns back.
+static bool gains(const untangling &u, soundness &best)
+{
+    if (best.lack > 0) {
+        const double lack = lacking_area(u, best.least);
+        if (!(lack < (1 - least_gain) * best.lack))
+            return false;
+        best.lack = lack;
+        best.worst = worst_around(u.around);
+        return true;
+    }
+    const double worst = worst_around(u.around, best.worst + least_gain);
+    if (worst <= best.worst + least_gain)
+        return false;
+    best.worst = worst;
+    return true;
 }
 
 // Tries steps towards the neighbours and away from them as long as they help.
@@ -218,8 +335,8 @@ static int improve_vertex(untangling &u, int p, bool &moved)
         return status_ok;
     vec2 uv = mesh.points[p].uv;
     const double area = covered_area(u.around);
-    double best = worst_around(u.around);
     const double room2 = least_distance * least_distance * nearest2(u.around, p, mesh.points[p].xyz);
+    soundness best = judge(u);
     const auto place = [&](const vec3 &xyz, const vec3 &normal) {
         for (spatial_element &element : u.around)
             for (int k = 0; k < element.count; k++)
@@ -239,17 +356,15 @@ static int improve_vertex(untangling &u, int p, bool &moved)
                     old_normal = element.normals[k];
                 }
         place(xyz, normal);
-        const double worst = worst_around(u.around, best + least_gain);
-        if (worst <= best + least_gain) {
+        if (!gains(u, best)) {
             place(old_xyz, old_normal);
             return false;
         }
-        best = worst;
         uv = at;
         return true;
     };
     bool better = true;
-    for (int move = 0; move < most_moves && better && best < good_sine; move++) {
+    for (int move = 0; move < most_moves && better && best.worst < good_sine; move++) {
         better = false;
         for (const double step : steps)
             for (int i = 0; i < u.around.count && !better; i++)
@@ -266,7 +381,7 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     TRY(mesh2d_place_vertex(mesh, p, uv));
     for (int t : u.ball)
         mesh2d_triangle_changed(mesh, t);
-    return status_ok;
+    return mend_diagonals(u);
 }
 
 // ---- Swaps ----
@@ -307,6 +422,115 @@ static int swap_edge(mesh2d &mesh, int t, bool &swapped)
     return swapped ? mesh2d_flip_edge(mesh, t, best) : status_ok;
 }
 
+// ---- Sides between quadrangles ----
+
+// Two quadrangles beside each other, by the corners around both. Their common side runs from the first to the fourth;
+// from the second or the third to the one opposite it would cut them anew.
+struct quad_neighbours {
+    int halves[4]; // of the first one, then of the other
+    int ring[6];
+};
+
+// The quadrangles on both sides of a side from a corner to the opposite one.
+static void cut_ring(const quad_neighbours &quads, int from, int (&first)[4], int (&second)[4])
+{
+    for (int i = 0; i < 4; i++) {
+        first[i] = quads.ring[(from + i) % 6];
+        second[i] = quads.ring[(from + 3 + i) % 6];
+    }
+}
+
+// The quadrangles on both sides of an edge; false when there aren't two that may change.
+static bool find_neighbours(const mesh2d &mesh, int t, int k, quad_neighbours &quads)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int n = triangle.neighbours[k], other = partner(mesh.triangles[n]);
+    if (k == partner_edge(triangle) || triangle.kinds[k] || !other || !in_domain(mesh, mesh.triangles[n]) ||
+        !may_dissolve(mesh, t) || !may_dissolve(mesh, n))
+        return false;
+    const int from = triangle.vertices[next_corner(k)], to = triangle.vertices[previous_corner(k)];
+    int first[4], second[4];
+    mesh2d_pair_corners_from(mesh, t, partner_edge(triangle), to, first);
+    mesh2d_pair_corners_from(mesh, n, partner_edge(mesh.triangles[n]), from, second);
+    quads = {{t, partner(triangle), n, other}, {to, first[1], first[2], from, second[1], second[2]}};
+    for (int i = 0; i < 6; i++)
+        if (std::find(quads.ring, quads.ring + i, quads.ring[i]) != quads.ring + i)
+            return false; // they share two sides
+    return true;
+}
+
+// Pairs those two of the four triangles that make up a quadrangle.
+static int join_halves(mesh2d &mesh, const int (&halves)[4], const int (&corners)[4])
+{
+    const auto belongs = [&](int t) {
+        const int *v = mesh.triangles[t].vertices;
+        return std::all_of(v, v + 3, [&](int p) { return std::find(corners, corners + 4, p) != corners + 4; });
+    };
+    const int *t = std::find_if(halves, halves + 4, belongs), *n = std::find_if(t + 1, halves + 4, belongs);
+    mesh2d_pair(mesh, *t, edge_towards(mesh.triangles[*t], *n));
+    return lack_in_plane(mesh, corners, 0) > 0 ? draw_diagonal_to(mesh, *t, corners[1])
+                                               : draw_diagonal_to(mesh, *t, corners[0]);
+}
+
+// Lets the common side of two quadrangles run from another corner: diagonals that end there make it a swap.
+static int turn_common_side(mesh2d &mesh, const quad_neighbours &quads, int from)
+{
+    TRY(draw_diagonal_to(mesh, quads.halves[0], quads.ring[from]));
+    TRY(draw_diagonal_to(mesh, quads.halves[2], quads.ring[from + 3]));
+    for (int i = 0; i < 2; i++) {
+        const int t = quads.halves[i];
+        const int a = corner_of(mesh.triangles[t], quads.ring[0]), b = corner_of(mesh.triangles[t], quads.ring[3]);
+        if (a < 0 || b < 0)
+            continue;
+        TRY(mesh2d_flip_edge(mesh, t, third_corner(a, b)));
+        break;
+    }
+    for (const int t : quads.halves)
+        mesh2d_unpair(mesh, t);
+    int first[4], second[4];
+    cut_ring(quads, from, first, second);
+    TRY(join_halves(mesh, quads.halves, first));
+    return join_halves(mesh, quads.halves, second);
+}
+
+// Turns the side between a quadrangle and a neighbour by which their corners gain most.
+static int turn_side(untangling &u, int t, bool &turned)
+{
+    mesh2d &mesh = u.mesh;
+    const auto look_at_cut = [&](const quad_neighbours &quads, int from) {
+        spatial_element elements[2];
+        elements[0].count = elements[1].count = 4;
+        cut_ring(quads, from, elements[0].corners, elements[1].corners);
+        u.around.clear();
+        for (spatial_element &element : elements)
+            if ((from && lack_in_plane(mesh, element) > 0) || !place_corners(mesh, element) ||
+                u.around.append(element) != status_ok)
+                return false;
+        return true;
+    };
+    quad_neighbours quads, best_quads;
+    int best_from = 0;
+    double most = least_gain;
+    for (const int half : {t, partner(mesh.triangles[t])})
+        for (int k = 0; k < 3; k++) {
+            if (!find_neighbours(mesh, half, k, quads) || !look_at_cut(quads, 0))
+                continue;
+            const soundness before = judge(u);
+            for (const int from : {1, 2}) {
+                const double gain = look_at_cut(quads, from) ? 1 - lacking_area(u, before.least) / before.lack : 0;
+                if (gain > most) {
+                    most = gain;
+                    best_quads = quads;
+                    best_from = from;
+                }
+            }
+        }
+    turned = best_from > 0;
+    return turned ? turn_common_side(mesh, best_quads, best_from) : status_ok;
+}
+
+// ---- Driver ----
+
 // Helps one element; changed tells whether anything did.
 static int mend_element(untangling &u, int t, bool &changed)
 {
@@ -321,6 +545,11 @@ static int mend_element(untangling &u, int t, bool &changed)
         if (mesh2d_is_movable(mesh.points[corners[k]]))
             (void)improve_vertex(u, corners[k], moved); // what fails stays where it is
         changed |= moved;
+    }
+    if (count == 4 && is_folded(u, t)) {
+        bool turned;
+        TRY(turn_side(u, t, turned));
+        changed |= turned;
     }
     return status_ok;
 }
@@ -338,11 +567,12 @@ int mesh2d_untangle(mesh2d &mesh, double least_quad_sine)
     for (int round = 0; round < most_rounds && !bad.empty(); round++) {
         const int stamp = mesh2d_next_visit_stamp(mesh);
         next.clear();
+        u.squared = round % 2;
         for (const int t : bad) {
             bool changed = false;
             if (is_bad(u, t))
                 TRY(mend_element(u, t, changed));
-            if (!changed)
+            if (!changed && !(round % 2 == 0 && is_folded(u, t)))
                 continue;
             const int *n = mesh.triangles[t].neighbours;
             for (const int around : {t, n[0], n[1], n[2]})

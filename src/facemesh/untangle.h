@@ -3,7 +3,7 @@
 
 #include "facemesh/mesh2d.h"
 
-// Swaps edges and moves free vertices where elements lie folded over, or quadrangles have a corner whose sine is under
+// Turns edges and moves free vertices where elements lie folded over, or quadrangles have a corner whose sine is under
 // the least one, until these are sound. Elements that nothing helps stay as they are.
 constexpr double mesh2d_least_quad_sine = 0.17; // 170 degrees
 [[nodiscard]] int mesh2d_untangle(mesh2d &mesh, double least_quad_sine = mesh2d_least_quad_sine);

@@ -37,12 +37,6 @@ static metric_axes axes_of(const aniso_metric &m)
     return {{e1, e2, cross(e1, e2)}};
 }
 
-static vec3 unit(const vec3 &v)
-{
-    const double norm = length(v);
-    return norm > 0 ? v / norm : v;
-}
-
 // ---- Limits ----
 
 void metric_clamp_ratio(double ratio, aniso_metric &m)

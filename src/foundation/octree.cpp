@@ -472,11 +472,6 @@ struct octree_query {
     bool is_face = kind == octree_triangle || kind == octree_quadrangle;
 };
 
-static double square(double x)
-{
-    return x * x;
-}
-
 // Squared distance along one axis from x to an interval.
 static double gap2(double x, double low, double high)
 {

@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+constexpr double square(double x) { return x * x; }
+
 struct vec2 {
     double x = 0, y = 0;
 
@@ -38,6 +40,11 @@ constexpr double dot(const vec2 &a, const vec2 &b) { return a.x * b.x + a.y * b.
 constexpr double cross(const vec2 &a, const vec2 &b) { return a.x * b.y - a.y * b.x; }
 constexpr double length2(const vec2 &a) { return dot(a, a); }
 inline double length(const vec2 &a) { return std::sqrt(dot(a, a)); }
+inline vec2 unit(const vec2 &a) // a itself when it has no length
+{
+    const double l = length(a);
+    return l > 0 ? a / l : a;
+}
 
 constexpr vec3 operator+(const vec3 &a, const vec3 &b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
 constexpr vec3 operator-(const vec3 &a, const vec3 &b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
@@ -55,3 +62,8 @@ constexpr vec3 cross(const vec3 &a, const vec3 &b)
 }
 constexpr double length2(const vec3 &a) { return dot(a, a); }
 inline double length(const vec3 &a) { return std::sqrt(dot(a, a)); }
+inline vec3 unit(const vec3 &a)
+{
+    const double l = length(a);
+    return l > 0 ? a / l : a;
+}

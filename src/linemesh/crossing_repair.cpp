@@ -163,12 +163,54 @@ static double change_cost(const line_mesh_segment &segment)
     return std::abs(now - segment.uv_length2) * (now > segment.uv_length2 ? 0.1 : 1.0);
 }
 
+// Makes one pair of the pair that a segment belongs to and of a neighbouring one: on a curve of full quadrangles two
+// points go at once, or its edges would become odd.
+static int merge_pairs(line_mesh_face &face, line_mesh_segment &segment, int &changes)
+{
+    line_mesh_edge &edge = *segment.edge;
+    const int fewest = edge.is_closed() ? 6 : 2; // a closed curve is drawn by every other point, and has an inside
+    if (edge.point_count % 2 == 0 || edge.point_count - 3 < fewest) {
+        freeze(face, segment);
+        return status_ok;
+    }
+    line_mesh_segment *first = edge.first;
+    while (first != &segment && first->next != &segment)
+        first = first->next->next;
+    const line_mesh_segment *before = first->previous, *after = first->next->next;
+    if (before && (!after || change_cost(*before) > change_cost(*after)))
+        first = before->previous;
+
+    // The four segments become one, which is cut anew in the middle.
+    line_mesh_process_faces_again(segment);
+    for (int i = 0; i < 3; i++) {
+        for (line_mesh_segment *twin = first->next->first_twin; twin; twin = twin->next_twin)
+            line_mesh_leave_pair(*twin);
+        TRY(line_mesh_remove_edge_vertex(edge, first->vertices[1], changes));
+    }
+    for (line_mesh_segment *twin = first->first_twin; twin; twin = twin->next_twin) {
+        line_mesh_leave_pair(*twin);
+        line_mesh_face *on = twin->edge->face;
+        if (!on || on->pairs.empty())
+            continue;
+        TRY(on->pairs.append({twin->edge, twin, twin}));
+        twin->pair = on->pairs.count - 1;
+    }
+    line_mesh_segment *created = nullptr;
+    TRY(line_mesh_halve_segment(*first, created));
+    face.decimated_points += 2;
+    freeze(face, *first);
+    if (created)
+        freeze(face, *created);
+    return status_ok;
+}
+
 int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes)
 {
     line_mesh_segment &segment = *face.segments[index];
-    if ((segment.flags & line_segment_removed) || line_segment_is_imposed(segment) ||
-        line_segment_bounds_full_quads(segment)) // one point less would make its edge odd
+    if ((segment.flags & line_segment_removed) || line_segment_is_imposed(segment))
         return status_ok;
+    if (line_segment_bounds_full_quads(segment))
+        return merge_pairs(face, segment, changes);
     line_mesh_process_faces_again(segment);
     line_mesh_segment *previous = segment.previous, *next = segment.next;
     if (!previous && !next)
@@ -253,9 +295,14 @@ int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double
 
 // ---- Crossings of two pairs ----
 
+// Whether the chord across a pair leaves its curve.
 static bool pair_deviates(const line_mesh_pair &pair, double tolerance2)
 {
-    return line_segment_uv_deviation2(*pair.first) > tolerance2 ||
+    double place;
+    return point_segment_dist2_2d(line_vertex_uv(line_segment_vertex(*pair.first, 1)),
+                                  line_vertex_uv(line_segment_vertex(*pair.first, 0)),
+                                  line_vertex_uv(line_segment_vertex(*pair.second, 1)), place) > tolerance2 ||
+           line_segment_uv_deviation2(*pair.first) > tolerance2 ||
            line_segment_uv_deviation2(*pair.second) > tolerance2;
 }
 
@@ -271,7 +318,9 @@ int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double to
     changes = 0;
     const double tolerance2 = tolerance * tolerance;
     const auto split_deviating = [&](int pair) {
-        return pair_deviates(face.pairs[pair], tolerance2) ? line_mesh_split_pair(face, pair, changes) : status_ok;
+        const line_mesh_pair &whole = face.pairs[pair];
+        const bool merged = is_frozen(*whole.first) && is_frozen(*whole.second);
+        return !merged && pair_deviates(whole, tolerance2) ? line_mesh_split_pair(face, pair, changes) : status_ok;
     };
     if (code == line_crossing::wrap)
         return split_deviating(p);
@@ -281,5 +330,10 @@ int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double to
     }
     if (pair_length2(face.pairs[p]) > pair_length2(face.pairs[q]))
         TRY(split_deviating(p));
-    return changes > 0 ? status_ok : split_deviating(q);
+    if (changes == 0)
+        TRY(split_deviating(q));
+    for (const int pair : {p, q})
+        if (changes == 0)
+            TRY(line_mesh_coarsen_at_segment(face, face.pairs[pair].first->index, changes));
+    return status_ok;
 }

@@ -13,16 +13,49 @@ static void mark_double(line_mesh_edge &edge)
         twin->edge->flags |= line_edge_double;
 }
 
-// Two edges of a face that join the same two places in its parameter plane would fall together as single segments.
+// The corners of a face that are one place in space, since edges without length join them: by corner, another one of
+// its place. A seam from pole to pole has other corners on either side, and the same two places.
+struct corner_places {
+    int_map next;
+
+    int place(int corner) const
+    {
+        while (int_map_get(next, corner, corner))
+            continue;
+        return corner;
+    }
+};
+
+static int find_corner_places(const line_mesh_face &face, corner_places &corners)
+{
+    constexpr int buckets = 7; // a face has few edges without length
+    for (const line_mesh_edge &edge : face.edges) {
+        if (!(edge.flags & line_edge_degenerated))
+            continue;
+        if (corners.next.heads.empty())
+            TRY(int_map_resize(corners.next, buckets, 0));
+        const int a = corners.place(edge.uv_extremities[0]), b = corners.place(edge.uv_extremities[1]);
+        if (a != b)
+            TRY(hash_stored(int_map_set(corners.next, a, b)));
+    }
+    return status_ok;
+}
+
+// Two edges of a face that join the same two places would fall together as single segments.
 static int line_mesh_mark_double_edges(line_mesher &mesher)
 {
     for (line_mesh_face &face : mesher.faces) {
         if (face.edges.count < 2)
             continue;
+        corner_places corners;
         pair_map edge_of; // ends -> index of the first edge that has them
+        TRY(find_corner_places(face, corners));
         TRY(pair_map_resize(edge_of, face.edges.count, face.edges.count));
         for (int i = 0; i < face.edges.count; i++) {
-            const int_pair ends{face.edges[i].uv_extremities[0], face.edges[i].uv_extremities[1]};
+            const line_mesh_edge &edge = face.edges[i];
+            if (edge.flags & line_edge_degenerated)
+                continue;
+            const int_pair ends{corners.place(edge.uv_extremities[0]), corners.place(edge.uv_extremities[1])};
             if (const int *other = pair_map_find(edge_of, ends)) {
                 mark_double(face.edges[i]);
                 mark_double(face.edges[*other]);
@@ -34,8 +67,9 @@ static int line_mesh_mark_double_edges(line_mesher &mesher)
     return status_ok;
 }
 
-// The same for all curves of the model that join the same two points, whatever faces they lie on.
-static int line_mesh_mark_double_edges_manifold(line_mesher &mesher)
+// So would two curves that join the same two points in space. They may lie a period apart in the plane, as the halves
+// of a circle around a cylinder do, or share no face, where half cylinders meet the opposite half cones.
+static int line_mesh_mark_double_curves(line_mesher &mesher)
 {
     const int curves = std::max(11, mesher.curves.keys.count());
     pair_map curve_of; // ends -> the first curve that has them
@@ -143,6 +177,37 @@ static int round_down_halves(double count)
 static bool is_closed_curve(const line_mesh_edge &edge)
 {
     return edge.is_closed() && !(edge.flags & line_edge_degenerated);
+}
+
+// How far a curve turns on its way, in quarters of a circle: told by four chords for every segment that its size wants,
+// so that neither the noise of its points counts nor what is small beside the segments.
+static double quarter_turns(const line_mesh_edge &edge, int segments)
+{
+    const int chords = 4 * std::max(segments, 1);
+    double turned = 0;
+    vec3 previous, along, start = edge.support_xyz[0];
+    for (int k = 1, j = 1; k <= chords; k++) {
+        const double abscissa = edge.length() * k / chords;
+        while (j < edge.support_count - 1 && edge.support_length[j] < abscissa)
+            j++;
+        const double step = edge.support_length[j] - edge.support_length[j - 1];
+        const double back = step > 0 ? std::clamp((edge.support_length[j] - abscissa) / step, 0.0, 1.0) : 0;
+        const vec3 end = edge.support_xyz[j] - back * (edge.support_xyz[j] - edge.support_xyz[j - 1]);
+        along = end - start;
+        if (k > 1)
+            turned += std::atan2(length(cross(previous, along)), dot(previous, along));
+        previous = along;
+        start = end;
+    }
+    return turned / (M_PI / 2) * chords / (chords - 1); // the ends turn half a chord more each
+}
+
+// The number of segments that the size asks for, or more where these would not show the shape of the curve: none takes
+// much more than a quarter of a circle. A third would leave a pipe as a prism on three sides.
+static int count_to_show_shape(const line_mesh_edge &edge, int segments)
+{
+    constexpr double more_than_a_quarter = 0.2;
+    return std::max(segments, static_cast<int>(std::ceil(quarter_turns(edge, segments) - more_than_a_quarter)));
 }
 
 static int choose_segment_count(const line_mesh_edge &edge)
@@ -265,7 +330,7 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
                 n = std::max(n, 3);
             if (edge.flags & line_edge_double)
                 n = std::max(n, 2);
-            edge.final_segments = n;
+            edge.final_segments = count_to_show_shape(edge, n);
             TRY(counted.append({&edge, counted.count}));
         }
     }
@@ -277,10 +342,8 @@ int line_mesh_discretise_edges(line_mesher &mesher)
     int_set done; // curves
     TRY(int_set_resize(done, std::max(2, mesher.curves.keys.count()), mesher.curves.keys.count()));
     if (mesher.pass == 1) {
-        if (mesher.flags & line_mesher_manifold)
-            TRY(line_mesh_mark_double_edges_manifold(mesher));
-        else
-            TRY(line_mesh_mark_double_edges(mesher));
+        TRY(line_mesh_mark_double_edges(mesher));
+        TRY(line_mesh_mark_double_curves(mesher));
     }
     TRY(impose_edges(mesher, done));
     buffer<counted_edge> counted;
@@ -299,7 +362,7 @@ int line_mesh_discretise_edges(line_mesher &mesher)
         }
         if (!(ideal_count(wire) <= most_segments))
             return refuse_count(mesher);
-        wire.final_segments = round_down_halves(ideal_count(wire));
+        wire.final_segments = count_to_show_shape(wire, round_down_halves(ideal_count(wire)));
         TRY(line_mesh_discretise(wire));
     }
     return status_ok;

@@ -188,7 +188,6 @@ struct line_mesh_trial {
 using line_mesh_trial_fn = int (*)(line_mesher &mesher, const line_mesh_trial &trial, bool &separable);
 
 constexpr unsigned line_mesher_correct_intersections = 0x2; // keep the boundaries of different faces apart
-constexpr unsigned line_mesher_manifold = 0x4;              // preserve manifoldness
 constexpr unsigned line_mesher_full_quads = 0x20;           // some face is meshed with full quadrangles
 
 // Frees all line meshes with itself. It must stay where it is once it is built.

@@ -207,15 +207,9 @@ struct face_walls {
 };
 
 // Of length 1, or 0 when there is no direction.
-static vec2 unit(const vec2 &direction)
-{
-    const double norm = length(direction);
-    return norm > 0 ? direction / norm : vec2{};
-}
-
 static vec2 normal_of(const vec2 &tangent)
 {
-    return unit({-tangent.y, tangent.x});
+    return unit(vec2{-tangent.y, tangent.x});
 }
 
 static vec2 chord_of(const line_mesh_segment &segment)

@@ -1,13 +1,16 @@
 // Collapses the shortest side of every badly shaped element, and of passable ones beside curves that the CAD lets
-// disappear: there the vertices stand closer than any size asked for.
+// disappear: there the vertices stand closer than any size asked for. Where small sizes meet large ones needles are the
+// shape asked for, and stay.
 
 #include "postprocess/edge_collapse.h"
+#include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
 
 constexpr double bad_quality = 0.3;
 constexpr double least_bad_quality = 1e-6; // in anisotropic meshes
+constexpr double needle = 2;               // times its shortest side: the least length of the other two
 constexpr double least_gain = 1.01;
 constexpr double least_gain_near_free_curve = 0.7;
 
@@ -39,6 +42,15 @@ static bool is_long_enough(const smesh &mesh, const smesh_element &element, int 
     return 2 * std::sqrt(smesh_side_length2(mesh, element, side)) >= size;
 }
 
+static bool is_needle(const smesh &mesh, const smesh_element &element, int side)
+{
+    const double least2 = needle * needle * smesh_side_length2(mesh, element, side);
+    for (int k = 0; k < element.corner_count; k++)
+        if (k != side && smesh_side_length2(mesh, element, k) < least2)
+            return false;
+    return element.corner_count == 3;
+}
+
 static int collapse_element(smesh &mesh, int i, double least_quality, bool across_faces, bool &tried, bool &collapsed)
 {
     const smesh_element &element = mesh.element(i);
@@ -48,14 +60,18 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     bool near_free_curve = false;
     TRY(is_near_free_curve(mesh, element, near_free_curve));
     const int side = smesh_shortest_side(mesh, element);
-    if (element.quality >= least_quality &&
-        (!near_free_curve || (!(mesh.option_flags & smesh_option_anisotropic) && is_long_enough(mesh, element, side))))
+    const bool long_enough = !(mesh.option_flags & smesh_option_anisotropic) && is_long_enough(mesh, element, side);
+    const bool stays = element.quality < least_quality ? long_enough && is_needle(mesh, element, side)
+                                                       : long_enough || !near_free_curve;
+    if (stays)
         return status_ok;
     smesh_collapse_options options;
     options.either_end = options.constrained = true;
     options.quality_factor = near_free_curve ? least_gain_near_free_curve : least_gain;
     options.allow_special_ends = options.check_intersections = across_faces;
     tried = true;
+    if (across_faces)
+        TRY(smesh_make_grid_when_wanted(mesh));
     return smesh_collapse_edge_periodic(mesh, element.corners[side], element.corners[element.next(side)], options,
                                         collapsed);
 }

@@ -350,14 +350,19 @@ static bool folds_second_order(const swap_place &p)
     return false;
 }
 
-static bool makes_intersection(const swap_place &p)
+// Few swaps come so far, and in most meshes none: the grid is made for the first one.
+static int makes_intersection(const swap_place &p, bool &does)
 {
+    does = false;
+    if (p.options.check_intersections)
+        TRY(smesh_make_grid_when_wanted(p.mesh));
     if (!p.options.check_intersections || !p.mesh.element_grid ||
         !(p.mesh.option_flags & smesh_option_tiny_edge_avoid_intersections))
-        return false;
+        return status_ok;
     const auto is_old = [&](int item) { return item == p.t || item == p.u; };
-    return smesh_trial_intersects(p.mesh, smesh_trial_triangle(p.mesh, p.first(), p.a, p.d, p.c), is_old) ||
+    does = smesh_trial_intersects(p.mesh, smesh_trial_triangle(p.mesh, p.first(), p.a, p.d, p.c), is_old) ||
            smesh_trial_intersects(p.mesh, smesh_trial_triangle(p.mesh, p.second(), p.b, p.c, p.d), is_old);
+    return status_ok;
 }
 
 // ---- Supports ----
@@ -485,14 +490,35 @@ static bool find_place(swap_place &p, int side)
     while (u.corners[k] == p.a || u.corners[k] == p.b)
         k++;
     p.d = u.corners[k];
-    const int *supports = p.mesh.support(t, 0).corners;
-    p.va = supports[side];
-    p.vb = supports[next];
-    p.vc = supports[last];
-    p.vd = p.mesh.support(u, 0).corners[k];
     p.old_t = normal_of(p.mesh, t);
     p.old_u = normal_of(p.mesh, u);
     return p.c != p.d;
+}
+
+static void find_supports(swap_place &p)
+{
+    const smesh_element &t = p.first(), &u = p.second();
+    const int *of_t = p.mesh.support(t, 0).corners, *of_u = p.mesh.support(u, 0).corners;
+    p.va = of_t[corner_of(t, p.a)];
+    p.vb = of_t[corner_of(t, p.b)];
+    p.vc = of_t[corner_of(t, p.c)];
+    p.vd = of_u[corner_of(u, p.d)];
+}
+
+// Whether the shape of two triangles alone forbids to swap their common side, as it does nearly everywhere.
+static bool is_refused_for_shape(swap_place &p)
+{
+    return is_too_long(p) || is_left_alone(p) || !find_turns(p) || !may_improve(p);
+}
+
+bool smesh_shape_forbids_swaps(smesh &mesh, int element, const smesh_swap_options &options)
+{
+    for (int side = 0; side < 3; side++) {
+        swap_place p{mesh, options, element};
+        if (find_place(p, side) && !is_refused_for_shape(p))
+            return false;
+    }
+    return true;
 }
 
 int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options, bool &swapped,
@@ -503,12 +529,18 @@ int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const sme
     const bool has_place = find_place(p, side);
     if (found)
         *found = p.u;
-    if (!has_place || is_too_long(p) || is_left_alone(p) || !find_turns(p) || !may_improve(p) || !keeps_sides(p) ||
-        !is_improved(p) || folds_back(p) || another_has_both(p, p.a, p.b) || another_has_both(p, p.c, p.d))
+    if (!has_place || is_refused_for_shape(p))
         return status_ok;
-    bool held = false;
+    find_supports(p);
+    if (!keeps_sides(p) || !is_improved(p) || folds_back(p) || another_has_both(p, p.a, p.b) ||
+        another_has_both(p, p.c, p.d))
+        return status_ok;
+    bool held = false, crosses = false;
     TRY(is_held(p, held));
-    if (held || folds_second_order(p) || makes_intersection(p))
+    if (held || folds_second_order(p))
+        return status_ok;
+    TRY(makes_intersection(p, crosses));
+    if (crosses)
         return status_ok;
     TRY(swap_diagonal(p));
     swapped = true;

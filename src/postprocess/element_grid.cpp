@@ -6,6 +6,7 @@
 
 #include "foundation/geometry.h"
 #include "postprocess/jacobian.h"
+#include "run/smesh_parallel.h"
 
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
 constexpr double box_tolerance = 1e-10; // of the diagonal of the mesh: boxes so near may touch
@@ -95,25 +96,25 @@ struct cell_range {
             last[axis] = cell_index(cells, axis, box.max[axis]);
         }
     }
-    int64_t count() const
+    template <class function> void for_each(const grid3d &cells, const function &visit) const
     {
-        return static_cast<int64_t>(last[0] - first[0] + 1) * (last[1] - first[1] + 1) * (last[2] - first[2] + 1);
+        int at[3];
+        for (at[0] = first[0]; at[0] <= last[0]; at[0]++)
+            for (at[1] = first[1]; at[1] <= last[1]; at[1]++)
+                for (at[2] = first[2]; at[2] <= last[2]; at[2]++)
+                    visit(cells.cell_number(at));
     }
 };
 
-// Registers an item in all cells of a box, where it may have been before unless it `is_new`.
-static int insert(grid3d &cells, const smesh_grid_box &box, int item, bool is_new)
+// Registers an item in all cells of a box where it is not yet.
+static int insert(grid3d &cells, const smesh_grid_box &box, int item)
 {
-    const cell_range range(cells, box);
-    int at[3];
-    for (at[0] = range.first[0]; at[0] <= range.last[0]; at[0]++)
-        for (at[1] = range.first[1]; at[1] <= range.last[1]; at[1]++)
-            for (at[2] = range.first[2]; at[2] <= range.last[2]; at[2]++) {
-                const int cell = cells.cell_number(at);
-                if (is_new || !is_registered(cells, cell, item))
-                    TRY(grid3d_insert_cell(cells, cell, item));
-            }
-    return status_ok;
+    int status = status_ok;
+    cell_range(cells, box).for_each(cells, [&](int cell) {
+        if (status == status_ok && !is_registered(cells, cell, item))
+            status = grid3d_insert_cell(cells, cell, item);
+    });
+    return status;
 }
 
 static bool is_free_wire_edge(const smesh &mesh, const smesh_edge &edge)
@@ -121,28 +122,64 @@ static bool is_free_wire_edge(const smesh &mesh, const smesh_edge &edge)
     return is_live(edge) && edge.supports.count == 1 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
 }
 
+// Gives every cell room for its entries side by side, where a walk finds them soonest: the heads, which hold how many
+// there are, become the ends of these rooms.
+static int lay_out_cells(grid3d &cells)
+{
+    int64_t end = 1; // the first entry stands for none
+    for (int &head : cells.heads) {
+        end += head;
+        if (end > INT32_MAX)
+            return status_no_memory;
+        head = static_cast<int>(end);
+    }
+    return cells.entries.resize_for_overwrite(static_cast<int>(end));
+}
+
+// Ends the lists of all cells, which have been filled from behind.
+static void close_cells(grid3d &cells)
+{
+    int end = cells.entries.count;
+    for (int cell = cells.heads.count; cell-- > 0;) {
+        int &head = cells.heads[cell];
+        const int first = head;
+        if (first < end)
+            cells.entries[end - 1].next = 0;
+        else
+            head = 0;
+        end = first;
+    }
+}
+
 int smesh_grid_insert_triangles(smesh &mesh)
 {
     smesh_grid &grid = *mesh.element_grid;
-    const auto is_triangle = [&](int i) { return is_live(mesh.element(i)) && mesh.element(i).corner_count == 3; };
+    grid3d &cells = *grid.cells;
+    constexpr smesh_grid_box nowhere = {{1, 1, 1}, {0, 0, 0}};
     TRY(grid.boxes.reserve_exact(mesh.elements.count + 1));
-    TRY(grid.boxes.resize(mesh.elements.count + 1));
-    int64_t registrations = 1;
-    for (int i = 1; i <= mesh.elements.count; i++)
-        if (is_triangle(i)) {
-            grid.boxes[i] = element_box(mesh, mesh.element(i));
-            registrations += cell_range(*grid.cells, grid.boxes[i]).count();
-        }
-    if (registrations > INT32_MAX)
-        return status_no_memory;
-    TRY(grid.cells->entries.reserve(static_cast<int>(registrations)));
-    for (int i = 1; i <= mesh.elements.count; i++)
-        if (is_triangle(i))
-            TRY(insert(*grid.cells, grid.boxes[i], i, true));
+    TRY(grid.boxes.resize_for_overwrite(mesh.elements.count + 1));
+    grid.boxes[0] = nowhere;
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
+        const smesh_element &element = mesh.elements[i];
+        const bool is_triangle = is_live(element) && element.corner_count == 3;
+        grid.boxes[i + 1] = is_triangle ? element_box(mesh, element) : nowhere;
+    });
+    const auto for_each_cell = [&](const auto &visit) {
+        for (int i = 1; i <= mesh.elements.count; i++)
+            if (const smesh_grid_box &box = grid.boxes[i]; box.min[0] <= box.max[0])
+                cell_range(cells, box).for_each(cells, [&](int cell) { visit(i, cells.heads[cell]); });
+    };
+    for_each_cell([](int, int &head) { head++; });
+    TRY(lay_out_cells(cells));
+    for_each_cell([&](int i, int &head) {
+        head--;
+        cells.entries[head] = {i, head + 1};
+    });
+    close_cells(cells);
     for (int i = 1; i <= mesh.edges.count; i++)
         if (is_free_wire_edge(mesh, mesh.edge(i)))
-            TRY(insert(*grid.cells, edge_box(mesh, mesh.edge(i)), -i, true));
-    grid.filled = grid.cells->entries.count;
+            TRY(insert(cells, edge_box(mesh, mesh.edge(i)), -i));
+    grid.filled = cells.entries.count;
     return status_ok;
 }
 
@@ -227,6 +264,12 @@ int smesh_make_grid_when_wanted(smesh &mesh)
     return smesh_make_element_grid(mesh);
 }
 
+int smesh_grid_first_cell(const smesh &mesh, int element)
+{
+    const smesh_grid &grid = *mesh.element_grid;
+    return grid.cells->cell_number(cell_range(*grid.cells, grid.boxes[element]).first);
+}
+
 // ---- Walks ----
 
 smesh_grid_walk::smesh_grid_walk(const smesh &mesh, const vec3 &min, const vec3 &max, int after)
@@ -302,9 +345,10 @@ void smesh_triangle_update_normal(smesh &mesh, int element)
 
 void smesh_update_triangle_normals(smesh &mesh)
 {
-    for (smesh_element &element : mesh.elements)
-        if (is_live(element) && element.corner_count == 3)
-            update_normal(mesh, element);
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
+        if (is_live(mesh.elements[i]) && mesh.elements[i].corner_count == 3)
+            update_normal(mesh, mesh.elements[i]);
+    });
 }
 
 // The box of an element in the parameter plane of its face.
@@ -335,7 +379,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
         if (i >= grid.boxes.count)
             TRY(grid.boxes.resize(i + 1));
         grid.boxes[i] = element_box(mesh, element);
-        TRY(insert(*grid.cells, grid.boxes[i], i, false));
+        TRY(insert(*grid.cells, grid.boxes[i], i));
     }
     const smesh_element_support &support = mesh.support(element, 0);
     return support.face && support.face->grid ? register_on_face(mesh, support, i) : status_ok;
@@ -346,7 +390,7 @@ int smesh_grid_update_edge(smesh &mesh, int i)
     const smesh_edge &edge = mesh.edge(i);
     if (!mesh.element_grid || !is_free_wire_edge(mesh, edge))
         return status_ok;
-    return insert(*mesh.element_grid->cells, edge_box(mesh, edge), -i, false);
+    return insert(*mesh.element_grid->cells, edge_box(mesh, edge), -i);
 }
 
 int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark)

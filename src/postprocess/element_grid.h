@@ -21,6 +21,9 @@
 // Registers all live triangles and wire edges in an empty grid.
 [[nodiscard]] int smesh_grid_insert_triangles(smesh &mesh);
 
+// The first of the cells in which a triangle is registered, as it is now.
+int smesh_grid_first_cell(const smesh &mesh, int element);
+
 // A walk over the live triangles and wire edges whose boxes touch a box, each once: an element whose own box is asked
 // for comes too. Use it as
 //     smesh_grid_walk walk(mesh, min, max);

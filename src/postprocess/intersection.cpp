@@ -14,6 +14,7 @@ constexpr double flat_cosine = 0.9999999999; // between neighbours that may lie 
 constexpr double fold_overshoot = 0.1;       // of a side, which stays clear of the shared corner
 constexpr double entering_cosine = 0.001;    // an edge that rises more from a triangle does not enter it
 constexpr double entering_start = 0.3;       // of the edge, likewise clear of the corner
+constexpr double clear_part = 1e-3;          // of the longest side: neighbours so far apart meet by no tolerance
 
 // ---- Pairs and their size ----
 
@@ -276,6 +277,31 @@ const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)
     return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
 }
 
+// Nearly all neighbours in a mesh turn away from each other, and that is soon seen.
+
+// Whether a plane through the corner that two triangles share lies clearly between the rest of them.
+bool open_apart(const mesh_triangle &a, int corner_a, const mesh_triangle &b, int corner_b)
+{
+    const vec3 &corner = a.p[corner_a];
+    const vec3 sides[4] = {a.p[(corner_a + 1) % 3] - corner, a.p[(corner_a + 2) % 3] - corner,
+                           b.p[(corner_b + 1) % 3] - corner, b.p[(corner_b + 2) % 3] - corner};
+    const vec3 across = sides[0] + sides[1] - sides[2] - sides[3];
+    const double nearest = std::min(std::min(dot(sides[0], across), dot(sides[1], across)),
+                                    -std::max(dot(sides[2], across), dot(sides[3], across)));
+    const double longest2 =
+        std::max(std::max(length2(sides[0]), length2(sides[1])), std::max(length2(sides[2]), length2(sides[3])));
+    return nearest > 0 && nearest * nearest > clear_part * clear_part * longest2 * length2(across);
+}
+
+// Whether two triangles in one plane lie clearly on different sides of the side that they share.
+bool lie_beside(const mesh_triangle &a, int free_a, const mesh_triangle &b, int free_b)
+{
+    const vec3 &start = a.p[(free_a + 1) % 3];
+    const vec3 side = a.p[(free_a + 2) % 3] - start, u = a.p[free_a] - start, v = b.p[free_b] - start;
+    const double longest2 = std::max(length2(side), std::max(length2(u), length2(v)));
+    return dot(u, v) * length2(side) - dot(u, side) * dot(v, side) < -clear_part * longest2 * length2(side);
+}
+
 // Whether the sides of `a` that leave its free corner run into its neighbour in the same plane.
 bool lies_on(const mesh_triangle &a, int free_corner, const mesh_triangle &b)
 {
@@ -323,16 +349,18 @@ int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const s
     if (common.count == 3)
         return smesh_apart;
     if (common.count == 2) {
-        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(a.normal, b.normal)) < flat_cosine ||
-            face_of(mesh, a) == face_of(mesh, b))
+        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(a.normal, b.normal)) < flat_cosine)
             return smesh_apart;
         const mesh_triangle first(mesh, a), second(mesh, b);
+        if (lie_beside(first, 3 - places_a, second, 3 - places_b) || face_of(mesh, a) == face_of(mesh, b))
+            return smesh_apart;
         return lies_on(second, 3 - places_b, first) || lies_on(first, 3 - places_a, second) ? smesh_folded
                                                                                             : smesh_apart;
     }
     const mesh_triangle first(mesh, a), second(mesh, b);
     if (common.count == 1)
-        return test_shared_corner(first, last_a, second, last_b, tolerance);
+        return open_apart(first, last_a, second, last_b) ? smesh_apart
+                                                         : test_shared_corner(first, last_a, second, last_b, tolerance);
     return triangles_intersect_3d(first.p, second.p, first.normal, second.normal, tolerance) ? smesh_crossing
                                                                                              : smesh_apart;
 }

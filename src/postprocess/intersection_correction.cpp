@@ -4,6 +4,7 @@
 // was found, and reports what is left.
 
 #include "foundation/geometry.h"
+#include "foundation/thread_pool.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/intersection_repair.h"
@@ -16,6 +17,8 @@ constexpr int last_cycle = 26;
 constexpr int steps_of_progress = 28;
 constexpr int items_between_checks = 2000;
 constexpr int tests_between_checks = 500;
+constexpr int cells_at_once = 512;      // of the element grid, in the first look
+constexpr int elements_a_thread = 5000; // there; fewer are not worth one
 constexpr double least_geometric_factor = 1e-11;
 
 namespace
@@ -27,6 +30,7 @@ struct correction {
     double start_time = veldra_clock_seconds();
     int element_count;  // before anything was repaired
     int last_stamp = 0; // what carries it or a later one is looked at
+    int first = 1;      // element to be looked at in the first cycle
     int last_percentage;
     int first_count = 0;      // of elements that crossed in the first cycle
     bool found_any = false;   // crossing, in any cycle
@@ -104,6 +108,12 @@ static void set_up_cycle(mpp_intersection_params &params, int cycle)
     }
 }
 
+// A repair that the CAD refuses is left out; only exhausted memory ends the pass.
+static int carry_on(int status)
+{
+    return status == status_no_memory ? status : status_ok;
+}
+
 // Mends the shape of what the last cycles changed.
 static int sweep_swaps(smesh &mesh, int last_stamp)
 {
@@ -116,7 +126,7 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
             const smesh_element &element = mesh.element(e);
             bool swapped = false;
             if (is_live(element) && element.corner_count == 3 && element.pass_stamp >= last_stamp - cycles)
-                TRY(smesh_swap_edge(mesh, e, side, 0, options, swapped));
+                TRY(carry_on(smesh_swap_edge(mesh, e, side, 0, options, swapped)));
         }
     return status_ok;
 }
@@ -125,7 +135,13 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
 
 static int prepare_repairs(correction &c)
 {
-    return c.before.empty() ? smesh_keep(c.mesh, c.before) : status_ok;
+    smesh &mesh = c.mesh;
+    if (!c.before.empty())
+        return status_ok;
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (is_live(mesh.vertex(v)))
+            mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
+    return smesh_keep(mesh, c.before);
 }
 
 static void mark_first(const correction &c, int element)
@@ -183,7 +199,7 @@ static int test_triangles(correction &c, int e, int f)
     c.found_any = true;
     mark_first(c, e);
     mark_first(c, f);
-    return repair_triangles(c, e, f, crossing, shared);
+    return carry_on(repair_triangles(c, e, f, crossing, shared));
 }
 
 static int test_wire(correction &c, int f, int w, bool may_split_side)
@@ -197,8 +213,65 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
     mark_first(c, f);
     mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
     if (crossing != smesh_edge_is_side)
-        return mpp_intersection_repair_wire_pair(mesh, f, w, c.params);
-    return may_split_side ? mpp_intersection_split_wire_side(mesh, f, w) : status_ok;
+        return carry_on(mpp_intersection_repair_wire_pair(mesh, f, w, c.params));
+    return may_split_side ? carry_on(mpp_intersection_split_wire_side(mesh, f, w)) : status_ok;
+}
+
+// ---- The first look ----
+// Most meshes cross nowhere, and then a look at them is all there is to do. It changes nothing. So it can take the
+// elements cell by cell, where those around them are still near in memory, and on all threads.
+
+// Whether an element crosses one behind it or a wire edge.
+static bool crosses_another(const smesh &mesh, int e, int &tested)
+{
+    const smesh_element &element = mesh.element(e);
+    vec3 min, max;
+    smesh_element_bbox(mesh, element, min, max);
+    smesh_grid_walk walk(mesh, min, max, e);
+    while (walk.next()) {
+        tested++;
+        if (walk.item > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(walk.item))
+                          : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-walk.item)))
+            return true;
+    }
+    return false;
+}
+
+// Lowers `first` to the first element registered in some cells that crosses another one.
+static int look_at_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
+{
+    const grid3d &cells = *mesh.element_grid->cells;
+    int tested = 0;
+    for (int cell = begin; cell < end; cell++)
+        for (int entry = cells.heads[cell]; entry; entry = cells.next_in_cell(cell, entry)) {
+            const int e = cells.item(entry);
+            int known = first;
+            if (e > 0 && e < known && smesh_grid_first_cell(mesh, e) == cell && crosses_another(mesh, e, tested))
+                while (e < known && !first.compare_exchange_weak(known, e))
+                    ;
+        }
+    return tested;
+}
+
+// Finds the first element that crosses one behind it: the scan can begin there.
+static void look_first(correction &c)
+{
+    smesh &mesh = c.mesh;
+    const int cells = mesh.element_grid->cells->heads.count;
+    const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
+    const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
+    std::atomic<int> first = mesh.elements.count + 1, tested = 0;
+    std::atomic<bool> ended = false;
+    run_in_parallel(threads, (cells + cells_at_once - 1) / cells_at_once, [&](int part) {
+        const int begin = part * cells_at_once;
+        if (ended)
+            return;
+        tested += look_at_cells(mesh, begin, std::min(cells, begin + cells_at_once), first);
+        if (std::this_thread::get_id() == caller && c.must_end())
+            ended = true;
+    });
+    mesh.tested_intersections += tested;
+    c.first = first;
 }
 
 // ---- Scans ----
@@ -235,7 +308,8 @@ static int scan_elements(correction &c, bool &any)
         if (!is_live(element) || element.corner_count != 3 || element.pass_stamp < c.last_stamp)
             continue;
         any = true;
-        TRY(scan_element(c, e, count));
+        if (c.params.cycle > 1 || e >= c.first)
+            TRY(scan_element(c, e, count));
     }
     return status_ok;
 }
@@ -281,9 +355,11 @@ static int run_cycle(correction &c, int cycle, bool &any)
         TRY(sweep_swaps(mesh, c.last_stamp));
     if (cycle == 21)
         multimap_clear(mesh.vertex_links);
+    if (cycle == 1)
+        look_first(c);
     TRY(scan_elements(c, any));
     TRY(scan_wires(c, any));
-    if (cycle == 1)
+    if (cycle == 1 && c.found_any)
         for (const smesh_element &element : mesh.elements)
             c.first_count += (element.flags & smesh_element_intersecting) != 0;
     return status_ok;
@@ -300,9 +376,6 @@ static int set_up(smesh &mesh)
     }
     for (smesh_edge &edge : mesh.edges)
         edge.pass_stamp = 1;
-    for (int v = 1; v <= mesh.vertices.count; v++)
-        if (is_live(mesh.vertex(v)))
-            mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
     return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
 }
 

@@ -276,7 +276,7 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
         p.counts.on_surfaces++;
         return status_ok;
     }
-    if (p.mesh.state_flags & smesh_state_regularise_boundary)
+    if (p.mesh.state_flags & smesh_state_regularise_boundary || v.has_curve || v.is_placed())
         TRY(project_sewn_vertex(v, support, face));
     if (p.pass == most_passes && !v.is_placed())
         p.counts.missed_surfaces++;

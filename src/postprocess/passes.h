@@ -23,6 +23,9 @@
 // Repairs crossing elements and frees the element grid, which must be there.
 [[nodiscard]] int mpp_correct_intersections(smesh &mesh);
 
+// Splits sides inside faces that hide the shape of a surface, as where three of them go round a pipe.
+[[nodiscard]] int mpp_split_deep_sides(smesh &mesh);
+
 // Splits where elements stray too far from the CAD, where sides are too long.
 [[nodiscard]] int mpp_refine_chordal_error(smesh &mesh);
 [[nodiscard]] int mpp_split_long_edges(smesh &mesh);

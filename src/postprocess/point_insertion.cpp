@@ -56,6 +56,7 @@ int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int eleme
     const double distance2 = length2(nearest.xyz - target);
     surface_projection search;
     search.near[0] = &start;
+    search.stop_without_gain = true; // at the foot only rounding is left to follow
     mpp_face_point foot = nearest;
     if (surface_newton_project(face->cad, target, foot.uv, foot.xyz, 0, &search) != status_ok ||
         !std::isfinite(search.residual))

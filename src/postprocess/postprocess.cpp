@@ -204,6 +204,7 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     if (mesh.state_flags & smesh_state_regularise_boundary)
         TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
+    TRY(mpp_split_deep_sides(mesh));
     TRY(optimise_faces(mesh));
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));

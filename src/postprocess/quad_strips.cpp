@@ -18,7 +18,7 @@ static int_pair side_of(const smesh_element &quadrangle, int side)
 }
 
 // Calls visit with the opposite side in every such quadrangle that has the side.
-template <class function> static int for_each_opposite(const smesh &mesh, const int_pair &side, function visit)
+template <class function> static int for_each_opposite(const smesh &mesh, const unordered_pair &side, function visit)
 {
     for (const int i : multimap_items(mesh.vertex_elements, side.a))
         for (int k = 0; k < 4 && must_stay(mesh, mesh.element(i)); k++)
@@ -33,18 +33,19 @@ bool mpp_is_held_by_quadrangle(const smesh &mesh, int a, int b)
 }
 
 // Appends the other tiny sides of the strip whose first side is the last of the known ones. `is_tiny` says whether it
-// has no longer ones.
+// has no longer ones, and none that stayed with another strip before the mesh changed.
 static int follow_strip(const smesh &mesh, double longest2, pair_hash &sides, bool &is_tiny)
 {
+    const int first = sides.count();
     const auto add = [&](const int_pair &side) {
-        if (length2(mesh.vertex(side.b).xyz - mesh.vertex(side.a).xyz) <= longest2)
-            return hash_stored(hash_insert(sides, side));
-        is_tiny = false;
-        return status_ok;
+        const bool short_enough = length2(mesh.vertex(side.b).xyz - mesh.vertex(side.a).xyz) <= longest2;
+        const int id = short_enough ? hash_insert(sides, side) : 0;
+        is_tiny = is_tiny && id >= first;
+        return short_enough ? hash_stored(id) : status_ok;
     };
     is_tiny = true;
-    for (int id = sides.count(); id <= sides.count(); id++) {
-        const int_pair side = sides.key(id);
+    for (int id = first; id <= sides.count(); id++) {
+        const unordered_pair side = sides.key(id);
         TRY(for_each_opposite(mesh, side, add));
     }
     return status_ok;

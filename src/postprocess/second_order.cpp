@@ -107,8 +107,8 @@ int mpp_quadratic_straight_node(smesh &mesh, int a, int b, int node, bool slowly
 
 // ---- Nodes on sides ----
 
-// Makes the node of a side: the last vertex of the mesh.
-static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, int side)
+// Makes the node of a side: the last vertex of the mesh. Counts it when the CAD failed there.
+static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, int side, int &failures)
 {
     const int next = element.next(side), a = element.corners[side], b = element.corners[next];
     const int supports[2] = {smesh_corner_support(mesh, element, side), smesh_corner_support(mesh, element, next)};
@@ -116,34 +116,38 @@ static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, in
     options.ratio_tolerance = side_tolerance;
     bool placed = false;
     const int status = smesh_edge_new_point(mesh, a, b, supports, options, true, placed);
-    if (status != status_ok && status != status_error) // the latter when the line in the parameter plane goes astray
+    if (status == status_no_memory)
         return status;
+    failures += status != status_ok && status != status_error; // the latter when the line in the plane goes astray
     if (!placed)
         TRY(mpp_quadratic_straight_node(mesh, a, b, 0, false));
     mesh.vertices.back().flags |= smesh_vertex_second_order;
     return status_ok;
 }
 
-static int add_side_nodes(smesh &mesh, smesh_element &element)
+static int add_side_nodes(smesh &mesh, smesh_element &element, int &failures)
 {
     for (int k = 0; k < element.corner_count; k++) {
         element.nodes[k] = smesh_find_edge_mid_node(mesh, element.corners[k], element.corners[element.next(k)]);
         if (element.nodes[k])
             continue;
-        TRY(mpp_quadratic_edge_node(mesh, element, k));
+        TRY(mpp_quadratic_edge_node(mesh, element, k, failures));
         element.nodes[k] = mesh.vertices.count;
     }
     return status_ok;
 }
 
-static int add_wire_nodes(smesh &mesh)
+static int add_wire_nodes(smesh &mesh, int &failures)
 {
     for (int i = 1; i <= mesh.edges.count; i++) {
         const smesh_edge &edge = mesh.edge(i);
         if (!is_live(edge) || edge.supports.count != 1 || mesh.support(edge, 0).kind != smesh_edge_on_wire)
             continue;
         bool placed = false;
-        TRY(smesh_place_on_wire(mesh, i, {0.5, wire_tolerance}, false, placed));
+        const int status = smesh_place_on_wire(mesh, i, {0.5, wire_tolerance}, false, placed);
+        if (status == status_no_memory)
+            return status;
+        failures += status != status_ok;
         if (placed)
             continue;
         TRY(mpp_quadratic_straight_node(mesh, edge.vertices[0], edge.vertices[1], 0, false));
@@ -240,10 +244,10 @@ static int mpp_quadratic_centre_node(smesh &mesh, smesh_element &element)
         mpp_quadratic_centre_candidate(search, face->cad, middle_of_sides(mesh, element, face->cad));
         for (int k = 0; k < 2 && !search.is_sound(); k++)
             sample_half(search, mesh.support(element, k));
-        if (!search.found)
-            return status_error;
+    }
+    if (search.found) {
         TRY(smesh_add_face_vertex(mesh, face->cad, search.uv, search.xyz));
-    } else { // a polygonal face has no surface
+    } else { // a polygonal face has no surface, and others may fail
         TRY(add_bare_node(mesh, {element.corners[0], element.corners[2], 0}));
         mesh.vertices.back().xyz = search.target;
     }
@@ -268,19 +272,29 @@ static int reserve_nodes(smesh &mesh)
     return smesh_reserve_supports(mesh, nodes, 0, 0);
 }
 
+static void report_failures(const smesh &mesh, int failures)
+{
+    if (failures > 0)
+        smesh_message(mesh, 0, {}, "The CAD fails at %ld places: the sides of curved elements are straight there\n",
+                      failures);
+}
+
 int mpp_quadratic_create_nodes(smesh &mesh)
 {
+    int failures = 0;
     TRY(reserve_nodes(mesh));
     for (smesh_element &element : mesh.elements) {
         if (!is_live(element))
             continue;
-        TRY(add_side_nodes(mesh, element));
+        TRY(add_side_nodes(mesh, element, failures));
         if (element.corner_count == 4)
             TRY(mpp_quadratic_centre_node(mesh, element));
         element.flags |= smesh_element_second_order;
     }
     mesh.state_flags |= smesh_state_second_order;
-    return add_wire_nodes(mesh);
+    TRY(add_wire_nodes(mesh, failures));
+    report_failures(mesh, failures);
+    return status_ok;
 }
 
 int mpp_quadratic_build_node_map(smesh &mesh)

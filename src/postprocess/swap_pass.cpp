@@ -2,14 +2,43 @@
 // change, so that the later rounds cost what they gain.
 
 #include "postprocess/edge_swap.h"
-#include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
+#include "run/smesh_parallel.h"
 
 constexpr int most_rounds = 111;
 constexpr double flat_cosine = 0.9;
 constexpr double good_quality = 0.91;
 constexpr double good_anisotropic_quality = 0.5;
 constexpr double least_gain = 1.01; // of the quality, and of the squared distance to the surface
+
+namespace
+{
+
+// Hardly any side is swapped, and threads can find out before a round where none will be.
+struct settled_elements {
+    buffer<char> marks; // of elements whose sides all stay as they are; empty when nobody looked
+
+    int find(smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
+    {
+        if (mesh.threads < 2)
+            return status_ok;
+        TRY(marks.resize(mesh.elements.count + 1));
+        smesh_in_parallel(mesh, elements.count,
+                          [&](int i) { marks[elements[i]] = smesh_shape_forbids_swaps(mesh, elements[i], options); });
+        return status_ok;
+    }
+    bool has(int element) const { return !marks.empty() && marks[element]; }
+
+    // What lies around an element that has changed is open again.
+    void forget_around(const smesh &mesh, int element)
+    {
+        for (int k = 0; !marks.empty() && k < 3; k++)
+            for (const int i : multimap_items(mesh.vertex_elements, mesh.element(element).corners[k]))
+                marks[i] = 0;
+    }
+};
+
+} // namespace
 
 // Swaps the first side of an element that allows it; `neighbour` is the other triangle, 0 when none does.
 static int swap_some_side(smesh &mesh, int element, const smesh_swap_options &options, int &neighbour)
@@ -34,13 +63,19 @@ static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).pass_stamp >= last_stamp)
             TRY(stack.append(i));
+    settled_elements settled;
+    TRY(settled.find(mesh, options, stack));
     swaps = 0;
     while (!stack.empty()) {
         const int element = stack.data[--stack.count];
         int neighbour = 0;
+        if (settled.has(element))
+            continue;
         TRY(swap_some_side(mesh, element, options, neighbour));
         if (!neighbour)
             continue;
+        settled.forget_around(mesh, element);
+        settled.forget_around(mesh, neighbour);
         swaps++;
         TRY(stack.append(element));
         TRY(stack.append(neighbour));
@@ -55,8 +90,6 @@ int mpp_swap_pass(smesh &mesh, bool across_faces)
     options.good_quality = mesh.option_flags & smesh_option_anisotropic ? good_anisotropic_quality : good_quality;
     options.quality_factor = options.deviation_factor = least_gain;
     options.cross_face = options.check_intersections = across_faces;
-    if (across_faces)
-        TRY(smesh_make_grid_when_wanted(mesh));
     buffer<int> stack;
     for (int round = 1, swaps = 1; swaps > 0 && round <= most_rounds; round++) {
         TRY(swap_round(mesh, options, stack, swaps));

@@ -148,6 +148,8 @@ static int remove_edges(smesh &mesh, const tiny_lengths &lengths, const major_ro
 {
     buffer<tiny_edge> edges;
     TRY(collect_edges(mesh, lengths.tried2, edges));
+    if (!edges.empty())
+        TRY(smesh_make_grid_when_wanted(mesh));
     for (bool is_complete = true;;) {
         smesh_report_counter(mesh, "small_edges.candidat.count", edges.count);
         smesh_report_counter(mesh, "face.count", mesh.elements.count);
@@ -227,6 +229,8 @@ static int remove_flat_elements(smesh &mesh, const major_round &round, bool firs
     buffer<weighted_id> elements;
     for (int collapses = 1; collapses > 0;) {
         TRY(collect_flat_elements(mesh, elements));
+        if (!elements.empty())
+            TRY(smesh_make_grid_when_wanted(mesh));
         collapses = left = 0;
         for (const weighted_id &flat : elements) {
             bool collapsed = false;
@@ -248,7 +252,6 @@ int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left)
     const tiny_lengths lengths{removed * removed, tried * tried};
     const bool full_quadrangles = has(mesh, smesh_option_full_quadrangles);
     left = 0;
-    TRY(smesh_make_grid_when_wanted(mesh));
     for (major_round round;; round.is_first = false) {
         int edges_left = 0;
         if (round.is_constrained || has(mesh, smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges)) {

@@ -68,8 +68,7 @@ static int make_line_mesher(veldra_process &run)
     lines.evaluate_surface = run.flags & run_second_order;
     lines.separable = line_mesh_segments_separable;
     lines.mark_faces = pass_mark_faces_of_flagged_edges;
-    lines.flags = (run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0) |
-                  (run.flags & run_preserve_manifoldness ? line_mesher_manifold : 0);
+    lines.flags = run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0;
     owned<line_mesher>(run.lines).reset();
     run.lines = made.release();
     return status_ok;

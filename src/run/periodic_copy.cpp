@@ -68,11 +68,6 @@ static const vec3 &place_of(const dcm_face &face, int point)
     return face.model->xyz[face.points[point]];
 }
 
-static vec3 unit(const vec3 &v)
-{
-    return v / length(v);
-}
-
 // The pair with the largest measure of its source; the first of equal ones.
 template <class function> static const point_pair &largest(const buffer<point_pair> &pairs, function measure)
 {

@@ -237,7 +237,8 @@ static int add_vertex(face_editor &editor, int a, int b, int &vertex)
     const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
     const vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
     vec3 xyz;
-    TRY(cad_eval_face_point(face.cad, uv, xyz));
+    if (cad_eval_face_point(face.cad, uv, xyz) != status_ok) // better beside the surface than a side of four elements
+        xyz = 0.5 * (model.xyz[pa] + model.xyz[pb]);
     TRY(face.points.reserve(face.points.count + 1));
     TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
     TRY(dcm_points_resize(model, point + 1));

@@ -345,6 +345,7 @@ struct smesh {
     int element_order = 0;      // 1 linear, 2 quadratic
     int optimisation_level = 0; // 0 "low", 1 "standard"
     int verbosity = 0;
+    int threads = 1;                             // that may look at the mesh at once
     double progress_start = 0, progress_end = 0; // percent
     double intersection_seconds = 0;             // the intersection pass may take
     unsigned option_flags = 0;                   // smesh_option_, smesh_built_

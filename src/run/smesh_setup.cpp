@@ -3,6 +3,7 @@
 
 #include "run/smesh_setup.h"
 
+#include "run/smesh_parallel.h"
 #include "sizing/cad_properties.h"
 
 namespace
@@ -359,8 +360,7 @@ int smesh_shortest_side(const smesh &mesh, const smesh_element &element)
 
 void smesh_compute_qualities(smesh &mesh)
 {
-    for (int i = 1; i <= mesh.elements.count; i++)
-        smesh_element_update_quality(mesh, i);
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) { smesh_element_update_quality(mesh, i + 1); });
     mesh.option_flags |= smesh_built_qualities;
 }
 

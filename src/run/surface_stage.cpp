@@ -425,15 +425,22 @@ int surface_mesher_run_sequential(dcm &model)
 
 // ---- The stage ----
 
-// A point on several faces keeps the size that the last of them gave, whatever the order in which they were meshed.
+// A point on several faces keeps the size that the last of them gave, whatever the order in which they were meshed, or
+// that of its curve where it is smaller.
 static void keep_boundary_sizes(dcm &model)
 {
+    const bool anisotropic = model.run->params.anisotropic();
     for (dcm_face &face : model.faces) {
         if (!face.mesh)
             continue;
         buffer<aniso_metric> &wanted = face.mesh->wanted;
-        for (int i = 0; i < wanted.count; i++)
-            model.boundary_sizes[face.points[i]] = wanted[i];
+        for (int i = 0; i < wanted.count; i++) {
+            const int point = face.points[i];
+            const float on_curve = model.sizes[point].size();
+            model.boundary_sizes[point] = wanted[i];
+            if (!anisotropic && on_curve > 0 && on_curve < wanted[i].size())
+                model.boundary_sizes[point].size() = on_curve;
+        }
         wanted.release();
     }
 }

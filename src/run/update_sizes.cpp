@@ -14,12 +14,12 @@ namespace
 struct update_place {
     const veldra_params &params;
     vec3 xyz;
-    int input_vertex; // that the point is, 0 for none
+    int vertex; // of the mesh that the caller has, 0 for none
 };
 
 } // namespace
 
-// The size that the maps give, 0 for none. At a vertex of the input mesh, the smaller one.
+// The size that the maps give, 0 for none. At a vertex of the caller's mesh, the smaller one.
 static int update_size(const update_place &at, double &size)
 {
     size = 0;
@@ -29,9 +29,9 @@ static int update_size(const update_place &at, double &size)
         if (s > 0)
             size = size_clamp(at.params, s);
     }
-    if (const auto &map = at.params.sizes.input_vertex_size; map && at.input_vertex) {
+    if (const auto &map = at.params.sizes.vertex_size; map && at.vertex) {
         double s = 0;
-        TRY(map.call(at.input_vertex, &s, map.data));
+        TRY(map.call(at.vertex, &s, map.data));
         if (s > 0)
             size = size > 0 ? std::min(size, size_clamp(at.params, s)) : size_clamp(at.params, s);
     }
@@ -48,9 +48,9 @@ static int update_metric(const update_place &at, aniso_metric &metric, bool &giv
         TRY(map.call(at.xyz.data(), tensor.data(), map.data));
         TRY(size_user_metric(at.params, tensor, 1, given, metric));
     }
-    if (const auto &map = at.params.sizes.input_vertex_metric; map && at.input_vertex) {
+    if (const auto &map = at.params.sizes.vertex_metric; map && at.vertex) {
         map_tensor tensor;
-        TRY(map.call(at.input_vertex, tensor.data(), map.data));
+        TRY(map.call(at.vertex, tensor.data(), map.data));
         TRY(size_user_metric(at.params, tensor, 1, vertex_given, at_vertex));
     }
     if (given && vertex_given)
@@ -76,9 +76,9 @@ int pass_update_point_sizes(dcm &model, bool first, bool &given)
     buffer<aniso_metric> reference;
     TRY(reference.copy_from(model.sizes));
     for (int point = 0; point < model.point_count(); point++) {
-        // The vertices of the input mesh are asked while the mesh is still that of the compute call.
-        const bool is_input = first && point < params.input_vertices.count;
-        const update_place at{params, model.xyz[point], is_input ? params.input_vertices[point] : 0};
+        // Vertices are asked about while the mesh is still the one that the caller has.
+        const bool is_known = first && point < params.output_vertices.count;
+        const update_place at{params, model.xyz[point], is_known ? params.output_vertices[point] : 0};
         bool found = false;
         if (params.anisotropic()) {
             aniso_metric metric;

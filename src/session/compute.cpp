@@ -166,12 +166,15 @@ static void reconcile_patches(veldra_session &session)
         o.allow_patch_independent = 0;
 }
 
-// Tells that plain sizes have no say among metrics.
-static void check_sizes_of_metrics(veldra_session &session, const size_functions &s)
+// Tells that plain sizes have no say among metrics, nor metrics among plain sizes.
+static void check_sizes_of_metric(veldra_session &session, bool anisotropic, const size_functions &s)
 {
-    const bool plain = s.face_size || s.tag_size || s.edge_size || s.point_size || s.xyz_size;
-    const bool metrics = s.face_metric || s.edge_aniso || s.xyz_metric || s.boundary_layer;
-    if (plain && !metrics)
+    const bool plain = s.face_size || s.tag_size || s.edge_size || s.point_size || s.xyz_size || s.vertex_size;
+    const bool metrics = s.face_metric || s.edge_aniso || s.xyz_metric || s.vertex_metric;
+    if (!anisotropic && metrics && !plain)
+        veldra_session_message_text(&session, "Warning : metrics count only with the option metric at "
+                                              "\"anisotropic\"\n");
+    if (anisotropic && plain && !metrics && !s.boundary_layer)
         veldra_session_message_text(&session, "Warning : sizes without a direction do not count with the option metric "
                                               "at \"anisotropic\": give metrics\n");
 }
@@ -183,8 +186,8 @@ static void reconcile_sizes(veldra_session &session)
         o.physical_size_mode = size_mode_global;
         o.metric = 0;
     }
-    if (o.metric && o.physical_size_mode == size_mode_local)
-        check_sizes_of_metrics(session, session.used.sizes);
+    if (o.physical_size_mode == size_mode_local)
+        check_sizes_of_metric(session, o.metric, session.used.sizes);
 }
 
 static int compute(veldra_session &session)
@@ -222,8 +225,8 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
 static bool take_updated_sizes(int type, orvel_any_fn call, void *data, size_functions &sizes)
 {
     switch (type) {
-    case sizemap_mesh_vertex: sizes.input_vertex_size.take(call, data); return true;
-    case sizemap_mesh_vertex_metric: sizes.input_vertex_metric.take(call, data); return true;
+    case sizemap_mesh_vertex: sizes.vertex_size.take(call, data); return true;
+    case sizemap_mesh_vertex_metric: sizes.vertex_metric.take(call, data); return true;
     case sizemap_space: sizes.xyz_size.take(call, data); return true;
     case sizemap_space_metric: sizes.xyz_metric.take(call, data); return true;
     default: return false;
@@ -251,10 +254,10 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     TRY(orvel_sizemap_get_user_data(map, &data));
     TRY(orvel_sizemap_get_function(map, &call));
     veldra_params &params = session->run->params;
-    size_functions sizes = params.sizes;
+    size_functions sizes = params.sizes, given;
     if (session->update_state == update_done) { // the sizes of the last update are used up
-        sizes.input_vertex_size = {};
-        sizes.input_vertex_metric = {};
+        sizes.vertex_size = {};
+        sizes.vertex_metric = {};
         if (session->input_mesh) {
             sizes.face_size = {};
             sizes.face_metric = {};
@@ -264,10 +267,8 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
         veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
         return status_error;
     }
-    if (!session->input_mesh && (sizes.input_vertex_size || sizes.input_vertex_metric))
-        veldra_session_message_text(session, "Warning : sizes at mesh vertices need an input mesh\n");
-    if (params.anisotropic())
-        check_sizes_of_metrics(*session, sizes);
+    (void)take_updated_sizes(type, call, data, given);
+    check_sizes_of_metric(*session, params.anisotropic(), given);
 
     veldra_session_drop_mesh(session);
     params.sizes = sizes;

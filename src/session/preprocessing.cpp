@@ -317,6 +317,7 @@ static int preprocess(veldra_session &session)
     TRY(build_cad(session, process));
     TRY(translate_sizes(session));
     session.built.fallback_mesh = std::exchange(process.model->fallback_mesh, nullptr);
+    owned<kordo_model>(std::exchange(process.model, nullptr)).reset(); // the mesher shall have its memory
     return status_ok;
 }
 

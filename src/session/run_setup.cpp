@@ -172,7 +172,6 @@ static unsigned run_flags(const veldra_session &session)
         {run_second_order, session.second_order_input},
         {run_structured_layers, o.structured_boundary_layers},
         {run_rectangle_triangles, o.generate_rectangle_triangles},
-        {run_preserve_manifoldness, o.preserve_manifoldness},
         {run_ridges_ralm_scope, o.ridges_refinement_ralm_scope},
         {run_sequential_progress, 1},
     };

@@ -19,6 +19,7 @@ constexpr int smoothing_rounds = 3;        // over all curves
 constexpr double smoothed_vertices = 0.01; // relative change of vertex sizes that ends them
 constexpr int smoothing_sweeps = 3;        // along one curve
 constexpr double smoothed_curve = 0.001;   // relative change of sizes that ends them
+constexpr double free_growth = 0.7;        // from a vertex with a size of its own into its curves, without a gradation
 
 // ---- Sizes of CAD vertices ----
 
@@ -204,7 +205,8 @@ static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double 
             const double half = b.abscissa - middle.abscissa;
             const vec3 direction = (b.place.xyz - a.place.xyz) / length(b.place.xyz - a.place.xyz);
             const auto is_long = [&](const size_sample &end) {
-                return half > finest * std::min(size_towards(params, middle, direction), size_towards(params, end, direction));
+                return half >
+                       finest * std::min(size_towards(params, middle, direction), size_towards(params, end, direction));
             };
             middle.open = half > probe || (middle.kept && is_long(a));
             b.open = half > probe || (middle.kept && is_long(b));
@@ -357,11 +359,40 @@ static double dcm_smooth_backmap_sizes(dcm &model, dcm_curve_spec &spec, double 
                     lower_vertex(model, ends_of(spec)[1], spec.backmap_sizes[n - 1]));
 }
 
+// Lets the size of an end bound those beside it, up to where the curve has a smaller one. Support points may lie so
+// close to the end that no element would see its size.
+static void spread_end_size(const veldra_params &params, dcm_curve_spec &spec, int end)
+{
+    const int n = spec.backmap_sizes.count;
+    double change = INFINITY;
+    for (int i = 1; i < n && change > 0; i++) {
+        const int k = end == 0 ? i : n - i;
+        change = params.anisotropic() ? dcm_smooth_backmap_step(params, spec, k, free_growth)
+                                      : smooth_sizes(spec, k, free_growth);
+    }
+}
+
+// Vertices whose size fell below that of their curves have one of their own.
+static void spread_vertex_sizes(dcm &model, const buffer<aniso_metric> &of_curves)
+{
+    for (dcm_curve_spec &spec : model.curve_specs)
+        for (int end = 0; end < 2; end++) {
+            const int point = ends_of(spec)[end];
+            double change = 0;
+            compare_sizes(of_curves[point], model.vertex_points[point].size, change);
+            if (change > 0)
+                spread_end_size(model.run->params, spec, end);
+        }
+}
+
+static bool is_graded(const veldra_params &params)
+{
+    return params.gradation != 0 || params.volume_gradation != 0;
+}
+
 static void smooth_curves(dcm &model)
 {
     const veldra_params &params = model.run->params;
-    if (params.gradation == 0 && params.volume_gradation == 0)
-        return;
     double change = INFINITY;
     for (int round = 0; round < smoothing_rounds && change > smoothed_vertices; round++) {
         change = 0;
@@ -382,11 +413,18 @@ int dcm_compute_line_backmaps(dcm &model)
     TRY(dcm_point_sizes_from_faces(model));
     if (run.pass > 1)
         return status_ok;
+    buffer<aniso_metric> of_curves;
+    TRY(of_curves.reserve_exact(model.vertex_points.count));
+    for (const auto &vertex : model.vertex_points)
+        TRY(of_curves.append(vertex.size));
     if (run.flags & run_size_computation)
         dcm_vertex_sizes_bound_by_curves(model);
     TRY(dcm_vertex_sizes_from_callbacks(model));
     dcm_backmap_pin_vertex_sizes(model);
     TRY(model.first_vertex_points.copy_from(model.vertex_points));
-    smooth_curves(model);
+    if (is_graded(run.params))
+        smooth_curves(model);
+    else
+        spread_vertex_sizes(model, of_curves);
     return status_ok;
 }

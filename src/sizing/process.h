@@ -37,21 +37,21 @@ template <class function> struct size_function {
 
 // The caller's sizes; those not set are null. Metrics are six reals: xx, xy, yy, xz, yz, zz.
 struct size_functions {
-    size_function<orvel_size_face_fn> face_size;            // CAD face at uv
-    size_function<orvel_size_face_fn> tag_size;             // likewise, translated from sizes given on face tags
-    size_function<orvel_size_face_fn> face_metric;          // CAD face at uv
-    size_function<orvel_size_edge_fn> edge_size;            // CAD edge or wire at t
-    size_function<orvel_size_point_fn> point_size;          // CAD vertex
-    size_function<orvel_size_geometric_fn> face_geometric;  // CAD face
-    size_function<orvel_size_geometric_fn> edge_geometric;  // CAD edge or wire
-    size_function<orvel_size_pair_fn> point_geometric;      // CAD vertex, the second value counts
-    size_function<orvel_size_pair_fn> edge_aniso;           // CAD edge or wire: along and across
-    size_function<orvel_size_layer_fn> boundary_layer;      // CAD edge
-    size_function<orvel_size_count_fn> edge_count;          // CAD edge or wire: required number of points
-    size_function<orvel_size_space_fn> xyz_size;            // point in space
-    size_function<orvel_size_space_fn> xyz_metric;          // point in space
-    size_function<orvel_size_point_fn> input_vertex_size;   // vertex of the input mesh, in updates
-    size_function<orvel_size_point_fn> input_vertex_metric; // likewise
+    size_function<orvel_size_face_fn> face_size;           // CAD face at uv
+    size_function<orvel_size_face_fn> tag_size;            // likewise, translated from sizes given on face tags
+    size_function<orvel_size_face_fn> face_metric;         // CAD face at uv
+    size_function<orvel_size_edge_fn> edge_size;           // CAD edge or wire at t
+    size_function<orvel_size_point_fn> point_size;         // CAD vertex
+    size_function<orvel_size_geometric_fn> face_geometric; // CAD face
+    size_function<orvel_size_geometric_fn> edge_geometric; // CAD edge or wire
+    size_function<orvel_size_pair_fn> point_geometric;     // CAD vertex, the second value counts
+    size_function<orvel_size_pair_fn> edge_aniso;          // CAD edge or wire: along and across
+    size_function<orvel_size_layer_fn> boundary_layer;     // CAD edge
+    size_function<orvel_size_count_fn> edge_count;         // CAD edge or wire: required number of points
+    size_function<orvel_size_space_fn> xyz_size;           // point in space
+    size_function<orvel_size_space_fn> xyz_metric;         // point in space
+    size_function<orvel_size_point_fn> vertex_size;        // vertex of the mesh that an update changes
+    size_function<orvel_size_point_fn> vertex_metric;      // likewise
 };
 
 constexpr unsigned params_anisotropic = 0x1;
@@ -96,8 +96,7 @@ struct veldra_params {
     owned<boundary_layer_set> boundary_layers; // built once in the set-up
 
     // Kept for updates.
-    buffer<int> input_vertices;  // per model point its vertex of the input mesh, 0 is none
-    buffer<int> output_vertices; // per model point its vertex of the output mesh
+    buffer<int> output_vertices; // per model point its vertex of the output mesh, 0 is none
 
     unsigned flags = 0; // params_
 
@@ -120,7 +119,6 @@ constexpr unsigned run_resilient = 0x1000;
 constexpr unsigned run_second_order = 0x2000; // second-order input: new points of lines are evaluated on surfaces
 constexpr unsigned run_structured_layers = 0x4000;
 constexpr unsigned run_rectangle_triangles = 0x8000;
-constexpr unsigned run_preserve_manifoldness = 0x10000;
 constexpr unsigned run_ridges_ralm_scope = 0x20000;
 constexpr unsigned run_sequential_progress = 0x40000;
 

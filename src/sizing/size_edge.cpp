@@ -188,8 +188,13 @@ static int geometric_size(const curve_place &at, double &h, bool &bounded)
     const double factor =
         params.geometric_mode == size_mode_global ? params.curve_chord_factor : spec.geometric.chord_factor;
     double radius = 0;
-    if (factor != 0 || chordal)
-        TRY(size_edge_curvature(at, radius));
+    if (factor != 0 || chordal) {
+        const int status = size_edge_curvature(at, radius);
+        if (status == status_no_memory)
+            return status;
+        if (status != status_ok) // the CAD fails there, and wants nothing
+            radius = INFINITY;
+    }
     if (factor != 0)
         h = radius * factor;
     if (chordal)

@@ -16,10 +16,13 @@ static veldra_params &params_of(const dcm_face &face)
     return face.model->run->params;
 }
 
-static int place_curvatures(size_place &place, surface_curvatures &out)
+// Where the surface fails its curvatures are not `known`, and want nothing.
+static int place_curvatures(size_place &place, surface_curvatures &out, bool &known)
 {
-    return place.at ? size_curvature_at_point(place.face, *place.at, out)
-                    : cad_eval_face_curvatures(place.face, place.uv, out);
+    const int status = place.at ? size_curvature_at_point(place.face, *place.at, out)
+                                : cad_eval_face_curvatures(place.face, place.uv, out);
+    known = status == status_ok;
+    return status == status_no_memory ? status : status_ok;
 }
 
 static int place_point(size_place &place, const vec3 *&xyz)
@@ -56,9 +59,10 @@ static double radius_of(double curvature)
 static int size_face_min_radius(size_place &place, double &radius)
 {
     surface_curvatures at;
-    TRY(place_curvatures(place, at));
-    radius = radius_of(
-        std::max({params_of(place.face).fallback_curvature, std::abs(at.curvature[0]), std::abs(at.curvature[1])}));
+    bool known = false;
+    TRY(place_curvatures(place, at, known));
+    const double largest = known ? std::max(std::abs(at.curvature[0]), std::abs(at.curvature[1])) : 0;
+    radius = radius_of(std::max(params_of(place.face).fallback_curvature, largest));
     return status_ok;
 }
 
@@ -99,7 +103,12 @@ static int size_face_curvature_metric(size_place &place, aniso_metric &out)
     const veldra_params &params = params_of(place.face);
     const dcm_face_spec &spec = place.face.model->face_specs[place.face.index];
     surface_curvatures at;
-    TRY(place_curvatures(place, at));
+    bool known = false;
+    TRY(place_curvatures(place, at, known));
+    if (!known) {
+        out = size_isotropic_metric(params.max_size, 0);
+        return status_ok;
+    }
 
     const int sharp = std::abs(at.curvature[1]) > std::abs(at.curvature[0]) ? 1 : 0;
     const double kmax = std::max(params.fallback_curvature, std::abs(at.curvature[sharp]));

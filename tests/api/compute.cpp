@@ -64,21 +64,36 @@ TEST(compute, meshes_around_a_face_that_it_cannot_mesh)
     EXPECT_GT(on.vertex_count(), 0);
 }
 
-// A sphere has no corners that would hold a coarse mesh: elements as large as its diameter still make a body.
-TEST(compute, meshes_a_sphere_coarsely_or_says_that_it_vanishes)
+// A sphere has no corners that would hold a coarse mesh: elements larger than its diameter still make a body.
+TEST(compute, meshes_a_sphere_however_coarsely)
 {
     session_on_model on(model_sphere);
-    for (const char *size : {"1", "1.3", "1.7", "2"}) {
+    for (const char *size : {"1", "1.3", "1.7", "2", "5"}) {
         on.set("max_size", size);
         on.set("global_physical_size", size);
         ASSERT_EQ(on.compute(), 0) << size;
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.65, 1e-3), "") << size;
     }
+}
+
+TEST(compute, says_that_a_face_vanishes)
+{
+    session_on_model on(model_sphere);
+    on.set("physical_size_mode", "local");
     on.set("max_size", "5");
-    on.set("global_physical_size", "5");
-    on.said.clear();
+    const auto ends_alone = [](int32_t, int32_t *points, void *) { return *points = 2, 0; };
+    on.set_sizes(sizemap::point_counts, ends_alone);
     EXPECT_EQ(on.compute(), 1);
     EXPECT_EQ(on.said.find("Nothing remains of the face with Id 1: its sizes are too large\n"), 0u) << on.said;
+}
+
+// Three elements of that size go round the pipe and would take away a fifth of its surface.
+TEST(compute, meshes_a_pipe_as_round)
+{
+    session_on_model on(model_torus);
+    on.set("global_physical_size", "2.1");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.12, 1e-3), "");
 }
 
 TEST(compute, meshes_with_the_default_options)
@@ -311,6 +326,39 @@ static int stretched_metric(const double *, double *metric, void *)
     metric[2] = 1 / (sizes[1] * sizes[1]);
     metric[5] = 1 / (sizes[2] * sizes[2]);
     return 0;
+}
+
+// The sizes at its vertices, halved where the error was too large, make the next mesh.
+TEST(update, follows_sizes_at_the_vertices_of_the_mesh)
+{
+    for (const char *metric : {"isotropic", "anisotropic"}) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("metric", metric);
+        on.set("physical_size_mode", "global");
+        on.set("global_physical_size", "1");
+        ASSERT_EQ(on.compute(), 0);
+        const int before = on.vertex_count();
+        for (int round = 1; round <= 2; round++) {
+            orvel_sizemap *map = nullptr;
+            ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &map), 0);
+            for (int v = 1; v <= on.vertex_count(); v++) {
+                double xyz[3], m[6], size = round == 1 ? 0.5 : 0.25;
+                orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz);
+                if (xyz[0] > 5)
+                    continue;
+                std::fill_n(m, 6, 0);
+                m[0] = m[2] = m[5] = 1 / (size * size);
+                ASSERT_EQ(*metric == 'i' ? orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size)
+                                         : orvel_sizemap_aniso_mesh_vertex_set_metric(map, v, m),
+                          0);
+            }
+            update(on, map);
+            EXPECT_GT(on.vertex_count(), (round == 1 ? 2 : 6) * before) << metric;
+            EXPECT_LT(on.vertex_count(), (round == 1 ? 4 : 13) * before) << metric;
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+        }
+    }
 }
 
 // After some passes only the part of a face is meshed anew where the sizes changed.

@@ -95,6 +95,7 @@ const hard_model hard_models[] = {
     {"size jump", model_box, local, 0.02, [](auto &on) { on.set_sizes(sizemap::in_space, tiny_around_origin); }},
     {"coarse box", model_drilled_box, coarse},
     {"coarse sphere", model_sphere, coarse, 0.15},
+    {"sphere smaller than the elements", model_sphere, {{"global_physical_size", "100"}, {"max_size", "10r"}}, 0.6},
     {"coarse spheres", model_twins<model_surface::sphere>, {{"global_physical_size", "1.4"}}, 0.7},
     {"coarse torus", model_torus, coarse, 0.25},
     {"coarse cone", model_cone, coarse, 0.1},
@@ -138,4 +139,17 @@ TEST(hard_models, a_face_that_cannot_be_meshed_is_reported)
     EXPECT_EQ(on.compute(), 1);
     EXPECT_NE(on.said.find("The CAD face with id 6 cannot be meshed"), std::string::npos) << on.said;
     EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+}
+
+// The lines are cut on polylines; the places that their vertices answer are on the curves themselves, on all faces.
+TEST(hard_models, vertices_of_curves_answer_their_very_place)
+{
+    for (const auto make : {model_capped_cylinder, model_drilled_box}) {
+        session_on_model on(make, {.callbacks = true});
+        on.set("physical_size_mode", "none");
+        on.set("geometric_size_mode", "global");
+        ASSERT_EQ(on.compute(), 0);
+        const std::string faults = check_locations(on, 1e-9); // the edges have no curves in space to compare with
+        EXPECT_EQ(faults.find("face"), std::string::npos) << on.model->name << ": " << faults;
+    }
 }

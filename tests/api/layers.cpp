@@ -72,6 +72,23 @@ static cad_model_ptr periodic_box(orvel_context *context, const model_options &)
     return model_periodic_box(context, {.scale = 10});
 }
 
+// Thicker than the face is wide, they can't all be built, and the program hears where.
+TEST(layers, that_stop_are_told)
+{
+    for (const char *size : {"0.02", "1"}) {
+        session_on_model on([](orvel_context *context, const model_options &) {
+            return model_patches(context, {{{}, {0, 0}, {4, 0.1}}});
+        });
+        std::set<int32_t> curves = {1, 3};
+        on.set_sizes(sizemap::layers, layers_on_edge, &curves);
+        on.set("physical_size_mode", "local");
+        on.set("structured_boundary_layers", "yes");
+        on.set("max_size", size);
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_NE(on.said.find("The boundary layers of the face with Id 1 end at "), std::string::npos) << on.said;
+    }
+}
+
 TEST(layers, stand_on_the_edges_that_ask_for_them)
 {
     const struct {

@@ -117,28 +117,6 @@ std::string shape_faults(session_on_model &on, const std::string &elements)
     return faults;
 }
 
-// ---- Comparisons ----
-
-// The coordinates and elements of a mesh, to compare two of them bit by bit.
-std::vector<double> numbers(orvel_mesh *mesh)
-{
-    std::vector<double> all;
-    int32_t vertices = 0, triangles = 0, quadrangles = 0, v[4];
-    orvel_mesh_get_vertex_count(mesh, &vertices);
-    orvel_mesh_get_triangle_count(mesh, &triangles);
-    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
-    for (int32_t i = 1; i <= vertices; i++) {
-        vec3 p;
-        orvel_mesh_get_vertex_coordinates(mesh, i, p.data());
-        all.insert(all.end(), {p.x, p.y, p.z});
-    }
-    for (int32_t i = 1; i <= triangles && orvel_mesh_get_triangle_vertices(mesh, i, v) == 0; i++)
-        all.insert(all.end(), v, v + 3);
-    for (int32_t i = 1; i <= quadrangles && orvel_mesh_get_quadrangle_vertices(mesh, i, v) == 0; i++)
-        all.insert(all.end(), v, v + 4);
-    return all;
-}
-
 struct models : testing::TestWithParam<std::tuple<model_case, const char *>> {
 };
 
@@ -168,7 +146,7 @@ TEST_P(models, are_meshed)
         if (on.model->surfaces.size() > 1) { // a thread takes whole faces
             session_on_model again(model.make, r.model);
             ASSERT_EQ(compute(again, r, elements, "4"), 0) << again.said;
-            EXPECT_EQ(numbers(again.mesh()), numbers(on.mesh())) << "threads change the mesh";
+            EXPECT_EQ(mesh_numbers(again.mesh()), mesh_numbers(on.mesh())) << "threads change the mesh";
         }
     }
 }

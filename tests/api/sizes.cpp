@@ -68,6 +68,20 @@ TEST(sizes, of_corners_hold_along_the_sides)
     }
 }
 
+// However densely the points stand that edges are given by.
+TEST(sizes, of_points_hold_around_them)
+{
+    for (const bool callbacks : {false, true}) {
+        session_on_model on(model_drilled_box, {.callbacks = callbacks});
+        on.set("physical_size_mode", "local");
+        on.set("max_size", "0.4");
+        on.set_sizes(sizemap::at_points,
+                     [](int32_t id, double *size, void *) { return *size = id == 1 ? 0.05 : 0, 0; });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_GT(lengths_within(on.mesh(), 0, 0.1), 0) << callbacks;
+    }
+}
+
 TEST(sizes, that_do_not_count_are_told)
 {
     session_on_model on(model_square);
@@ -76,4 +90,35 @@ TEST(sizes, that_do_not_count_are_told)
     on.set_sizes(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
     EXPECT_EQ(on.compute(), 0);
     EXPECT_NE(on.said.find("do not count with the option metric"), std::string::npos) << on.said;
+}
+
+// Without a gradation small sizes on one edge of a box stay on that edge, and nothing coarsens it.
+TEST(sizes, of_one_edge_hold_beside_coarse_faces)
+{
+    session_on_model on(model_box);
+    int edge = 5;
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "1");
+    on.set_sizes(
+        sizemap::on_edges,
+        [](int32_t id, double, double *size, void *data) {
+            return *size = id == *static_cast<int *>(data) ? 0.02 : 0, 0;
+        },
+        &edge);
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int segments = 0;
+    for (int i = 1; i <= boundary_segments(on); i++) {
+        int32_t tag = 0, ends[2] = {};
+        orvel_mesh_get_edge_tag(on.mesh(), i, &tag);
+        if (tag != edge)
+            continue;
+        segments++;
+        orvel_mesh_get_edge_vertices(on.mesh(), i, ends);
+        for (const int32_t end : ends) {
+            double size = 0;
+            EXPECT_EQ(orvel_veldra_get_vertex_size_iso(on.session, end, &size), 0);
+            EXPECT_FLOAT_EQ(static_cast<float>(size), 0.02F);
+        }
+    }
+    EXPECT_EQ(segments, 50);
 }

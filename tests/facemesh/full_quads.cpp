@@ -33,8 +33,9 @@ static test_face doubled(test_face face)
 
 TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
 {
-    test_face l = square_face(20), holes = l, coarse = l, line = l;
+    test_face l = square_face(20), holes = l, coarse = l, line = l, washer = l;
     l.loops = {l_shape(20)};
+    washer.loops = {ring({0, 0}, 0.5, 62), ring({0, 0}, 0.25, 32)};
     holes.loops.push_back(ring({0.3, 0.35}, 0.15, 20));
     holes.loops.push_back(ring({0.72, 0.7}, 0.05, 6));  // its coarse boundary is a triangle
     coarse.loops.push_back(ring({0.5, 0.5}, 0.16, 10)); // of edges twice as long as the size asks for
@@ -49,6 +50,7 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
     } cases[] = {
         {"L", l, 1, 0.75, 1e-12, 300},
         {"holes", holes, -1, drilled, 1e-12, 370},
+        {"washer", washer, 0, ring_area(0.5, 62) - ring_area(0.25, 32), 1e-12, 240},
         {"coarse hole", coarse, 0, 1 - ring_area(0.16, 10), 1e-12, 350},
         {"line", line, 1, 1, 1e-12, 400},
         {"sphere", sphere_face(0.05, 1.5, 0, 1), 1, 1.5 * std::sin(1.0), 2e-3, 505},
@@ -77,6 +79,60 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
                 EXPECT_LT(facts.max_angle, 170.5);
             }
         }
+}
+
+static test_profile flat_profile(double v)
+{
+    return {v, 0, 1, 0, 0, 0};
+}
+
+// Flat faces where the boundary, drawn by every other point, comes near the opposite wall or cuts it off.
+TEST(full_quads, are_sound_in_narrow_places)
+{
+    const test_loop notch{{{-45, 0},   {115, 0},   {276, 0},   {437, 0},   {597, 0},   {757, 0},  {917, 0},
+                           {917, 155}, {917, 310}, {742, 310}, {565, 310}, {565, 188}, {510, 70}, {410, 10},
+                           {318, 70},  {337, 205}, {398, 310}, {176, 310}, {-45, 310}, {-45, 155}}};
+    const test_loop bay{{{322, -386},
+                         {460, -400},
+                         {540, -512},
+                         {545, -540},
+                         {548, -552},
+                         {563, -538},
+                         {580, -515},
+                         {602, -515},
+                         {625, -516},
+                         {525, -345},
+                         {317, -330},
+                         {319.5 - 1e-9, -358}}}; // on the straight line but for a rounding error
+    const struct {
+        const char *name;
+        orvel_cad_surface_fn surface;
+        double size;
+        test_loop loop;
+    } cases[] = {
+        {"notch", plane_surface, 320, notch},
+        {"bay", plane_surface, 250, bay},
+        {"band", revolved_surface<flat_profile>, 0.4, rectangle({0, 1}, {2.5, 1.05}, 12, 2, 14, 2)},
+        {"thin band", revolved_surface<flat_profile>, 0.4, rectangle({0, 1}, {2.5, 1.02}, 14, 2, 14, 2)},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        test_face face = {c.surface, [&](const vec2 &) { return c.size; }, {}, {c.loop}};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
+        ASSERT_EQ(run.set("optimise", "yes"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        const auto &points = run.mesher->result->vertices;
+        int up = 0, down = 0;
+        for (const result_element &e : face_elements(*run.mesher)) {
+            EXPECT_EQ(e.count, 4);
+            const vec3 across = points[e.vertices[2]].xyz - points[e.vertices[0]].xyz;
+            (cross(across, points[e.vertices[3]].xyz - points[e.vertices[1]].xyz).z > 0 ? up : down)++;
+        }
+        EXPECT_EQ(std::min(up, down), 0) << up << " " << down;
+    }
 }
 
 // Boundary edges of the second sort are never cut. The elements beside them end in one triangle each.

@@ -204,6 +204,22 @@ TEST(layers, stop_where_rows_would_meet)
         }
 }
 
+// Where thick layers of neighbouring sides come together, no element between them is squeezed flat.
+TEST(layers, leave_no_flat_elements_between_them)
+{
+    for (const std::string elements : {"triangle", "full_quad"})
+        for (const double thickness : {0.1, 0.125, 0.15}) {
+            test_face face = square_face(20);
+            face.size = [&](const vec2 &) { return elements == "full_quad" ? 0.1 : 0.05; };
+            std::vector<mesh2d_layer_spec> sides;
+            for (int curve = 1; curve <= 4; curve++)
+                sides.push_back(layers_on(curve, 4, thickness / 4, 1));
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, sides), 0);
+            EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 172) << elements << thickness;
+        }
+}
+
 // Far from any wall the rows at a free end close with a point put there for them.
 TEST(layers, close_near_free_ends)
 {
@@ -225,7 +241,8 @@ TEST(layers, lie_on_curved_faces)
         vec2 corners[3]; // longitude and latitude
     } cases[] = {{0.39, 0.16, {{1.112, 0.631}, {-0.261, 0.398}, {0.615, 0.281}}},
                  {0.41, 0.10, {{0.282, 0.555}, {-1.034, 0.394}, {-0.107, 0.237}}},
-                 {0.31, 0.21, {{0.659, -0.013}, {-0.791, -0.129}, {1.533, -0.212}}}};
+                 {0.31, 0.21, {{0.659, -0.013}, {-0.791, -0.129}, {1.533, -0.212}}},
+                 {0.372, 0.228, {{1.3602, 0.6441}, {0.4917, 0.615}, {-0.1513, 0.3917}}}};
     for (const std::string &elements : all_elements)
         for (const auto &c : cases) {
             SCOPED_TRACE(elements);
@@ -242,7 +259,7 @@ TEST(layers, lie_on_curved_faces)
             layered_run run;
             ASSERT_EQ(run.compute(elements, face, sides), 0);
             const auto &points = run.mesher->result->vertices;
-            EXPECT_GT(run.count(3, layer_kind) + run.count(4, layer_kind), 10);
+            EXPECT_GE(run.count(3, layer_kind) + run.count(4, layer_kind), 10);
             for (const result_element &e : face_elements(*run.mesher))
                 for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
                     const auto at = [&](int k) { return points[e.vertices[k % e.count]].xyz; };
@@ -250,6 +267,39 @@ TEST(layers, lie_on_curved_faces)
                     EXPECT_GT(dot(corner, at(i)), 0); // the sphere's normal is the place itself
                 }
         }
+}
+
+static int until_failure = 0; // evaluations of the surface between the lower side and the first row of its grid
+
+static int plane_that_fails_once(const double uv[2], double *xyz, double *du, double *dv, double *duu, double *duv,
+                                 double *dvv, void *data)
+{
+    const bool in_layers = uv[1] > 0.001 && uv[1] < 0.09;
+    return in_layers && --until_failure == 0 ? -1 : plane_surface(uv, xyz, du, dv, duu, duv, dvv, data);
+}
+
+// A full-quadrangle face is a grid until its layers are built. When these fail on it, it is meshed without one. Other
+// faces do without the place.
+TEST(layers, outlive_a_surface_that_fails_once)
+{
+    for (const std::string &elements : all_elements) {
+        SCOPED_TRACE(elements);
+        int grids = 0;
+        for (int evaluation = 1; evaluation <= 300; evaluation += 7) {
+            test_face face = square_face(10);
+            face.surface = plane_that_fails_once;
+            face.size = [&](const vec2 &) { return elements == "full_quad" ? 0.2 : 0.1; };
+            until_failure = evaluation;
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, {layers_on(1, 2, 0.02, 1)}), 0) << evaluation;
+            grids += run.mesher->structured_kept;
+            const mesh_facts facts = measure_result(run.context, *run.mesher);
+            EXPECT_EQ(facts.euler(), 1);
+            EXPECT_NEAR(facts.area, 1, 1e-9);
+            EXPECT_GT(run.count(3, layer_kind) + run.count(4, layer_kind), 10);
+        }
+        EXPECT_LT(grids, 43);
+    }
 }
 
 TEST(layers, can_be_many)

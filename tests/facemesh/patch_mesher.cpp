@@ -111,6 +111,8 @@ TEST(patch_mesher, meshes_faces)
     holes.loops.push_back(ring({0.75, 0.75}, 0.12, 18, mesh2d_kind_internal)); // a line in the face
     holes.loops.push_back({{{0.8, 0.15}}, mesh2d_kind_internal, false});       // and a point
     const double drilled = 1 - ring_area(0.2, 30) + ring_area(0.1, 16);
+    test_face washer = disc_face(0.1, 62);
+    washer.loops.push_back(ring({0, 0}, 0.5, 32));
     const struct face_case {
         const char *name;
         test_face face;
@@ -120,6 +122,7 @@ TEST(patch_mesher, meshes_faces)
     } cases[] = {
         {"square", square_face(20), 1, 1, 1e-12, 924, 400},
         {"disc", disc_face(0.1, 62), 1, ring_area(1, 62), 1e-12, 850, 488},
+        {"washer", washer, 0, ring_area(1, 62) - ring_area(0.5, 32), 1e-12, 640, 240},
         {"holes", holes, 1, drilled, 1e-12, 1198, 519},
         {"cylinder", cylinder, 1, 6, 1e-3, 1386, 600},
         {"sphere", sphere_face(0.1, 1.5, 0, 1.1), 1, 1.5 * std::sin(1.1), 2e-3, 309, 134},

@@ -232,6 +232,26 @@ TEST(quad_operators, change_what_they_are_for_and_its_mirror_image)
         }
 }
 
+// What needs no new place is done all the same, and nothing has moved.
+TEST(quad_operators, leave_vertices_where_the_surface_fails)
+{
+    const auto fail = [](const double *, double *, double *, double *, double *, double *, double *, void *) {
+        return -1;
+    };
+    const quad_thresholds thresholds = {.flags = quad_thresholds_convex};
+    double size = 1;
+    for (const operator_case &c : cases) {
+        SCOPED_TRACE(c.name);
+        const owned<mesh2d> mesh = make_patch(c.patch, size);
+        const element_set before = elements_of(*mesh, c.patch.points);
+        mesh->eval.surface = fail;
+        ASSERT_EQ(c.apply(*mesh, 7, thresholds), 0);
+        EXPECT_EQ(check_mesh2d(*mesh), "");
+        const element_set after = elements_of(*mesh, c.patch.points);
+        EXPECT_TRUE(after == before || after == c.after);
+    }
+}
+
 // Neither elements of layers nor locked quadrangles are ever touched.
 TEST(quad_operators, leave_marked_elements_alone)
 {

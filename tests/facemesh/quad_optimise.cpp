@@ -200,6 +200,29 @@ TEST(quad_optimise, keeps_marked_elements)
         EXPECT_EQ(places_of(after[mark], points), places_of(kept[mark], places)) << mark;
 }
 
+// Every other call the surface gives no answer: that vertex stays, and the others go on.
+static int calls_of_surface;
+static int moody_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                       double dvv[3], void *data)
+{
+    return ++calls_of_surface % 2 == 0 ? -1 : plane_surface(uv, xyz, du, dv, duu, duv, dvv, data);
+}
+
+TEST(quad_optimise, goes_on_where_the_surface_fails)
+{
+    test_face face = corner_face(20);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_quads(face, mesh), 0);
+    mesh->avoid_triangles_near_boundary = 1;
+    mesh->eval.surface = moody_plane;
+    calls_of_surface = 0;
+    ASSERT_EQ(mesh2d_optimise_quads(*mesh), 0);
+    EXPECT_GT(calls_of_surface, 1000);
+    ASSERT_EQ(mesh2d_compact(*mesh), 0);
+    EXPECT_EQ(check_mesh2d(*mesh), "");
+    EXPECT_GT(measure_quads(*mesh).part(), 0.95);
+}
+
 TEST(quad_optimise, survives_exhausted_memory)
 {
     test_face face = holed_square(8);

@@ -86,3 +86,18 @@ TEST(untangle, opens_straight_corners_of_quadrangles)
         EXPECT_GT(worst_sine(), mesh2d_least_quad_sine);
     }
 }
+
+// The side from (0, 0) to (1, 0) is one point in space, from which corners are seen straight above their places.
+TEST(untangle, triangles_at_a_pole_have_a_front)
+{
+    const struct {
+        vec2 first, second; // corners, counter-clockwise for the end of the pole at (1, 0)
+        bool turned;
+    } cases[] = {{{0.3, 0.2}, {0.1, 0.2}, false}, {{0.1, 0.3}, {0.2, 0.1}, true}, {{0, 0.2}, {0, 0.1}, true}};
+    mesh2d mesh;
+    ASSERT_EQ(mesh.poles.append({{0, 0}, {1, 0}}), 0);
+    for (const auto &c : cases) {
+        EXPECT_GT(signed_area({1, 0}, c.first, c.second), 0) << "not sound in the plane";
+        EXPECT_EQ(mesh2d_turned_at_pole(mesh, {1, 0, 0}, {{1, 0}, c.first, c.second}), c.turned);
+    }
+}

@@ -23,9 +23,23 @@ void give_id(kordo_curve &curve, int id, int first = 0, int last = 0)
     }
 }
 
+// Ends at one place of a parameter plane are one point there, as after the repairs of the boundary.
+void close_boundaries(const kordo_fixture &f)
+{
+    for (kordo_face *face : f.model.faces)
+        for (const kordo_curve *a : face->curves)
+            for (const kordo_curve *b : face->curves)
+                for (const int i : {0, 1})
+                    for (const int j : {0, 1})
+                        if (length(kordo_curve_end(*a, i).uv - kordo_curve_end(*b, j).uv) < 1e-9)
+                            kordo_face_merge_uv_points(*face, a->uv_point_ids[i], b->uv_point_ids[j]);
+}
+
 int import_topology(kordo_fixture &f)
 {
-    const int status = kordo_import_input_topology(f.model);
+    close_boundaries(f);
+    int status = kordo_report_uv_topology_to_xyz(f.model);
+    status = status ? status : kordo_import_input_topology(f.model);
     return status ? status : kordo_adjust_input_topology(f.model);
 }
 
@@ -149,6 +163,24 @@ TEST(input_topology, a_disc_fits_on_a_cylinder)
         }
 }
 
+// The outline of a wing's section runs around it, and a short edge joins its ends: too close to tell them from one point,
+// but for the other use of the outline, which has the same two.
+TEST(input_topology, a_blunt_edge_stays_open)
+{
+    const double width = 4e-4; // below the sewing tolerance
+    kordo_fixture f;
+    std::vector<kordo_polyline> outline = {arc({}, 1, width, 2 * pi, 64)};
+    kordo_face *tip = add_kordo_face(f, {}, {outline[0], {outline[0].back(), outline[0].front()}});
+    kordo_face *wing = add_kordo_face(f, {.kind = model_surface::cylinder}, kordo_rectangle({width, 0}, {2 * pi, 1}, 64));
+    give_id(*tip->curves[0], 50);
+    give_id(*wing->curves[0], 50);
+    number_kordo_model(f);
+    ASSERT_EQ(import_topology(f), 0);
+    EXPECT_EQ(edges_used(f.model, 2), 1);
+    EXPECT_NE(kordo_curve_vertex(*tip->curves[1], 0).id, kordo_curve_vertex(*tip->curves[1], 1).id);
+    EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
 // The neighbours of a face that was given up keep their edges; a short edge that a neighbour collapsed goes everywhere.
 TEST(input_topology, an_edge_goes_with_its_last_partner_only)
 {
@@ -173,6 +205,8 @@ TEST(input_topology, an_edge_goes_with_its_last_partner_only)
         ASSERT_EQ(kordo_import_input_topology(f.model), 0);
         kordo_curve_collapse(*left->curves[4]);
         ASSERT_EQ(kordo_adjust_input_topology(f.model), 0);
-        EXPECT_EQ(kordo_curve_is_present(right->curves[4]), length > 1e-3);
+        const kordo_curve &partner = *right->curves[4];
+        EXPECT_EQ(kordo_curve_is_present(&partner), length > 1e-3);
+        EXPECT_EQ(kordo_curve_vertex(partner, 0).id != kordo_curve_vertex(partner, 1).id, length > 1e-3);
     }
 }

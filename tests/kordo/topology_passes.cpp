@@ -74,15 +74,21 @@ TEST(topology_passes, tells_slivers_by_their_shape)
     }
 }
 
+// Also off one that is small beside the rest of its model, whose tolerances are larger.
 TEST(topology_passes, takes_fins_off_a_body)
 {
-    for (const bool manifold : {false, true}) {
+    const struct {
+        bool manifold;
+        double diagonal;
+    } cases[] = {{false, 2}, {true, 2}, {true, 40}};
+    for (const auto &[manifold, diagonal] : cases) {
         kordo_fixture f;
+        f.process->options.sewing_tolerance.absolute = 0.0005 * diagonal;
         add_cube(f);
         kordo_face *fin = add_kordo_face(f, {}, kordo_rectangle({-1, 0}, {0, 1})); // beside the bottom
         number_kordo_model(f);
         sew_kordo_model(f.model);
-        f.model.diagonal = 2;
+        f.model.diagonal = diagonal;
         f.model.box.add({-1, 0, 0});
         f.model.box.add({1, 1, 1});
         const double tolerance = f.process->options.sewing_tolerance.absolute;

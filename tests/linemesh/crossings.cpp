@@ -93,17 +93,25 @@ TEST(crossings, what_the_caller_imposes_stays_and_is_marked)
 
 TEST(crossings, a_free_curve_gives_way_to_an_imposed_one)
 {
-    for (const int percent : {93, 95, 97}) {
-        line_fixture f(percent == 93 ? quarter_ring<93> : percent == 95 ? quarter_ring<95> : quarter_ring<97>);
-        f.build();
-        f.discretise(ring_size);
-        f.edge(2).required_points = 2;
-        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
-        f.expect_consistent();
-        EXPECT_EQ(count_crossings(f.mesher), 0);
-        EXPECT_EQ(segment_count(f.edge(2)), 1);
-        EXPECT_FALSE(is_marked(f.mesher.faces[0]));
-    }
+    for (const int percent : {93, 95, 97})
+        for (const int finer : {1, 2, 3, 5}) // the free curve
+            for (const bool full_quads : {false, true}) {
+                SCOPED_TRACE(std::to_string(percent) + " " + std::to_string(finer) + (full_quads ? " quads" : ""));
+                line_fixture f(percent == 93 ? quarter_ring<93> : percent == 95 ? quarter_ring<95> : quarter_ring<97>);
+                f.mesher.element_code = full_quads ? "q1.1" : "p1";
+                f.build();
+                f.discretise([&](const line_mesh_edge &edge, double t) { return ring_size(edge, t) / finer; });
+                const int imposed = full_quads ? 2 : 1; // segments: one chord
+                ASSERT_EQ(full_quads ? line_mesh_even_segment_counts(f.mesher) : 0, 0);
+                ASSERT_EQ(segment_count(f.edge(2)), imposed);
+                f.edge(2).required_points = imposed + 1;
+                ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+                f.expect_consistent();
+                EXPECT_EQ(count_crossings(f.mesher.faces[0], imposed), 0);
+                EXPECT_EQ(segment_count(f.edge(2)), imposed);
+                EXPECT_EQ(segment_count(f.edge(4)) % imposed, 0);
+                EXPECT_FALSE(is_marked(f.mesher.faces[0]));
+            }
 }
 
 TEST(crossings, faces_that_are_not_to_be_repaired_are_passed_over)

@@ -66,7 +66,7 @@ TEST(discretise, segment_counts)
 {
     const count_case cases[] = {
         {"p1", 0.4, false, 0, false, 1},  {"p1", 4.499, false, 0, false, 4},   {"p1", 4.51, false, 0, false, 5},
-        {"p1", 4.001, true, 0, false, 5}, {"p1", 4.2, true, 0, false, 5},      {"p1", 1.2, false, 0, true, 3},
+        {"p1", 4.001, true, 0, false, 5}, {"p1", 4.2, true, 0, false, 5},      {"p1", 1.2, false, 0, true, 4},
         {"q1.1", 1.2, false, 0, true, 6}, {"q1.1", 5.001, false, 0, false, 4}, {"q1.1", 4.6, false, 0, false, 6},
         {"p1", 3, false, 7, false, 6},    {"q1.1", 3, false, 7, true, 7},      {"p1", 3, false, 2, false, 1},
     };
@@ -95,21 +95,23 @@ TEST(discretise, refuses_a_size_field_without_a_count)
     }
 }
 
-// Two halves of a disc have two edges between the same two points: a single segment each would give no face.
+// Two halves of a disc have two edges between the same two points: a single segment each would give no face. Neither
+// may two curves fall together that share no face.
 TEST(discretise, edges_with_the_same_ends_get_a_point_between)
 {
-    for (const unsigned flags : {0u, line_mesher_manifold}) {
+    for (const bool in_space : {false, true}) {
         line_fixture f(model_square);
-        f.mesher.flags |= flags;
         f.build();
         line_mesh_face &face = f.mesher.faces[0];
         for (int end = 0; end < 2; end++) { // edge 2 joins the ends of edge 0
-            face.edges[2].uv_extremities[end] = face.edges[0].uv_extremities[1 - end];
-            face.edges[2].vertex_ids[end] = face.edges[0].vertex_ids[1 - end];
+            if (in_space)
+                face.edges[2].vertex_ids[end] = face.edges[0].vertex_ids[1 - end];
+            else
+                face.edges[2].uv_extremities[end] = face.edges[0].uv_extremities[1 - end];
         }
         f.discretise(100.0);
         for (int i = 0; i < 4; i++)
-            EXPECT_EQ(segment_count(face.edges[i]), i % 2 ? 1 : 2);
+            EXPECT_EQ(segment_count(face.edges[i]), i % 2 ? 1 : 2) << in_space;
     }
 }
 

@@ -15,7 +15,7 @@ static bool is_inside(const line_mesh_face &face, const vec2 &point)
     return true;
 }
 
-// A disc whose boundary is a triangle cuts off points near the circle.
+// A disc whose boundary is a square cuts off points near the circle.
 TEST(face_points, the_boundary_gives_way_to_points_inside_the_face)
 {
     struct {
@@ -23,7 +23,7 @@ TEST(face_points, the_boundary_gives_way_to_points_inside_the_face)
         bool interior_edge; // the point is the free end of an edge inside the disc
         int segments;
     } const cases[] = {
-        {60, 0.9, false, 4}, {60, 0.9, true, 4}, {180, 0.9, false, 4}, {300, 0.8, false, 4}, {60, 0.3, false, 3}};
+        {45, 0.9, false, 5}, {45, 0.9, true, 5}, {225, 0.9, false, 5}, {315, 0.8, false, 5}, {45, 0.3, false, 4}};
     for (const auto &c : cases) {
         line_fixture f(model_disc);
         orvel_cad_face *face = nullptr;
@@ -41,7 +41,7 @@ TEST(face_points, the_boundary_gives_way_to_points_inside_the_face)
         }
         f.build();
         f.discretise(100.0);
-        ASSERT_EQ(segment_count(f.mesher.faces[0].edges[0]), 3);
+        ASSERT_EQ(segment_count(f.mesher.faces[0].edges[0]), 4);
         ASSERT_EQ(line_mesh_refine_near_face_points(f.mesher), 0);
         f.expect_consistent();
         EXPECT_EQ(segment_count(f.mesher.faces[0].edges[0]), c.segments);
@@ -57,13 +57,13 @@ TEST(face_points, the_caller_hears_when_the_points_that_he_requires_cut_one_off)
         line_fixture f(model_disc);
         orvel_cad_face *face = nullptr;
         orvel_cad_get_face(f.model->cad, 1, &face);
-        const vec2 point{-0.9, 0};
+        const vec2 point{-0.65, 0.65};
         orvel_cad_point_new(face, 5, point.data());
         f.build();
         f.discretise(100.0);
-        f.mesher.faces[0].edges[0].required_points = required ? 3 : 0;
+        f.mesher.faces[0].edges[0].required_points = required ? 4 : 0;
         ASSERT_EQ(line_mesh_refine_near_face_points(f.mesher), 0);
-        EXPECT_EQ(segment_count(f.mesher.faces[0].edges[0]), required ? 3 : 4);
+        EXPECT_EQ(segment_count(f.mesher.faces[0].edges[0]), required ? 4 : 5);
         EXPECT_EQ(f.messages.find("leave a point outside the face with id 1") != std::string::npos, required);
     }
 }

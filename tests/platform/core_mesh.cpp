@@ -295,6 +295,31 @@ End
     EXPECT_EQ(orvel_mesh_write_mesh(mesh, (testing::TempDir() + "no/such/folder").c_str()), -1);
 }
 
+// Curved elements follow the straight ones, and keep their nodes and marks.
+TEST_F(mesh_test, file_has_the_nodes_of_curved_elements)
+{
+    const int32_t tag = 1, nodes[5] = {5, 4, 3, 2, 1};
+    ASSERT_EQ(fill(mesh, &tag, 1), 0);
+    ASSERT_EQ(orvel_mesh_set_triangle_extra_vertices(mesh, 1, 2003, nodes), 0);
+    ASSERT_EQ(orvel_mesh_set_quadrangle_extra_vertices(mesh, 1, 3005, nodes), 0);
+    ASSERT_EQ(orvel_mesh_write_mesh(mesh, file.c_str()), 0);
+    for (const char *part :
+         {"Triangles\n1\n3 4 1 0\nTrianglesP2\n1\n1 2 3 5 4 3 7\nQuadrilateralsQ2\n1\n1 2 3 4 5 4 3 2 1 0\n",
+          "RequiredTriangles\n1\n1\n"})
+        EXPECT_NE(content(file).find(part), std::string::npos) << content(file);
+
+    ASSERT_EQ(orvel_mesh_read_mesh(mesh, file.c_str()), 0);
+    int32_t type = 0, read[5] = {}, required = 0;
+    EXPECT_EQ(orvel_mesh_get_triangle_extra_vertices(mesh, 1, &type, read), 0);
+    EXPECT_EQ(type, 2000);
+    EXPECT_EQ(orvel_mesh_get_triangle_extra_vertices(mesh, 2, &type, read), 0);
+    EXPECT_TRUE(type == 2003 && std::equal(read, read + 3, nodes));
+    EXPECT_EQ(orvel_mesh_get_quadrangle_extra_vertices(mesh, 1, &type, read), 0);
+    EXPECT_TRUE(type == 3005 && std::equal(read, read + 5, nodes));
+    EXPECT_EQ(orvel_mesh_get_triangle_required_property(mesh, 1, &required), 0);
+    EXPECT_EQ(required, 1);
+}
+
 // Larger than the buffers, with coordinates of every size, so that words are cut at their ends.
 TEST_F(mesh_test, long_file_comes_back_bit_for_bit)
 {

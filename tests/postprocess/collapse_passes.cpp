@@ -71,19 +71,20 @@ TEST(ghost_vertices, go_along_imposed_curves)
     }
 }
 
-// A square of 5 x 5 quadrangles of side 2, of which one column is squeezed as a whole or at a single vertex.
+// A square of 5 x 5 quadrangles of side 2, of which one column is squeezed as a whole or in part.
 TEST(tiny_edges, go_with_whole_strips_of_quadrangles)
 {
     const context_owner owner;
     const cad_model_ptr model = model_square(owner.context);
-    for (const bool whole : {true, false}) {
+    for (const double lowest : {0.0, 2.0, 4.0}) { // up to 4; from 0 on: the whole column
+        const bool whole = lowest == 0;
         smesh mesh;
         mesh.option_flags = default_options | smesh_option_full_quadrangles | smesh_option_remove_tiny_edges;
         mesh.tiny_edge_length = 0.01;
         mesh.state_flags |= smesh_state_quadrangles;
         ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 5, true), 0);
         for (smesh_vertex &v : mesh.vertices)
-            if (v.xyz.x == 6 && (whole || v.xyz.y == 4)) {
+            if (v.xyz.x == 6 && (whole || (v.xyz.y >= lowest && v.xyz.y <= 4))) {
                 v.xyz.x = 4.001;
                 mesh.support(v, 0).uv.x = 4.001;
             }

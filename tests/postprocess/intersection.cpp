@@ -75,6 +75,24 @@ TEST(intersection, agrees_with_exact_tests_on_random_triangles)
     EXPECT_NEAR(crossing, 0.27 * 6000, 100);
 }
 
+TEST(intersection, agrees_with_exact_tests_on_triangles_with_a_common_corner)
+{
+    random_points point;
+    soup s;
+    std::vector<bool> expected;
+    for (int i = 0; i < 6000; i++) {
+        const triangle a = {point(), point(), point()}, b = {a[0], point(), point()};
+        const int corner = s.vertex(a[0]);
+        s.element({corner, s.vertex(a[1]), s.vertex(a[2])});
+        s.element({s.vertex(b[1]), s.vertex(b[2]), corner});
+        expected.push_back(pierces(a[1], a[2], b) || pierces(b[1], b[2], a));
+    }
+    s.finish();
+    for (int i = 0; i < 6000; i++)
+        ASSERT_EQ(s.meet(2 * i + 1, 2 * i + 2) != smesh_apart, expected[static_cast<size_t>(i)]) << i;
+    EXPECT_NEAR(static_cast<double>(std::count(expected.begin(), expected.end(), true)), 0.2 * 6000, 300);
+}
+
 TEST(intersection, of_triangles_in_one_plane_counts_borders)
 {
     const triangle a = {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}};

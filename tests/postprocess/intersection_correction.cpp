@@ -255,6 +255,29 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
     }
 }
 
+TEST(intersection_correction, repairs_alike_on_any_number_of_threads)
+{
+    const context_owner owner;
+    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.0007}};
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    add_bowl(cad, 1, sides[0]);
+    add_bowl(cad, 2, sides[1]);
+    std::vector<vec3> made[2];
+    for (const int run : {0, 1}) {
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 64, 1), uneven_square(10, 64, 2)}), 0);
+        const int vertices = mesh.vertices.count;
+        mesh.threads = run ? 4 : 1;
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_GT(mesh.vertices.count, vertices);
+        for (const smesh_vertex &vertex : mesh.vertices)
+            made[run].push_back(vertex.xyz);
+    }
+    EXPECT_TRUE(std::equal(made[0].begin(), made[0].end(), made[1].begin(), made[1].end(),
+                           [](const vec3 &a, const vec3 &b) { return length(a - b) == 0; }));
+    orvel_cad_delete(cad);
+}
+
 // A wire runs closely below a bent sheet: chords of the one cross chords of the other.
 TEST(intersection_correction, parts_a_wire_from_a_sheet)
 {

@@ -7,6 +7,7 @@
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/hand_made_smesh.h"
+#include "support/messages.h"
 #include "support/octahedron.h"
 #include "support/smesh_check.h"
 
@@ -103,15 +104,26 @@ TEST(second_order, has_straight_sides_where_there_is_no_surface)
                       0);
 }
 
-TEST(second_order, tells_that_the_surface_failed)
+TEST(second_order, has_straight_sides_where_the_surface_fails)
 {
     const context_owner owner;
     const cad_model_ptr model = model_sphere_patch(owner.context);
     smesh mesh;
     set_second_order(mesh);
-    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2), 0);
-    model->surfaces[0].is_missing = [](const vec2 &uv) { return uv.x > 0.4 && uv.y > 0.1; };
-    EXPECT_EQ(mpp_quadratic_create_nodes(mesh), -7);
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 2, true), 0);
+    message_texts said;
+    mesh.message = keep_text;
+    mesh.message_data = &said;
+    model->surfaces[0].is_missing = [](const vec2 &) { return true; };
+    ASSERT_EQ(mpp_quadratic_create_nodes(mesh), 0);
+    EXPECT_EQ(said.size(), 1u);
+    EXPECT_EQ(mesh.vertices.count, 9 + 12 + 4);
+    int straight = 0; // the curves of the border are there all the same
+    for (const smesh_element &element : mesh.elements)
+        for (int k = 0; k < 4; k++)
+            straight += length(mesh.vertex(element.nodes[k]).xyz -
+                               middle(mesh, element.corners[k], element.corners[element.next(k)])) == 0;
+    EXPECT_EQ(straight, 2 * 4);
 }
 
 // The node inside each side of a patch goes through the opposite side of an element.

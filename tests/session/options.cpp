@@ -125,6 +125,8 @@ TEST_F(session_options, shares_some_options_with_the_preprocessing)
     EXPECT_EQ(k.max_size.absolute, 2);
     EXPECT_EQ(set("tags", "clear"), 0);
     EXPECT_EQ(k.clear_tags, 1);
+    EXPECT_EQ(set("create_tag_on_collision", "no"), 0);
+    EXPECT_EQ(k.create_tag_on_collision | k.propagate_tag_on_collapse, 0);
     EXPECT_EQ(set("periodic_tolerance", "0.1r"), 0);
     EXPECT_EQ(k.periodic_tolerance.relative, 0.1);
     EXPECT_EQ(set("debug", "yes"), 0);

@@ -229,3 +229,22 @@ double lengths_within(orvel_mesh *mesh, double low, double high)
     return lengths_within(
         mesh, [](const vec3 &from, const vec3 &to) { return length(to - from); }, low, high);
 }
+
+std::vector<double> mesh_numbers(orvel_mesh *mesh)
+{
+    std::vector<double> all;
+    int32_t vertices = 0, triangles = 0, quadrangles = 0, v[4];
+    orvel_mesh_get_vertex_count(mesh, &vertices);
+    orvel_mesh_get_triangle_count(mesh, &triangles);
+    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+    for (int32_t i = 1; i <= vertices; i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(mesh, i, p.data());
+        all.insert(all.end(), {p.x, p.y, p.z});
+    }
+    for (int32_t i = 1; i <= triangles && orvel_mesh_get_triangle_vertices(mesh, i, v) == 0; i++)
+        all.insert(all.end(), v, v + 3);
+    for (int32_t i = 1; i <= quadrangles && orvel_mesh_get_quadrangle_vertices(mesh, i, v) == 0; i++)
+        all.insert(all.end(), v, v + 4);
+    return all;
+}

@@ -19,11 +19,6 @@ constexpr int patient_attempt = 7;  // from which on projections get more steps
 constexpr int poor_attempts = 3;    // that end with nothing better than a last resort
 constexpr double divergence = 1.71; // growth of the imbalance at which the search ends
 
-static double square(double x)
-{
-    return x * x;
-}
-
 static bool is_finite(const vec2 &p)
 {
     return std::isfinite(p.x) && std::isfinite(p.y);

@@ -223,6 +223,13 @@ static int mark_failed(kordo_curve &curve)
     return curve.samples.resize(1);
 }
 
+static int32_t edge_id(const kordo_curve &curve)
+{
+    int32_t id = 0;
+    (void)orvel_cad_edge_get_id(curve.cad_edge, &id);
+    return id;
+}
+
 int kordo_curve_discretize(kordo_curve &curve, double tmin, double tmax, int &done)
 {
     done = 0;
@@ -236,15 +243,19 @@ int kordo_curve_discretize(kordo_curve &curve, double tmin, double tmax, int &do
             continue;
         TRY(mark_failed(curve));
         const bool ignored = g.face->model->process->options.ignore_3d_curve_issue;
-        return ignored ? status_ok : searches[end].space_status;
+        if (ignored || searches[end].space_status == status_ok)
+            return status_ok;
+        kordo_trace(*g.face->model, 0,
+                    "The function in space of the CAD edge with id %ld fails at an end: this ends the run, unless "
+                    "ignore_3d_curve_issue gives up the face instead\n",
+                    edge_id(curve));
+        return searches[end].space_status;
     }
     TRY(sample_between(g, curve, ends[0], ends[1], done));
     if (done)
         return status_ok;
-    int32_t id = 0;
-    if (orvel_cad_edge_get_id(curve.cad_edge, &id) == status_ok)
-        kordo_trace(*g.face->model, 0, "Curve discretization definitely failed inside the edge %ld @%ld\n", id,
-                    g.face->face_id);
+    kordo_trace(*g.face->model, 0, "Curve discretization definitely failed inside the edge %ld @%ld\n", edge_id(curve),
+                g.face->face_id);
     return mark_failed(curve);
 }
 
@@ -325,7 +336,6 @@ static int refine_gap(const curve_geometry &g, kordo_curve &curve, const curve_s
 int kordo_curve_rediscretize(kordo_curve &curve, int end)
 {
     const curve_geometry g = curve_read_geometry(curve);
-    const auto square = [](double x) { return x * x; };
     const double end_zone2 = square(1e-3 * std::max(g.size, g.diagonal));
     const int first = curve.first_sample, last = curve.last_sample;
     const int step = end == kordo_first_end ? 1 : -1, moved = end == kordo_first_end ? first : last;

@@ -19,11 +19,6 @@ constexpr int projection_steps = 111;
 constexpr int message_close_edges = 5342;
 constexpr int message_face_with_close_edges = 5341;
 
-static constexpr double square(double x)
-{
-    return x * x;
-}
-
 // ---- The segments of the boundary ----
 
 struct kordo_boundary_segment {

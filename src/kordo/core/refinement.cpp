@@ -264,7 +264,6 @@ static vec2 curve_uv_extents(const curve_geometry &g, const curve_sample &first,
 int curve_refine(const curve_geometry &g, kordo_curve &curve, const curve_sample &first, const curve_sample &last,
                  buffer<curve_sample> &samples, bool &whole)
 {
-    const auto square = [](double x) { return x * x; };
     const kordo_options &options = g.face->model->process->options;
     const bool relax = !options.enhance_precision && options.relax_precision;
     refinement r{g, curve, samples, first, last};

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 constexpr int side_steps = 4;            // in which a side is measured
+constexpr int least_points = 3;          // of a side that the surface must answer
 constexpr double degenerate_side = 1e-3; // length in space / in the parameter plane, against those of the face
 constexpr double degenerate_step = 3e-3;
 constexpr double side_distance = 0.05;   // of the range, from a side of the box to that of the range
@@ -27,14 +28,18 @@ static bool kordo_face_side_is_degenerate(const kordo_face &face, const vec2 &a,
     const vec2 step = (b - a) / side_steps;
     vec3 last, xyz;
     double in_space = 0;
+    int found = 0;
     for (int i = 0; i <= side_steps; i++) {
         const vec2 uv = a + i * step;
         if (orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
             status_ok)
-            return false;
-        in_space += i > 0 ? length(xyz - last) : 0;
+            continue;
+        in_space += found > 0 ? length(xyz - last) : 0;
         last = xyz;
+        found++;
     }
+    if (found < least_points)
+        return false;
     const double in_plane = side_steps * length(step);
     const double ratio = face.uv_diagonal > 0 && std::isfinite(face.uv_diagonal) ? face.size / face.uv_diagonal : 1;
     return in_plane > 0 && in_space < face.model->process->options.sewing_tolerance.absolute &&

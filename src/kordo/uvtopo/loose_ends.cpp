@@ -15,11 +15,6 @@
 
 constexpr double infinite = std::numeric_limits<double>::infinity();
 
-static constexpr double square(double x)
-{
-    return x * x;
-}
-
 // ---- Crossings near two ends ----
 
 constexpr double longest_walk2 = 0.1; // squared length of a walk in parts of the curve's

@@ -21,11 +21,6 @@ constexpr double same_place = 1e-5;     // likewise
 constexpr int message_tiny_removed = 8041;
 constexpr int message_tiny_kept = 8042;
 
-static constexpr double square(double x)
-{
-    return x * x;
-}
-
 static int count_present(const kordo_face &face)
 {
     return static_cast<int>(std::count_if(face.curves.begin(), face.curves.end(), kordo_curve_is_present));

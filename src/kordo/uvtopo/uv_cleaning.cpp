@@ -18,11 +18,6 @@ constexpr double no_length = 1e-7;
 
 constexpr int all_levels = 100; // of traces
 
-static constexpr double square(double x)
-{
-    return x * x;
-}
-
 bool kordo_face_boundary_is_closed(const kordo_face &face)
 {
     bool closed = true, any = false;

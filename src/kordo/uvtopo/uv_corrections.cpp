@@ -14,11 +14,6 @@
 
 #include <algorithm>
 
-static constexpr double square(double x)
-{
-    return x * x;
-}
-
 // ---- The caller's topology of the parameter plane ----
 
 constexpr double a_period_apart = 0.9; // in periods

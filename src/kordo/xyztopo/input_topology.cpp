@@ -97,17 +97,32 @@ struct input_end {
     double weight; // its x
 };
 
-// Whether two ends of one input edge are one point: they lie together, and the caller did not tell them apart. Ends of
-// a short curve must lie closer, lest it vanish.
-static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b)
+// Whether the ends of two uses of one edge are one point: they lie together, and the caller did not tell them apart.
+// Ends of a short curve must lie closer, lest it vanish, and so must those around a small gap.
+static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b, double gap)
 {
     constexpr double share = 0.3;
-    const double shorter = std::min(a.curve->xyz_length, b.curve->xyz_length);
+    const double shorter = std::min({a.curve->xyz_length, b.curve->xyz_length, gap});
     const double reach = std::min(model.process->options.sewing_tolerance.absolute, share * shorter);
-    if (length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) > reach * reach)
+    if (a.curve->edge_key == b.curve->edge_key ||
+        length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) > reach * reach)
         return false;
     const int point_a = input_point_of(model, *a.curve, a.end), point_b = input_point_of(model, *b.curve, b.end);
     return !point_a || !point_b || point_a == point_b;
+}
+
+// Lowers `gap` to the distance between the ends of a curve when another use of its edge has them at the same two places:
+// an edge that runs around a blunt tip is open, however close its ends.
+static void find_gap(const kordo_curve &a, const kordo_curve &b, double &gap)
+{
+    constexpr double share = 0.3;
+    const vec3 p = kordo_curve_end(a, 0).xyz, q = kordo_curve_end(a, 1).xyz;
+    const vec3 r = kordo_curve_end(b, 0).xyz, s = kordo_curve_end(b, 1).xyz;
+    const double mismatch2 =
+        std::min(std::max(length2(p - r), length2(q - s)), std::max(length2(p - s), length2(q - r)));
+    const double chord2 = length2(q - p);
+    if (a.edge_key != b.edge_key && mismatch2 < share * share * chord2)
+        gap = std::min(gap, std::sqrt(chord2));
 }
 
 // The ends of the uses of an input edge that lie together become one vertex: ids of edges are enough to connect faces.
@@ -122,10 +137,14 @@ static int identify_close_ends(kordo_model &model, const input_edges &input)
     for (int key = 1; key <= input.curves.keys.count(); key++) {
         ends.clear();
         TRY(visit_curves(model, input, input.curves.keys.key(key), add_ends));
+        double gap = INFINITY;
+        for (int i = 0; i < ends.count; i += 2)
+            for (int j = i + 2; j < ends.count; j += 2)
+                find_gap(*ends[i].curve, *ends[j].curve, gap);
         heap_sort_by_weight(ends.count, ends.data);
         for (int i = 0; i < ends.count; i++)
             for (int j = i + 1; j < ends.count && ends[j].weight - ends[i].weight <= reach; j++)
-                if (is_one_point(model, ends[i], ends[j]))
+                if (is_one_point(model, ends[i], ends[j], gap))
                     kordo_model_merge_xyz_vertices(model, ends[i].curve->xyz_vertex_ids[ends[i].end],
                                                    ends[j].curve->xyz_vertex_ids[ends[j].end]);
     }
@@ -461,6 +480,8 @@ static void collapse_with_neighbours(kordo_model &model, const kordo_xyz_edge &e
                         input);
         told = true;
         kordo_curve_collapse(*curve);
+        // The face that did without the edge may have drawn a side in its place, which is to be one point as well.
+        kordo_model_merge_xyz_vertices(model, curve->xyz_vertex_ids[0], curve->xyz_vertex_ids[1]);
     }
 }
 

@@ -104,15 +104,18 @@ static int collapse_and_sew(kordo_model &model, bool manifold)
     return status_ok;
 }
 
-// Lets the tolerances grow for a pass; false at the bound, a length whatever the model's size.
-static bool grow_tolerances(kordo_options &options)
+// Lets the tolerances grow for a pass; false when the one for surfaces is at its bound.
+static bool grow_tolerances(kordo_model &model)
 {
-    constexpr double growth = 1.21, largest = 0.01;
-    for (length_option *tolerance : {&options.sewing_tolerance, &options.sewing_tolerance_discrete}) {
-        if (tolerance->absolute * growth >= largest)
-            return false;
-        tolerance->absolute *= growth;
-    }
+    constexpr double growth = 1.21, largest = 0.005; // the latter of the model's diagonal
+    const double bound = largest * model.diagonal;
+    double &sewing = model.process->options.sewing_tolerance.absolute;
+    double &discrete = model.process->options.sewing_tolerance_discrete.absolute;
+    if (sewing * growth >= bound)
+        return false;
+    sewing *= growth;
+    if (discrete * growth < bound)
+        discrete *= growth;
     return true;
 }
 
@@ -171,7 +174,7 @@ int kordo_process_topology(kordo_model &model, int manifold, int closed)
             break;
         if (options.debug)
             TRY(carry_on(kordo_model_analyse_topology(model)));
-        if (!grow_tolerances(options))
+        if (!grow_tolerances(model))
             break;
         TRY(manifold_pass(model, pass, census, result));
         census = reopen_edges(model);
