@@ -1,5 +1,6 @@
-// A disc of constant size in quadrangles and in triangles, from its boundary to the optimised mesh. The argument is the
-// number of edges along a radius; items are elements.
+// Faces in quadrangles and in triangles, from their boundary to the optimised mesh: a disc of constant size, a square
+// with a hole, and a disc whose size grows inwards. The argument is the number of edges along a radius or a side, or
+// around the last one; items are elements.
 #include "facemesh/front.h"
 #include "facemesh/optimise.h"
 #include "facemesh/quad_optimise.h"
@@ -9,12 +10,13 @@
 
 #include <cmath>
 
-static int mesh_disc(int n, bool quads, int &elements)
+static int mesh_face(const std::vector<test_loop> &loops, double size, bool quads, int &elements,
+                     mesh2d_size_fn size_function = constant_size)
 {
-    double size = 1.0 / n;
-    const owned<mesh2d> mesh = make_domain({ring({0, 0}, 1, static_cast<int>(2 * M_PI * n + 0.5))}, &size);
+    const owned<mesh2d> mesh = make_domain(loops, &size);
     if (!mesh)
         return status_no_memory;
+    mesh->size = size_function;
     mesh->flags |= mesh2d_optimise;
     mesh->quadrilateral_planarity_threshold_value = 1.25;
     if (quads)
@@ -28,13 +30,43 @@ static int mesh_disc(int n, bool quads, int &elements)
     return status_ok;
 }
 
-template <bool quads> static void disc(benchmark::State &state)
+static int growing_size(mesh2d_surface_eval &at, double *size, void *data)
+{
+    *size = *static_cast<double *>(data) + 0.5 * std::max(0.0, 1 - length(at.uv));
+    return status_ok;
+}
+
+static int mesh_disc(int n, bool quads, int &elements)
+{
+    return mesh_face({ring({0, 0}, 1, static_cast<int>(2 * M_PI * n + 0.5))}, 1.0 / n, quads, elements);
+}
+
+static int mesh_holed_square(int n, bool quads, int &elements)
+{
+    test_loop square;
+    const vec2 corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    for (int i = 0; i < 4 * n; i++)
+        square.points.push_back(corners[i / n] +
+                                (i % n / static_cast<double>(n)) * (corners[(i / n + 1) % 4] - corners[i / n]));
+    return mesh_face({square, ring({0.5, 0.5}, 0.2, static_cast<int>(0.4 * M_PI * n + 0.5))}, 1.0 / n, quads, elements);
+}
+
+static int mesh_growing_disc(int n, bool quads, int &elements)
+{
+    return mesh_face({ring({0, 0}, 1, n)}, 2 * M_PI / n, quads, elements, growing_size);
+}
+
+template <int (*mesh_one)(int, bool, int &), bool quads> static void mesh(benchmark::State &state)
 {
     int elements = 0;
     for (auto _ : state)
-        if (mesh_disc(static_cast<int>(state.range(0)), quads, elements))
+        if (mesh_one(static_cast<int>(state.range(0)), quads, elements))
             state.SkipWithError("no mesh");
     state.SetItemsProcessed(state.iterations() * elements);
 }
-BENCHMARK(disc<true>)->Name("disc_quadrangles")->Arg(20)->Arg(50)->Arg(200)->Unit(benchmark::kMillisecond);
-BENCHMARK(disc<false>)->Name("disc_triangles")->Arg(20)->Arg(50)->Arg(200)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_disc, true>))->Name("disc_quadrangles")->Arg(20)->Arg(50)->Arg(200)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_disc, false>))->Name("disc_triangles")->Arg(20)->Arg(50)->Arg(200)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_holed_square, true>))->Name("holed_square_quadrangles")->Arg(16)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_holed_square, false>))->Name("holed_square_triangles")->Arg(16)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_growing_disc, true>))->Name("growing_disc_quadrangles")->Arg(50000)->Unit(benchmark::kMillisecond);
+BENCHMARK((mesh<mesh_growing_disc, false>))->Name("growing_disc_triangles")->Arg(50000)->Unit(benchmark::kMillisecond);

@@ -88,7 +88,10 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
    worker threads, also by several at once. A null function brings the context's own callback back. Messages to know by
    their numbers:
      3009001  progress: real data, the percentage (with the option verbose from 1)
+     3004210  something is wrong with the CAD: integer data, the ids that the text names
      3008001  a face could not be meshed: integer data, its id
+     3008011  its boundary is open: integer data, the ids of the face and of an edge; real data, where
+     3008012  its boundary crosses itself: the same with the ids of two edges
      3008100  elements still cross each other: integer data, how many */
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
 int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
@@ -102,7 +105,8 @@ int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_v
 /* ---- Inputs ---- */
 
 /* The model to mesh: a CAD, a discrete CAD (which brings its CAD and imposes vertices on its curves) or a surface mesh.
-   It is given once; -1 for a second one. Another model needs another session. */
+   It is given once; -1 for a second one. Another model needs another session. Delete it after the session, whose
+   location queries still read it. */
 int orvel_veldra_set_cad(orvel_veldra_session *session, orvel_cad *cad);
 int orvel_veldra_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad);
 int orvel_veldra_set_mesh(orvel_veldra_session *session, orvel_mesh *mesh);
@@ -111,9 +115,9 @@ int orvel_veldra_data_set_dcad(orvel_veldra_session *session, orvel_dcad *dcad);
 
 /* Sizes wanted on the model: one map of each type (see orvel_sizemap_new); a later one takes the place of an earlier
    one, and counts from the next compute call on. They count only with options: geometric sizes with geometric_size_mode
-   at "local", the others with physical_size_mode at "local". With metric at "anisotropic", metrics (9, 18), sizes
-   across an edge (11) and boundary layers (15) take the place of plain sizes (1, 2, 3, 7); structured_boundary_layers
-   makes rows of 15 in any metric. */
+   at "local", the others with physical_size_mode at "local", numbers of points (10) with either. With metric at
+   "anisotropic", metrics (9, 18), sizes across an edge (11) and boundary layers (15) take the place of plain sizes (1,
+   2, 3, 7); structured_boundary_layers makes rows of 15 in any metric. */
 int orvel_veldra_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_data_set_sizemap(orvel_veldra_session *session, orvel_sizemap *map); /* the same */
 

@@ -9,7 +9,7 @@ namespace
 {
 
 struct ordered_point {
-    uint32_t code;
+    uint64_t code;
     int32_t point;
 };
 
@@ -33,13 +33,14 @@ static const ralm_point &corner(const tetrahedraliser &t, int32_t tetrahedron, i
 
 // ---- Order ----
 
-// Every third bit of a number with ten bits.
-static uint32_t spread_bits(uint32_t x)
+// Every third bit of a number with 21 bits.
+static uint64_t spread_bits(uint64_t x)
 {
-    x = (x | x << 16) & 0x030000ff;
-    x = (x | x << 8) & 0x0300f00f;
-    x = (x | x << 4) & 0x030c30c3;
-    return (x | x << 2) & 0x09249249;
+    x = (x | x << 32) & 0x001f00000000ffff;
+    x = (x | x << 16) & 0x001f0000ff0000ff;
+    x = (x | x << 8) & 0x100f00f00f00f00f;
+    x = (x | x << 4) & 0x10c30c30c30c30c3;
+    return (x | x << 2) & 0x1249249249249249;
 }
 
 static int order_points(const core_array<ralm_point> &points, core_array<ordered_point> &order)
@@ -50,8 +51,8 @@ static int order_points(const core_array<ralm_point> &points, core_array<ordered
         low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
         high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
     }
-    const double scale = 1023 / std::max({high.x - low.x, high.y - low.y, high.z - low.z, 1.0});
-    const auto bits = [&](double x, double from) { return spread_bits(static_cast<uint32_t>((x - from) * scale)); };
+    const double scale = 0x1fffff / std::max({high.x - low.x, high.y - low.y, high.z - low.z, 1.0});
+    const auto bits = [&](double x, double from) { return spread_bits(static_cast<uint64_t>((x - from) * scale)); };
     CORE_TRY(order.reserve(points.count));
     for (int32_t i = ralm_corners; i < points.count; i++) {
         const ralm_point &p = points[i];

@@ -5,28 +5,25 @@
 
 #include <cmath>
 
-constexpr int deepest = 2;        // crossings beyond that make no difference
-constexpr double cells_each = 20; // for a triangle
-constexpr int most_cells_aside = 400;
-constexpr double cell_slack = 1e-6; // of a cell, against rounding
+constexpr int deepest = 2; // crossings beyond that make no difference
+constexpr int leaf_triangles = 4;
+constexpr double rounding = 1e-12; // relative, of products of coordinates
 
 namespace
 {
 
-struct cell_range {
-    int32_t first[3], last[3];
+// A box around some triangles; its halves follow when there are more than a leaf holds.
+struct surface_node {
+    double low[3], high[3];
+    int32_t first, last; // triangles in the order of the tree
+    int32_t second;      // the second half, 0 in a leaf; the first one is the next node
 };
 
-// The triangles of the surface in cells that have the proportions of its box.
-struct surface_grid {
+struct surface_tree {
     const core_array<ralm_point> &points;
-    const core_array<mesh_numbers<3>> &triangles;
-    double low[3] = {0, 0, 0}, cell[3] = {1, 1, 1};
-    int32_t n = 1;             // cells along each axis
-    core_array<int32_t> start; // of the items of every cell, and the end of the last one
-    core_array<int32_t> items;
-    core_array<int32_t> stamps; // of each triangle: the last segment that met it
-    int32_t stamp = 0;
+    const core_array<mesh_numbers<3>> &surface;
+    core_array<mesh_numbers<3>> triangles; // ordered, so that each node has a run of them
+    core_array<surface_node> nodes;
 };
 
 } // namespace
@@ -36,75 +33,70 @@ static double coordinate(const ralm_point &p, int axis)
     return axis == 0 ? p.x : axis == 1 ? p.y : p.z;
 }
 
-static int32_t cell_along(const surface_grid &grid, double x)
+// Halves the triangles along the longest side of their box. However much their sizes vary, the tree is as deep.
+static int build_node(surface_tree &tree, int32_t first, int32_t last)
 {
-    return static_cast<int32_t>(std::clamp(std::floor(x), 0.0, grid.n - 1.0));
+    surface_node node{{INFINITY, INFINITY, INFINITY}, {-INFINITY, -INFINITY, -INFINITY}, first, last, 0};
+    for (int32_t i = first; i < last; i++)
+        for (const int32_t v : tree.triangles[i])
+            for (int axis = 0; axis < 3; axis++) {
+                node.low[axis] = std::min(node.low[axis], coordinate(tree.points[v], axis));
+                node.high[axis] = std::max(node.high[axis], coordinate(tree.points[v], axis));
+            }
+    const int32_t id = tree.nodes.count;
+    CORE_TRY(tree.nodes.append(node));
+    if (last - first <= leaf_triangles)
+        return core_ok;
+    int longest = 0;
+    for (int axis = 1; axis < 3; axis++)
+        if (node.high[axis] - node.low[axis] > node.high[longest] - node.low[longest])
+            longest = axis;
+    const auto place = [&](const mesh_numbers<3> &t) {
+        return coordinate(tree.points[t[0]], longest) + coordinate(tree.points[t[1]], longest) +
+               coordinate(tree.points[t[2]], longest);
+    };
+    mesh_numbers<3> *data = tree.triangles.data;
+    const int32_t middle = first + (last - first) / 2;
+    std::nth_element(data + first, data + middle, data + last,
+                     [&](const mesh_numbers<3> &a, const mesh_numbers<3> &b) { return place(a) < place(b); });
+    CORE_TRY(build_node(tree, first, middle));
+    tree.nodes[id].second = tree.nodes.count;
+    return build_node(tree, middle, last);
 }
 
-// Calls visit(cell) for the cells in the box of a triangle that its plane passes.
-template <class function>
-static void visit_triangle(const surface_grid &grid, const mesh_numbers<3> &t, function &&visit)
+static int build_tree(surface_tree &tree)
 {
-    double v[3][3], normal[3]; // in cells
-    cell_range range;
-    for (int axis = 0; axis < 3; axis++) {
-        for (int k = 0; k < 3; k++)
-            v[k][axis] = (coordinate(grid.points[t[static_cast<size_t>(k)]], axis) - grid.low[axis]) / grid.cell[axis];
-        range.first[axis] = cell_along(grid, std::min({v[0][axis], v[1][axis], v[2][axis]}) - cell_slack);
-        range.last[axis] = cell_along(grid, std::max({v[0][axis], v[1][axis], v[2][axis]}) + cell_slack);
-    }
-    for (int i = 0; i < 3; i++) {
-        const int j = (i + 1) % 3, k = (i + 2) % 3;
-        normal[i] = (v[1][j] - v[0][j]) * (v[2][k] - v[0][k]) - (v[1][k] - v[0][k]) * (v[2][j] - v[0][j]);
-    }
-    const double reach = (0.5 + cell_slack) * (std::abs(normal[0]) + std::abs(normal[1]) + std::abs(normal[2]));
-    for (int32_t x = range.first[0]; x <= range.last[0]; x++)
-        for (int32_t y = range.first[1]; y <= range.last[1]; y++)
-            for (int32_t z = range.first[2]; z <= range.last[2]; z++) {
-                const double distance =
-                    normal[0] * (x + 0.5 - v[0][0]) + normal[1] * (y + 0.5 - v[0][1]) + normal[2] * (z + 0.5 - v[0][2]);
-                if (std::abs(distance) <= reach)
-                    visit((x * grid.n + y) * grid.n + z);
-            }
-}
-
-static int build_grid(surface_grid &grid)
-{
-    const int32_t count = grid.triangles.count;
-    grid.n = std::clamp(static_cast<int32_t>(std::cbrt(cells_each * count)), 1, most_cells_aside);
-    for (int axis = 0; axis < 3; axis++) {
-        double low = INFINITY, high = -INFINITY;
-        for (const mesh_numbers<3> &t : grid.triangles)
-            for (const int32_t v : t) {
-                low = std::min(low, coordinate(grid.points[v], axis));
-                high = std::max(high, coordinate(grid.points[v], axis));
-            }
-        grid.low[axis] = low;
-        grid.cell[axis] = std::max(high - low, 1.0) / grid.n;
-    }
-    CORE_TRY(grid.stamps.resize(count));
-    CORE_TRY(grid.start.resize(int64_t{grid.n} * grid.n * grid.n + 1));
-    int64_t total = 0;
-    for (const mesh_numbers<3> &t : grid.triangles)
-        visit_triangle(grid, t, [&](int32_t cell) {
-            grid.start[cell]++;
-            total++;
-        });
-    CORE_TRY(grid.items.resize(total));
-    int32_t end = 0;
-    for (int32_t &start : grid.start)
-        start = end += start;
-    for (int32_t i = 0; i < count; i++) // from the ends, which become the starts
-        visit_triangle(grid, grid.triangles[i], [&](int32_t cell) { grid.items[--grid.start[cell]] = i; });
-    return core_ok;
+    CORE_TRY(tree.triangles.append(tree.surface.data, tree.surface.count));
+    CORE_TRY(tree.nodes.reserve(tree.surface.count));
+    return build_node(tree, 0, tree.surface.count);
 }
 
 // ---- Crossings ----
 
-// A triangle that is touched on its border counts, so that nothing slips through between two of them.
-static bool crosses(const surface_grid &grid, const mesh_numbers<3> &t, const ralm_point &p, const ralm_point &q)
+// Whether a segment, given by its middle and half its way, may touch a box.
+static bool may_touch(const surface_node &node, const double (&middle)[3], const double (&way)[3])
 {
-    const ralm_point &a = grid.points[t[0]], &b = grid.points[t[1]], &c = grid.points[t[2]];
+    double from[3], half[3]; // of the box, twice as large
+    for (int axis = 0; axis < 3; axis++) {
+        from[axis] = 2 * middle[axis] - (node.low[axis] + node.high[axis]);
+        half[axis] = node.high[axis] - node.low[axis];
+        if (std::abs(from[axis]) > half[axis] + 2 * std::abs(way[axis]))
+            return false;
+    }
+    for (int i = 0; i < 3; i++) { // seen along each axis, the box lies on one side of the line
+        const int j = (i + 1) % 3, k = (i + 2) % 3;
+        const double left = from[j] * way[k], right = from[k] * way[j];
+        const double reach = half[j] * std::abs(way[k]) + half[k] * std::abs(way[j]);
+        if (std::abs(left - right) > reach + rounding * (std::abs(left) + std::abs(right) + reach))
+            return false;
+    }
+    return true;
+}
+
+// A triangle that is touched on its border counts, so that nothing slips through between two of them.
+static bool crosses(const surface_tree &tree, const mesh_numbers<3> &t, const ralm_point &p, const ralm_point &q)
+{
+    const ralm_point &a = tree.points[t[0]], &b = tree.points[t[1]], &c = tree.points[t[2]];
     const auto apart = [](double a0, double b0, double c0, double p0, double q0) {
         return std::max({a0, b0, c0}) < std::min(p0, q0) || std::min({a0, b0, c0}) > std::max(p0, q0);
     };
@@ -117,57 +109,29 @@ static bool crosses(const surface_grid &grid, const mesh_numbers<3> &t, const ra
     return std::min({ab, bc, ca}) >= 0 || std::max({ab, bc, ca}) <= 0;
 }
 
-static int crossings_in_cell(surface_grid &grid, int32_t cell, const ralm_point &p, const ralm_point &q)
+// How many triangles lie between two points.
+static int count_crossings(const surface_tree &tree, const ralm_point &p, const ralm_point &q)
 {
-    int count = 0;
-    for (int32_t i = grid.start[cell]; i < grid.start[cell + 1]; i++) {
-        const int32_t triangle = grid.items[i];
-        if (grid.stamps[triangle] == grid.stamp)
-            continue;
-        grid.stamps[triangle] = grid.stamp;
-        count += crosses(grid, grid.triangles[triangle], p, q);
-    }
-    return count;
-}
-
-// How many triangles lie between two points. Goes through the cells in slabs across the longest way.
-static int count_crossings(surface_grid &grid, const ralm_point &p, const ralm_point &q)
-{
-    double from[3], way[3];
-    int along = 0;
+    double middle[3], way[3];
     for (int axis = 0; axis < 3; axis++) {
-        from[axis] = (coordinate(p, axis) - grid.low[axis]) / grid.cell[axis];
-        way[axis] = (coordinate(q, axis) - coordinate(p, axis)) / grid.cell[axis];
-        if (std::abs(way[axis]) > std::abs(way[along]))
-            along = axis;
-        if (std::max(from[axis], from[axis] + way[axis]) < -cell_slack ||
-            std::min(from[axis], from[axis] + way[axis]) > grid.n + cell_slack)
-            return 0;
+        middle[axis] = 0.5 * (coordinate(p, axis) + coordinate(q, axis));
+        way[axis] = 0.5 * (coordinate(q, axis) - coordinate(p, axis));
     }
-    grid.stamp++;
-    int count = 0;
-    const double low = std::min(from[along], from[along] + way[along]) - cell_slack;
-    const double high = std::max(from[along], from[along] + way[along]) + cell_slack;
-    for (int32_t slab = cell_along(grid, low); slab <= cell_along(grid, high) && count < deepest; slab++) {
-        const auto time = [&](double x) {
-            return way[along] == 0 ? 0 : std::clamp((x - from[along]) / way[along], 0.0, 1.0);
-        };
-        const double enter = time(slab - cell_slack), leave = time(slab + 1 + cell_slack);
-        cell_range range;
-        bool outside = false;
-        for (int axis = 0; axis < 3; axis++) {
-            const double a = from[axis] + enter * way[axis], b = from[axis] + leave * way[axis];
-            outside = outside || std::max(a, b) < -cell_slack || std::min(a, b) > grid.n + cell_slack;
-            range.first[axis] = cell_along(grid, std::min(a, b) - cell_slack);
-            range.last[axis] = cell_along(grid, std::max(a, b) + cell_slack);
-        }
-        if (outside)
+    int32_t open[40]; // second halves of the nodes above
+    int waiting = 0, count = 0;
+    for (int32_t at = 0; count < deepest;) {
+        const surface_node &node = tree.nodes[at];
+        const bool touched = may_touch(node, middle, way);
+        if (touched && node.second) {
+            open[waiting++] = node.second;
+            at++;
             continue;
-        range.first[along] = range.last[along] = slab;
-        for (int32_t x = range.first[0]; x <= range.last[0]; x++)
-            for (int32_t y = range.first[1]; y <= range.last[1]; y++)
-                for (int32_t z = range.first[2]; z <= range.last[2]; z++)
-                    count += crossings_in_cell(grid, (x * grid.n + y) * grid.n + z, p, q);
+        }
+        for (int32_t i = node.first; touched && i < node.last; i++)
+            count += crosses(tree, tree.triangles[i], p, q);
+        if (waiting == 0)
+            break;
+        at = open[--waiting];
     }
     return std::min(count, deepest);
 }
@@ -191,22 +155,22 @@ static ralm_point inner_point(const core_array<ralm_point> &points, const ralm_t
 
 // The crossings on the way to a neighbour. The straight way may leave both tetrahedra and cross what lies beside them;
 // the one through their common face does not.
-static int crossings_to_neighbour(surface_grid &grid, const ralm_tetrahedron &at, int k, const ralm_point &from,
+static int crossings_to_neighbour(const surface_tree &tree, const ralm_tetrahedron &at, int k, const ralm_point &from,
                                   const ralm_point &to)
 {
-    const int straight = count_crossings(grid, from, to);
+    const int straight = count_crossings(tree, from, to);
     if (straight == 0)
         return 0;
-    const ralm_point between = inner_point(grid.points, at, k);
-    return std::min(straight, count_crossings(grid, from, between) + count_crossings(grid, between, to));
+    const ralm_point between = inner_point(tree.points, at, k);
+    return std::min(straight, count_crossings(tree, from, between) + count_crossings(tree, between, to));
 }
 
 int ralm_find_depths(const core_array<ralm_point> &points, const core_array<mesh_numbers<3>> &surface,
                      const core_array<ralm_tetrahedron> &tetrahedra, ralm_interrupt &interrupt,
                      core_array<int8_t> &depths)
 {
-    surface_grid grid{points, surface, {}, {}, 1, {}, {}, {}};
-    CORE_TRY(build_grid(grid));
+    surface_tree tree{points, surface, {}, {}};
+    CORE_TRY(build_tree(tree));
     core_array<int32_t> front, deeper; // reached without a crossing, and with one
     CORE_TRY(depths.resize(tetrahedra.count));
     for (int32_t i = 0; i < tetrahedra.count; i++) {
@@ -226,7 +190,7 @@ int ralm_find_depths(const core_array<ralm_point> &points, const core_array<mesh
                 const int32_t next = at.next[k];
                 if (next < 0 || depths[next] < deepest)
                     continue;
-                const int crossed = crossings_to_neighbour(grid, at, k, from, inner_point(points, tetrahedra[next]));
+                const int crossed = crossings_to_neighbour(tree, at, k, from, inner_point(points, tetrahedra[next]));
                 if (crossed == 0) {
                     depths[next] = depth;
                     CORE_TRY(front.append(next));

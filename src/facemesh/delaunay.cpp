@@ -374,19 +374,25 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
     else
         TRY(grow_cavity<mesh2d_criterion::isotropic>(mesh, workspace, stamp));
 
-    for (int i = 0; i < cavity.count;) {
-        const int t = cavity[i];
-        if (sees_border(mesh, mesh.triangles[t], uv, stamp, tolerance)) {
-            i++;
+    // A triangle that leaves the cavity gives its neighbours there a new border.
+    buffer<int> &doubtful = mesh.scratch;
+    TRY(doubtful.copy_from(cavity));
+    const int grown = cavity.count;
+    while (doubtful.count > 0) {
+        const int t = doubtful[--doubtful.count];
+        mesh2d_triangle &triangle = mesh.triangles[t];
+        if (triangle.stamp != stamp || sees_border(mesh, triangle, uv, stamp, tolerance))
             continue;
-        }
         if (!allow_shrink || t == located[0] || t == located[1])
             return status_ok;
-        mesh.triangles[t].stamp = 0;
-        cavity[i] = cavity.back();
+        triangle.stamp = 0;
         cavity.count--;
-        i = 0;
+        for (const int n : triangle.neighbours)
+            if (n && mesh.triangles[n].stamp == stamp)
+                TRY(doubtful.append(n));
     }
+    if (cavity.count < grown)
+        std::remove_if(cavity.data, cavity.data + grown, [&](int t) { return mesh.triangles[t].stamp != stamp; });
     ok = 1;
     return status_ok;
 }

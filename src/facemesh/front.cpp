@@ -209,10 +209,13 @@ static int fill_domain(mesh2d_frontal_context &context)
         if (mesh.meshflow && pass >= first_widening_pass)
             mesh.too_close_distance = std::min(mesh.too_close_distance + widening, widest_distance);
         context.flags &= ~mesh2d_frontal_changed;
+        TRY(mesh2d_check_interrupt(mesh));
         TRY(run_pass(context));
         if (!(context.flags & mesh2d_frontal_changed))
             break;
     }
+    if (is_triangle_mode(mesh) && (mesh.flags & mesh2d_anisotropic))
+        TRY(mesh2d_frontal_halve_long_edges(context));
     TRY(mesh2d_unfold_poles(mesh));
     return mesh2d_compact(mesh);
 }

@@ -38,34 +38,35 @@ struct mesh2d_front_candidate {
 
 // ---- Point grid ----
 
-// What is known of the vertices in a square of cells, also of those that have left it.
-struct mesh2d_point_block {
-    mesh2d_extent extent; // in space
-    double size = 0;      // the largest one
+// A square of the normalised plane with the vertices in it.
+struct mesh2d_point_node {
+    // Of all vertices that were ever in it.
+    mesh2d_extent extent;      // in space
+    double measure = INFINITY; // the inverse of the largest size
+
+    int children = 0; // the first of four in a row, 0 in a leaf
+    int first = 0;    // item of a leaf, 0 when it is empty
+    int count = 0;    // of items
 };
 
-// The vertices that proximity tests see, in the cells of a grid over the normalised plane.
+// The vertices that proximity tests see, over the normalised plane.
 struct mesh2d_point_grid {
-    const mesh2d *owner = nullptr; // gives the places of vertices that are removed
-    int nx = 0, ny = 0;
+    const mesh2d *owner = nullptr; // gives the places of the vertices
+    int nx = 0, ny = 0;            // cells, as wide as a boundary edge
     double cell_width = 0, cell_height = 0;
     vec2 origin;
-    buffer<int> heads;  // first item of each cell, 0 when empty; cell (i, j) is i * ny + j
-    buffer<int> next;   // next item of the same cell; items count from 1
-    buffer<int> values; // vertex of each item
-    buffer<mesh2d_point_block> blocks;
+    buffer<mesh2d_point_node> nodes; // the root is 0
+    buffer<int> next;                // next item of the same leaf; items count from 1
+    buffer<int> values;              // vertex of each item
 };
 
 // The search for a close vertex in the tight modes, where a box in the plane says little about distances.
 struct mesh2d_cell_grid {
     mesh2d_point_grid *grid = nullptr;
-    int cell_i = 0, cell_j = 0;
     vec2 uv;
     vec3 xyz;
     mesh2d_size size;
     double too_close_distance = 0;
-    int ring = 0;
-    uint32_t active_sides = 0;
 };
 
 // ---- Run ----
@@ -133,6 +134,11 @@ inline bool is_forcing_due(const mesh2d_front_candidate &candidate)
 constexpr double mesh2d_least_height = 0.25;
 [[nodiscard]] int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a, int b, double &height);
 
+// Whether a point would lie flat on an edge that stays: the proximity test sees vertices, and those of a long edge are
+// far away. The cavity of the point holds the triangles at such edges.
+[[nodiscard]] int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const buffer<int> &cavity, const mesh2d_front_point &point,
+                                              bool &flat);
+
 // A candidate's point as the end of a segment to measure.
 inline mesh2d_length_end mesh2d_front_point_end(const mesh2d_front_point &point)
 {
@@ -172,6 +178,9 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 
 // Forces and pairs the two triangles of a quadrangle-mode candidate.
 [[nodiscard]] int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int candidate);
+
+// Halves the inner edges that are much too long when the front has come to its end.
+[[nodiscard]] int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context);
 
 // ---- Proximity ----
 

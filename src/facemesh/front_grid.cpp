@@ -1,19 +1,18 @@
-// The vertices near a place: a uniform grid over the normalised plane that the frontal generation asks before it makes
-// a point. In the plane a box around the unit ball of the metric bounds the search; where the parameterisation is too
-// distorted for that, cells are searched outwards and distances are those in space.
+// The vertices near a place, which the frontal generation asks for before it makes a point. They stand in a tree over
+// the normalised plane, so that it doesn't matter how much the sizes vary. In the plane a box around the unit ball of
+// the metric bounds the search; where the parameterisation is too distorted for that, only distances in space do.
+//
+// Of several vertices that serve, the first one counts on a walk through the cells of a uniform grid, in growing
+// squares around the place.
 #include "facemesh/front.h"
 
 #include <algorithm>
 #include <cmath>
 
-constexpr int largest_side = 11111;  // cells along one direction
-constexpr int first_cells = 1 << 20; // at most, before any is divided
-constexpr int items_per_point = 9;   // room at the start
-constexpr int crowd = 6;             // vertices a cell, on the whole
-constexpr uint32_t all_sides = 0xf;
-constexpr int block_bits = 4; // cells along the side of a block
-constexpr int block_side = 1 << block_bits;
-constexpr int many_cells = 4 * block_side * block_side; // in the box of a query
+constexpr int largest_side = 11111; // cells along one direction
+constexpr int items_per_point = 9;  // room at the start
+constexpr int leaf_items = 5;       // more than that divide a leaf
+constexpr int place_bits = 30;      // of a place along one side of the tree, which is that deep at most
 
 // ---- Cells ----
 
@@ -23,34 +22,27 @@ static int cell_index(double place, double origin, double size, int cells)
     return i > 0 ? static_cast<int>(std::min<double>(i, cells - 1)) : 0;
 }
 
-static int cell_i(const mesh2d_point_grid &grid, double u)
+struct grid_cell {
+    int i = 0, j = 0;
+};
+
+static grid_cell cell_at(const mesh2d_point_grid &grid, const vec2 &uv)
 {
-    return cell_index(u, grid.origin.x, grid.cell_width, grid.nx);
+    return {cell_index(uv.x, grid.origin.x, grid.cell_width, grid.nx),
+            cell_index(uv.y, grid.origin.y, grid.cell_height, grid.ny)};
 }
 
-static int cell_j(const mesh2d_point_grid &grid, double v)
+// The place of a cell on the walk around a centre: ring by ring; in each the sides across the first direction, then
+// those across the second one between them.
+static uint64_t walk_order(int first, int second)
 {
-    return cell_index(v, grid.origin.y, grid.cell_height, grid.ny);
+    const int ring = std::max(std::abs(first), std::abs(second));
+    const bool across_first = std::abs(first) == ring;
+    const int side = across_first ? first > 0 : 2 + (second > 0), place = ring + (across_first ? second : first);
+    return static_cast<uint64_t>(ring) << 32 | static_cast<uint64_t>(side) << 30 | static_cast<uint64_t>(place);
 }
 
-static int block_count(int cells)
-{
-    return (cells + block_side - 1) >> block_bits;
-}
-
-static int block_index(const mesh2d_point_grid &grid, int i, int j)
-{
-    return (i >> block_bits) * block_count(grid.ny) + (j >> block_bits);
-}
-
-// Empty cells and blocks.
-static int make_cells(int nx, int ny, buffer<int> &heads, buffer<mesh2d_point_block> &blocks)
-{
-    TRY(heads.resize(nx * ny));
-    TRY(blocks.resize(block_count(nx) * block_count(ny)));
-    blocks.fill({});
-    return status_ok;
-}
+// ---- Tree ----
 
 static int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const vec2 &max, double cell_size,
                                  int capacity, const mesh2d &owner)
@@ -62,15 +54,12 @@ static int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const
     };
     mesh2d_point_grid made;
     made.owner = &owner;
-    // A boundary that is far finer than the sizes inside asks for more cells than there will be vertices.
-    const double wanted = static_cast<double>(cells(max.x - min.x)) * cells(max.y - min.y);
-    cell_size *= std::sqrt(std::max(1.0, wanted / first_cells));
     made.nx = cells(max.x - min.x);
     made.ny = cells(max.y - min.y);
     made.cell_width = (max.x - min.x) / made.nx;
     made.cell_height = (max.y - min.y) / made.ny;
     made.origin = min;
-    TRY(make_cells(made.nx, made.ny, made.heads, made.blocks));
+    TRY(made.nodes.append({}));
     TRY(made.next.reserve_exact(std::max(capacity, 2) + 1));
     TRY(made.values.reserve_exact(std::max(capacity, 2) + 1));
     TRY(made.next.append(0)); // item 0 ends a list
@@ -79,151 +68,149 @@ static int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const
     return status_ok;
 }
 
+// A place of the plane in units of the deepest nodes.
+struct tree_place {
+    uint32_t x = 0, y = 0;
+
+    int child(int bit) const { return static_cast<int>((x >> bit & 1) << 1 | (y >> bit & 1)); }
+};
+
+static tree_place place_at(const mesh2d_point_grid &grid, const vec2 &uv)
+{
+    const double last = (1 << place_bits) - 1;
+    const auto along = [last](double offset, double side) {
+        return static_cast<uint32_t>(offset > 0 ? std::min(offset / side * (last + 1), last) : 0);
+    };
+    return {along(uv.x - grid.origin.x, grid.nx * grid.cell_width),
+            along(uv.y - grid.origin.y, grid.ny * grid.cell_height)};
+}
+
 static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
 {
     const float *h = size.metric.sizes;
     return mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
 }
 
-static void link_item(mesh2d_point_grid &grid, const vec2 &uv, int item)
+// What a node knows of its vertices must hold for one more.
+static void widen(mesh2d_point_node &node, const mesh2d &mesh, int vertex)
 {
-    const int i = cell_i(grid, uv.x), j = cell_j(grid, uv.y);
-    int &head = grid.heads[i * grid.ny + j];
-    grid.next[item] = head;
-    head = item;
-    const mesh2d &mesh = *grid.owner;
-    const int vertex = grid.values[item];
-    mesh2d_point_block &block = grid.blocks[block_index(grid, i, j)];
-    block.extent.add(mesh.points[vertex].xyz);
+    node.extent.add(mesh.points[vertex].xyz);
     const bool known = mesh.sizes[vertex].flags & mesh2d_size_valid;
-    block.size = std::max(block.size, known ? largest_size(mesh, mesh.sizes[vertex]) : INFINITY);
+    node.measure = std::min(node.measure, known ? 1 / largest_size(mesh, mesh.sizes[vertex]) : 0);
 }
 
-// Cells are as wide as a boundary edge. Where the sizes inside are much smaller they fill up, and are cut in four.
-static int divide_cells(mesh2d_point_grid &grid)
+static void link_item(mesh2d_point_grid &grid, mesh2d_point_node &leaf, int item)
 {
-    buffer<int> heads;
-    buffer<mesh2d_point_block> blocks;
-    TRY(make_cells(2 * grid.nx, 2 * grid.ny, heads, blocks));
-    grid.heads = std::move(heads);
-    grid.blocks = std::move(blocks);
-    grid.nx *= 2, grid.ny *= 2;
-    grid.cell_width *= 0.5, grid.cell_height *= 0.5;
-    int count = 1;
-    for (int item = 1; item < grid.values.count; item++) {
+    grid.next[item] = leaf.first;
+    leaf.first = item;
+    leaf.count++;
+}
+
+// Hands the items of a leaf to four new ones; there is room.
+static void divide_leaf(mesh2d_point_grid &grid, int leaf, int bit)
+{
+    const mesh2d &mesh = *grid.owner;
+    const int children = grid.nodes.count;
+    for (int k = 0; k < 4; k++)
+        (void)grid.nodes.append({});
+    mesh2d_point_node &node = grid.nodes[leaf];
+    for (int item = node.first, next; item; item = next) {
+        next = grid.next[item];
         const int vertex = grid.values[item];
-        if (!vertex)
-            continue;
-        grid.values[count] = vertex;
-        link_item(grid, grid.owner->points[vertex].uv, count++);
+        mesh2d_point_node &child = grid.nodes[children + place_at(grid, mesh.points[vertex].uv).child(bit)];
+        widen(child, mesh, vertex);
+        link_item(grid, child, item);
     }
-    grid.values.count = grid.next.count = count;
-    return status_ok;
+    node.first = 0;
+    node.children = children;
 }
 
 int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex)
 {
-    if (grid.values.count / crowd > grid.heads.count && std::max(grid.nx, grid.ny) <= largest_side / 2)
-        TRY(divide_cells(grid));
+    TRY(grid.nodes.reserve(grid.nodes.count + 4));
     TRY(grid.next.reserve(grid.next.count + 1));
     TRY(grid.values.append(vertex));
     (void)grid.next.append(0);
-    link_item(grid, uv, grid.values.count - 1);
+    const tree_place place = place_at(grid, uv);
+    int n = 0, bit = place_bits - 1;
+    for (; grid.nodes[n].children; bit--) {
+        widen(grid.nodes[n], *grid.owner, vertex);
+        n = grid.nodes[n].children + place.child(bit);
+    }
+    widen(grid.nodes[n], *grid.owner, vertex);
+    link_item(grid, grid.nodes[n], grid.values.count - 1);
+    if (grid.nodes[n].count > leaf_items && bit >= 0)
+        divide_leaf(grid, n, bit);
     return status_ok;
 }
 
 // The vertex is looked for where it stands now: take it out before it moves.
 void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex)
 {
-    const vec2 &uv = grid.owner->points[vertex].uv;
-    int *link = &grid.heads[cell_i(grid, uv.x) * grid.ny + cell_j(grid, uv.y)];
+    const tree_place place = place_at(grid, grid.owner->points[vertex].uv);
+    int n = 0;
+    for (int bit = place_bits - 1; grid.nodes[n].children; bit--)
+        n = grid.nodes[n].children + place.child(bit);
+    int *link = &grid.nodes[n].first;
     while (*link && grid.values[*link] != vertex)
         link = &grid.next[*link];
     if (*link) {
-        grid.values[*link] = 0;
         *link = grid.next[*link];
+        grid.nodes[n].count--;
     }
 }
 
-// Whether every vertex of a block is further than a metric length from a place whose largest size is given.
-static bool out_of_reach(const mesh2d_point_block &block, const vec3 &xyz, double size, double length)
-{
-    const double least = (1 / size + 1 / block.size) / 2.0001; // metric length by length; the sizes are rounded
-    return block.extent.distance2(xyz) * least * least > length * length;
-}
+// ---- Search ----
 
-// ---- Box query ----
-
-// A query goes through the cells of a box in growing rings around its centre.
-struct mesh2d_point_grid_query {
-    const mesh2d_point_grid *grid = nullptr;
-    int min_i = 0, max_i = 0, min_j = 0, max_j = 0;
-    int centre_i = 0, centre_j = 0;
-    int ring = 0, side = 0, place = 0; // of the next cell
-    uint32_t active_sides = 0;
-    int item = 0; // the next one, 0 when the cell has no more
+// A place with the least metric length by length there, and the metric length up to which vertices are near.
+struct near_place {
+    vec3 xyz;
+    double measure = 0, length = 0;
 };
 
-static void mesh2d_point_grid_query_begin(mesh2d_point_grid_query &query, const mesh2d_point_grid &grid,
-                                          const vec2 &centre, const vec2 &min, const vec2 &max)
+// Whether every vertex of a node is further away.
+static bool out_of_reach(const mesh2d_point_node &node, const near_place &place)
 {
-    query.grid = &grid;
-    query.min_i = cell_i(grid, min.x), query.max_i = cell_i(grid, max.x);
-    query.min_j = cell_j(grid, min.y), query.max_j = cell_j(grid, max.y);
-    query.centre_i = cell_i(grid, centre.x), query.centre_j = cell_j(grid, centre.y);
-    query.ring = 0;
-    query.side = query.place = 0;
-    query.active_sides = all_sides;
-    query.item = grid.heads[query.centre_i * grid.ny + query.centre_j];
+    const double least = (place.measure + node.measure) / 2.0001; // the sizes are rounded
+    return node.extent.distance2(place.xyz) * least * least > place.length * place.length;
 }
 
-// Moves to the next cell of the box: the columns left and right of the centre, then the rows below and above between
-// them. A side outside the box is dropped for good.
-static int next_cell(mesh2d_point_grid_query &q)
+// Calls visit(item) for all vertices of a box in the plane that may be near a place, and for some others.
+template <class visit_fn> [[nodiscard]] static int visit_near(const mesh2d_point_grid &grid, const tree_place &low,
+                                                              const tree_place &high, const near_place &place,
+                                                              visit_fn visit)
 {
-    const mesh2d_point_grid &grid = *q.grid;
-    while (true) {
-        if (q.ring == 0 || q.side == 4) {
-            if (!q.active_sides)
-                return -1;
-            q.ring++;
-            q.side = 0;
-            q.place = 0;
+    struct branch {
+        int node, bit; // bit of its children
+        uint32_t x, y;
+    };
+    branch open[3 * place_bits + 1];
+    int count = 1, n = 0, bit = place_bits - 1; // of the smallest node that holds the box
+    for (; grid.nodes[n].children && low.child(bit) == high.child(bit); bit--)
+        n = grid.nodes[n].children + low.child(bit);
+    const uint32_t above = UINT32_MAX << (bit + 1);
+    open[0] = {n, bit, low.x & above, low.y & above};
+    while (count > 0) {
+        const branch at = open[--count];
+        const mesh2d_point_node &node = grid.nodes[at.node];
+        for (int item = node.first; item; item = grid.next[item])
+            TRY(visit(item));
+        if (!node.children)
+            continue;
+        const uint32_t side = 1u << at.bit;
+        for (int k = 0; k < 4; k++) {
+            const uint32_t x = at.x + (k & 2 ? side : 0), y = at.y + (k & 1 ? side : 0);
+            if (x <= high.x && x + (side - 1) >= low.x && y <= high.y && y + (side - 1) >= low.y &&
+                !out_of_reach(grid.nodes[node.children + k], place))
+                open[count++] = {node.children + k, at.bit - 1, x, y};
         }
-        const bool column = q.side < 2;
-        const int at = (column ? q.centre_i : q.centre_j) + (q.side % 2 ? q.ring : -q.ring);
-        const int low = column ? std::max(q.centre_j - q.ring, q.min_j) : std::max(q.centre_i - q.ring + 1, q.min_i);
-        const int high = column ? std::min(q.centre_j + q.ring, q.max_j) : std::min(q.centre_i + q.ring - 1, q.max_i);
-        if (at < (column ? q.min_i : q.min_j) || at > (column ? q.max_i : q.max_j))
-            q.active_sides &= ~(1u << q.side);
-        if ((q.active_sides >> q.side & 1) && low + q.place <= high) {
-            const int along = low + q.place++;
-            return column ? at * grid.ny + along : along * grid.ny + at;
-        }
-        q.side++;
-        q.place = 0;
     }
+    return status_ok;
 }
-
-// The next item of the cells that the box meets, 0 when there are no more.
-static int mesh2d_point_grid_query_next(mesh2d_point_grid_query &query)
-{
-    while (!query.item) {
-        const int cell = next_cell(query);
-        if (cell < 0)
-            return 0;
-        query.item = query.grid->heads[cell];
-    }
-    const int item = query.item;
-    query.item = query.grid->next[item];
-    return item;
-}
-
-// ---- Frontal grid ----
 
 int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context)
 {
-    const mesh2d &mesh = *context.mesh;
+    mesh2d &mesh = *context.mesh;
     const int edges = mesh.edges.count();
     double total = 0;
     for (int e = 1; e <= edges; e++)
@@ -237,19 +224,13 @@ int mesh2d_frontal_build_point_grid(mesh2d_frontal_context &context)
     constexpr int kept_out = mesh2d_point_box | mesh2d_point_removed | mesh2d_point_set_aside;
     for (int p = 1; p <= mesh.point_count; p++) {
         const mesh2d_point &point = mesh.points[p];
-        if ((point.flags & mesh2d_point_inserted) && !(point.flags & kept_out))
-            TRY(mesh2d_point_grid_insert(context.point_grid, point.uv, p));
+        if (!(point.flags & mesh2d_point_inserted) || (point.flags & kept_out))
+            continue;
+        if (mesh2d_keep_vertex_size(mesh, p) == status_no_memory) // a vertex without a size is near everywhere
+            return status_no_memory;
+        TRY(mesh2d_point_grid_insert(context.point_grid, point.uv, p));
     }
     return status_ok;
-}
-
-// The place of a cell in the walk of a query: ring by ring, side by side, and along the side.
-static uint64_t walk_order(const mesh2d_point_grid_query &q, int i, int j)
-{
-    const int di = i - q.centre_i, dj = j - q.centre_j, ring = std::max(std::abs(di), std::abs(dj));
-    const bool column = std::abs(di) == ring;
-    const int side = column ? di > 0 : 2 + (dj > 0), place = ring + (column ? dj : di);
-    return static_cast<uint64_t>(ring) << 32 | static_cast<uint64_t>(side) << 30 | static_cast<uint64_t>(place);
 }
 
 // The metric length from a place to a vertex; infinite when there is none.
@@ -261,49 +242,6 @@ static int length_to(mesh2d &mesh, const vec3 &xyz, const mesh2d_size &size, int
     }
     if (mesh2d_length_3d(mesh, xyz, size, mesh.points[vertex].xyz, mesh.sizes[vertex], distance) != status_ok)
         distance = INFINITY;
-    return status_ok;
-}
-
-// What the walk through the box of a query finds, for boxes of very many cells, as beside a boundary that is much finer
-// than the sizes inside: blocks without a vertex in reach are left out.
-static int too_close_by_blocks(mesh2d &mesh, const mesh2d_point_grid_query &q, const vec3 &xyz, const mesh2d_size &size,
-                               int &vertex)
-{
-    const mesh2d_point_grid &grid = *q.grid;
-    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance), largest = largest_size(mesh, size);
-    const bool first_serves = is_triangle_mode(mesh);
-    double nearest = INFINITY;
-    uint64_t first = UINT64_MAX;
-    const auto search_cell = [&](int i, int j) {
-        const uint64_t order = walk_order(q, i, j);
-        if (first_serves && order >= first)
-            return status_ok;
-        for (int item = grid.heads[i * grid.ny + j]; item; item = grid.next[item]) {
-            const int v = grid.values[item];
-            if (length2(xyz - mesh.points[v].xyz) > reach2)
-                continue;
-            double distance;
-            TRY(length_to(mesh, xyz, size, v, distance));
-            if (distance > mesh.too_close_distance)
-                continue;
-            if (first_serves || distance < nearest || (distance == nearest && order < first)) {
-                vertex = v;
-                nearest = distance;
-                first = order;
-            }
-            if (first_serves)
-                break;
-        }
-        return status_ok;
-    };
-    for (int i0 = q.min_i; i0 <= q.max_i; i0 = (i0 | (block_side - 1)) + 1)
-        for (int j0 = q.min_j; j0 <= q.max_j; j0 = (j0 | (block_side - 1)) + 1) {
-            if (out_of_reach(grid.blocks[block_index(grid, i0, j0)], xyz, largest, mesh.too_close_distance))
-                continue;
-            for (int i = i0; i <= std::min(q.max_i, i0 | (block_side - 1)); i++)
-                for (int j = j0; j <= std::min(q.max_j, j0 | (block_side - 1)); j++)
-                    TRY(search_cell(i, j));
-        }
     return status_ok;
 }
 
@@ -319,25 +257,39 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
         return std::max(0.5 * cell, square > 0 ? std::sqrt(square) : 0);
     };
     const vec2 half = {extent(metric.m22, grid.cell_width), extent(metric.m11, grid.cell_height)};
-    mesh2d_point_grid_query query;
-    mesh2d_point_grid_query_begin(query, grid, uv, uv - half, uv + half);
-    if ((query.max_i - query.min_i + 1) * (query.max_j - query.min_j + 1) > many_cells)
-        return too_close_by_blocks(mesh, query, xyz, size, vertex);
+    const grid_cell centre = cell_at(grid, uv), low = cell_at(grid, uv - half), high = cell_at(grid, uv + half);
+    const auto in_box = [&](const grid_cell &cell) {
+        return cell.i >= low.i && cell.i <= high.i && cell.j >= low.j && cell.j <= high.j;
+    };
+    const vec2 cell_size = {grid.cell_width, grid.cell_height}; // for the vertices in cells that the box only touches
 
+    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance);
+    const near_place place = {xyz, 1 / largest_size(mesh, size), mesh.too_close_distance};
     const bool first_serves = is_triangle_mode(mesh);
     double nearest = INFINITY;
-    while (const int item = mesh2d_point_grid_query_next(query)) {
-        const int v = grid.values[item];
-        double distance;
-        TRY(length_to(mesh, xyz, size, v, distance));
-        if (distance <= mesh.too_close_distance && distance < nearest) {
-            vertex = v;
-            nearest = distance;
-            if (first_serves)
+    uint64_t first = UINT64_MAX;
+    int found = 0;
+    return visit_near(
+        grid, place_at(grid, uv - half - cell_size), place_at(grid, uv + half + cell_size), place, [&](int item) {
+            const int v = grid.values[item];
+            double distance;
+            if (length2(xyz - mesh.points[v].xyz) > reach2)
                 return status_ok;
-        }
-    }
-    return status_ok;
+            TRY(length_to(mesh, xyz, size, v, distance));
+            if (distance > mesh.too_close_distance || (!first_serves && distance > nearest))
+                return status_ok;
+            const grid_cell cell = cell_at(grid, mesh.points[v].uv);
+            if (!in_box(cell))
+                return status_ok;
+            const uint64_t order = walk_order(cell.i - centre.i, cell.j - centre.j);
+            if ((!first_serves && distance < nearest) || order < first || (order == first && item > found)) {
+                vertex = v;
+                found = item;
+                nearest = distance;
+                first = order;
+            }
+            return status_ok;
+        });
 }
 
 // ---- Cell search ----
@@ -345,14 +297,10 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
 void mesh2d_cell_grid_query_begin(mesh2d_cell_grid &grid, const vec2 &uv, const vec3 &xyz, const mesh2d_size &size,
                                   double too_close_distance)
 {
-    grid.cell_i = cell_i(*grid.grid, uv.x);
-    grid.cell_j = cell_j(*grid.grid, uv.y);
     grid.uv = uv;
     grid.xyz = xyz;
     grid.size = size;
     grid.too_close_distance = too_close_distance;
-    grid.ring = 0;
-    grid.active_sides = all_sides;
 }
 
 double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length)
@@ -361,65 +309,31 @@ double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length)
     return reach * reach;
 }
 
-static int close_vertex_in_cell(const mesh2d_cell_grid &search, mesh2d &mesh, double reach2, int i, int j)
-{
-    const mesh2d_point_grid &grid = *search.grid;
-    for (int item = grid.heads[i * grid.ny + j]; item; item = grid.next[item]) {
-        const int v = grid.values[item];
-        if (length2(search.xyz - mesh.points[v].xyz) > reach2)
-            continue;
-        mesh2d_size size;
-        if (mesh2d_vertex_size(mesh, v, size) != status_ok)
-            continue;
-        double distance;
-        if (mesh2d_length_3d(mesh, search.xyz, search.size, mesh.points[v].xyz, size, distance) != status_ok)
-            return 0;
-        if (distance <= search.too_close_distance)
-            return v;
-    }
-    return 0;
-}
-
-// Goes through a row of cells, along v when it is a column of the grid. Blocks that lie too far away cost nothing.
-static int close_vertex_in_row(const mesh2d_cell_grid &search, mesh2d &mesh, double reach2, bool column, int at,
-                               int low, int high)
-{
-    const mesh2d_point_grid &grid = *search.grid;
-    while (low <= high) {
-        const int last = std::min(high, low | (block_side - 1));
-        const int block = column ? block_index(grid, at, low) : block_index(grid, low, at);
-        if (out_of_reach(grid.blocks[block], search.xyz, largest_size(mesh, search.size), search.too_close_distance))
-            low = last + 1;
-        for (; low <= last; low++)
-            if (const int v = close_vertex_in_cell(search, mesh, reach2, column ? at : low, column ? low : at))
-                return v;
-    }
-    return 0;
-}
-
 int mesh2d_cell_grid_search(mesh2d_cell_grid &search, mesh2d &mesh)
 {
-    const int nx = search.grid->nx, ny = search.grid->ny;
+    const mesh2d_point_grid &grid = *search.grid;
     const double reach2 = mesh2d_reach2(mesh, search.size, search.too_close_distance);
-    if (const int v = close_vertex_in_cell(search, mesh, reach2, search.cell_i, search.cell_j))
-        return v;
-    while (search.active_sides) {
-        const int r = ++search.ring;
-        // The rows below and above, then the columns between them.
-        for (int side = 0; side < 4; side++) {
-            const bool column = side >= 2;
-            const int at = (column ? search.cell_i : search.cell_j) + (side % 2 ? r : -r);
-            if (at < 0 || at >= (column ? nx : ny)) {
-                search.active_sides &= ~(1u << side);
-                continue;
-            }
-            const int low = std::max(column ? search.cell_j - r + 1 : search.cell_i - r, 0);
-            const int high = std::min(column ? search.cell_j + r - 1 : search.cell_i + r, (column ? ny : nx) - 1);
-            if (const int v = close_vertex_in_row(search, mesh, reach2, column, at, low, high))
-                return v;
+    const near_place place = {search.xyz, 1 / largest_size(mesh, search.size), search.too_close_distance};
+    const grid_cell centre = cell_at(grid, search.uv);
+    uint64_t first = UINT64_MAX;
+    int found = 0;
+    (void)visit_near(grid, {}, {UINT32_MAX, UINT32_MAX}, place, [&](int item) {
+        const int v = grid.values[item];
+        mesh2d_size size;
+        double distance;
+        if (length2(search.xyz - mesh.points[v].xyz) > reach2 || mesh2d_vertex_size(mesh, v, size) != status_ok ||
+            mesh2d_length_3d(mesh, search.xyz, search.size, mesh.points[v].xyz, size, distance) != status_ok ||
+            distance > search.too_close_distance)
+            return status_ok;
+        const grid_cell cell = cell_at(grid, mesh.points[v].uv);
+        const uint64_t order = walk_order(cell.j - centre.j, cell.i - centre.i);
+        if (order < first || (order == first && item > found)) {
+            found = item;
+            first = order;
         }
-    }
-    return 0;
+        return status_ok;
+    });
+    return found ? grid.values[found] : 0;
 }
 
 static bool has_tight_vertex(const mesh2d &mesh, const mesh2d_triangle &t)

@@ -118,13 +118,10 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
 
 // ---- Insertion ----
 
-// Whether a point would lie flat on an edge that stays: the proximity test sees vertices, and those of a long edge are
-// far away. The cavity of the point holds the triangles at such edges.
-static int lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, const mesh2d_front_point &point,
-                        bool &flat)
+int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const buffer<int> &cavity, const mesh2d_front_point &point, bool &flat)
 {
     flat = false;
-    for (int t : workspace.cavity) {
+    for (int t : cavity) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         for (int k = 0; k < 3 && !flat; k++) {
             const int n = triangle.neighbours[k];
@@ -159,7 +156,7 @@ static int insert_candidate_point(mesh2d_frontal_context &context, const mesh2d_
         return status_ok;
     }
     bool flat;
-    TRY(lies_on_edge(mesh, workspace, point, flat));
+    TRY(mesh2d_frontal_lies_on_edge(mesh, workspace.cavity, point, flat));
     if (flat) {
         point.flags |= mesh2d_front_rejected;
         return status_ok;
@@ -188,12 +185,22 @@ static void forget_missing_vertices(mesh2d_frontal_context &context)
 int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted, int &retries)
 {
     inserted = 0;
+    buffer<int> open; // candidates with points that are to be inserted: in quadrangle modes every second one has none
+    const auto is_open = [](const mesh2d_front_point &point) {
+        return !is_settled(point) && !(point.flags & mesh2d_front_rejected);
+    };
     const auto insert_all = [&](double tolerance, int &left) -> int {
+        open.clear();
+        for (int i = 0; i < context.candidates.count; i++) {
+            const mesh2d_front_candidate &candidate = context.candidates[i];
+            if (std::any_of(candidate.points, candidate.points + candidate.point_count, is_open))
+                TRY(open.append(i));
+        }
         const auto insert = [&](int i) -> int {
-            mesh2d_front_candidate &candidate = context.candidates[i];
+            mesh2d_front_candidate &candidate = context.candidates[open[i]];
             for (int k = 0; k < candidate.point_count; k++) {
                 mesh2d_front_point &point = candidate.points[k];
-                if (is_settled(point) || (point.flags & mesh2d_front_rejected))
+                if (!is_open(point))
                     continue;
                 TRY(insert_candidate_point(context, candidate, point, tolerance));
                 if (point.flags & mesh2d_front_inserted)
@@ -203,7 +210,7 @@ int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted,
             }
             return status_ok;
         };
-        TRY(for_each_by_halves(context.candidates.count, insert));
+        TRY(for_each_by_halves(open.count, insert));
         retries = left;
         return status_ok;
     };

@@ -31,6 +31,20 @@ int mesh2d_vertex_end(mesh2d &mesh, int vertex, bool with_metric, mesh2d_length_
     return mesh2d_vertex_size(mesh, vertex, end.size);
 }
 
+// Whether a point lies over an edge in the plane and behind it in space, where the edge cuts off a bend of the surface.
+static bool is_behind(mesh2d &mesh, const mesh2d_front_point &point, const vec3 &foot, const vec3 &edge)
+{
+    constexpr double widest_bend = 0.15; // height of an arc over its chord, from which no mesh is that coarse
+    const vec3 up = point.xyz - foot;
+    if (length2(up) > widest_bend * widest_bend * length2(edge))
+        return false;
+    if (const vec2 uv = to_real(mesh, point.uv); mesh.eval.uv.x != uv.x || mesh.eval.uv.y != uv.y)
+        surface_eval_move(mesh.eval, uv);
+    vec3 su, sv;
+    return mesh.eval.surface && cad_eval_get_derivatives(mesh.eval, su, sv) == status_ok &&
+           dot(cross(edge, up), cross(su, sv)) < 0;
+}
+
 int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a, int b, double &height)
 {
     height = INFINITY;
@@ -38,6 +52,10 @@ int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a
     const double part = dot(point.xyz - start, d) / length2(d);
     if (!(part > 0 && part < 1))
         return status_ok;
+    if (is_behind(mesh, point, start + part * d, d)) {
+        height = 0;
+        return status_ok;
+    }
     mesh2d_size size; // of the edge there: that of the point may be much larger, past a boundary layer
     TRY(mesh2d_vertex_size(mesh, part < 0.5 ? a : b, size));
     TRY(mesh2d_length_3d(mesh, point.xyz, point.size, start + part * d, size, height));

@@ -14,6 +14,7 @@ constexpr double flat_area = 1e-9;  // over the shorter side of the boundary's b
 constexpr int first_capacity = 111; // of the scratch queue
 constexpr int largest_stamp = 2000000000;
 constexpr int largest_colour = 65000;
+constexpr int large_face = 10000; // points
 
 // ---- Growth ----
 
@@ -234,6 +235,14 @@ int mesh2d_add_boundary_edge(mesh2d_boundary_edges &list, const mesh2d_boundary_
     return status_ok;
 }
 
+int mesh2d_check_interrupt(const mesh2d &mesh)
+{
+    int32_t stop = 0;
+    const bool asked =
+        mesh.point_count > large_face && mesh.interrupt && mesh.interrupt(&stop, mesh.interrupt_data) == status_ok;
+    return asked && stop ? status_error : status_ok;
+}
+
 // ---- Stamps and colours ----
 
 int mesh2d_next_visit_stamp(mesh2d &mesh)
@@ -427,11 +436,15 @@ static void renumber_boundary(const mesh2d &mesh, mesh2d_boundary_edges &list)
 // New numbers wait in the link of a point and the stamp of a triangle until everything that names them is renumbered.
 int mesh2d_compact(mesh2d &mesh)
 {
+    const auto is_kept = [](const mesh2d_point &p) {
+        return !(p.flags & mesh2d_point_removed) && (p.flags & (mesh2d_point_inserted | mesh2d_point_set_aside));
+    };
+    if (std::all_of(mesh.points.data + 1, mesh.points.data + 1 + mesh.point_count, is_kept) &&
+        std::all_of(mesh.triangles.data + 1, mesh.triangles.data + 1 + mesh.triangle_count, is_live))
+        return status_ok;
     int points = 0, base = 0, triangles = 0;
     for (int p = 1; p <= mesh.point_count; p++) {
-        const int flags = mesh.points[p].flags;
-        const bool kept = !(flags & mesh2d_point_removed) && (flags & (mesh2d_point_inserted | mesh2d_point_set_aside));
-        mesh.points[p].link = kept ? ++points : 0;
+        mesh.points[p].link = is_kept(mesh.points[p]) ? ++points : 0;
         if (p == mesh.base_point_count)
             base = points;
     }

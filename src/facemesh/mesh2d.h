@@ -393,6 +393,9 @@ int mesh2d_add_triangle(mesh2d &mesh, int a, int b, int c);
 // Drops removed and never inserted points and deleted triangles, and renumbers the others in their order.
 [[nodiscard]] int mesh2d_compact(mesh2d &mesh);
 
+// -1 when the caller wants the run to end. Only a large face asks: whoever meshes many asks between them.
+[[nodiscard]] int mesh2d_check_interrupt(const mesh2d &mesh);
+
 // ---- Stamps and colours ----
 
 // A fresh stamp for a search through the triangles.

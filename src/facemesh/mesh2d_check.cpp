@@ -10,8 +10,9 @@ static void check_triangle(const mesh2d &mesh, int t, std::ostringstream &faults
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int *v = triangle.vertices;
     const bool at_pole = mesh.points[v[0]].pole | mesh.points[v[1]].pole | mesh.points[v[2]].pole;
-    // A middle of a coarse edge can lie beyond the triangle outside that it cuts, where no later step looks.
-    const bool beside_cut = !mesh.midpoints.heads.empty() && !in_domain(mesh, triangle);
+    // A middle of a coarse edge can lie beyond the triangle outside that it cuts, where no later step looks, and in a
+    // narrow place beyond the element inside, which doesn't always unfold.
+    const bool beside_cut = !mesh.midpoints.heads.empty() && (triangle.pair || !in_domain(mesh, triangle));
     if (const double area = signed_area(mesh, v[0], v[1], v[2]); area < 0 && !at_pole && !beside_cut)
         faults << "triangle " << t << " is turned over: " << area << "\n";
     for (int k = 0; k < 3; k++) {

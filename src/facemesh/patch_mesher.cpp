@@ -352,13 +352,13 @@ static int mesh_frontally(patch_mesher &mesher)
     else if (makes(mesher, "quad_dominant"))
         TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
     TRY_STEP(mesh, mesh2d_unfold_triangles(mesh));
-    if (mesher.flags & patch_periodic)
-        TRY_STEP(mesh, mesh2d_part_double_edges(mesh)); // last, since swaps may make such edges
     if (!makes(mesher, "full_quad"))
         return status_ok;
+    if (mesher.flags & patch_periodic)
+        TRY_STEP(mesh, mesh2d_part_double_edges(mesh));
     if (!(mesher.flags & patch_optimise))
         TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
-    TRY(mesh2d_fullquad_split(mesh)); // what lies folded in narrow places unfolds at the end
+    TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
     if (mesher.layer_count > 0)
         TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);
@@ -478,6 +478,8 @@ static int compute(patch_mesher &mesher)
     TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
     if (makes(mesher, "quad_dominant") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_quad_dissolve_flat(*mesher.mesh));
+    if (mesher.flags & patch_periodic && !makes(mesher, "full_quad") && !mesher.structured_kept)
+        TRY_STEP(*mesher.mesh, mesh2d_part_double_edges(*mesher.mesh)); // last, since swaps may make such edges
     TRY(patch_mesher_finish(mesher));
     return patch_mesher_store_result(mesher);
 }

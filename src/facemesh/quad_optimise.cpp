@@ -5,6 +5,7 @@
 
 #include "facemesh/front.h"
 #include "facemesh/full_quads.h"
+#include "facemesh/metric_length.h"
 #include "facemesh/optimise.h"
 #include "facemesh/untangle.h"
 
@@ -32,17 +33,11 @@ constexpr double measuring_step = 0.55; // minimum parameter step that allows on
 
 // ---- Set-up ----
 
-// Makes the work arrays, with the qualities of the quadrangles and everything stamped as changed at counter 1.
+// Makes the work arrays, with everything stamped as changed at counter 1.
 static int start_optimisation(mesh2d &mesh)
 {
     TRY(mesh2d_build_neighbours(mesh));
     TRY(mesh2d_alloc_quality_arrays(mesh));
-    for (int t = 1; t <= mesh.triangle_count; t++) {
-        const mesh2d_triangle &triangle = mesh.triangles[t];
-        if (triangle.pair && in_domain(mesh, triangle) && !(mesh.shapes[t].quality > 0))
-            mesh.shapes[t].quality = mesh.shapes[partner(triangle)].quality =
-                mesh2d_pair_quad_quality(mesh, t, partner_edge(triangle));
-    }
     mesh.point_changed.fill(1);
     for (mesh2d_shape &shape : mesh.shapes)
         shape.changed = 1;
@@ -169,6 +164,12 @@ int mesh2d_optimise_quads(mesh2d &mesh)
     return status;
 }
 
+// The cosine of a corner near a half turn, without its sign.
+static double flat_cosine()
+{
+    return std::sqrt(1 - mesh2d_least_quad_sine * mesh2d_least_quad_sine);
+}
+
 // Gives a quadrangle the diagonal that leaves the better triangles.
 static int choose_diagonal(mesh2d &mesh, int t)
 {
@@ -185,14 +186,41 @@ static int choose_diagonal(mesh2d &mesh, int t)
                : status_ok;
 }
 
+// Swaps the longest edge of a free triangle with a corner near a half turn, where a quadrangle loses a half to it.
+static int mend_flat_triangle(mesh2d &mesh, int t, bool &mended)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    mended = false;
+    for (int k = 0; k < 3 && !mended; k++) {
+        const int n = triangle.neighbours[k], other = partner(mesh.triangles[n]), *v = triangle.vertices;
+        const double cosine = mesh2d_corner_measure(mesh.points[v[k]].xyz, mesh.points[v[next_corner(k)]].xyz,
+                                                    mesh.points[v[previous_corner(k)]].xyz);
+        if (cosine > -flat_cosine() || !other || triangle.kinds[k] || is_pinned(mesh, n) || is_pinned(mesh, other))
+            continue;
+        int done;
+        TRY(mesh2d_swap_with_quality(mesh, t, k, done));
+        mended = done;
+        for (const int changed : {t, n, other})
+            if (done)
+                mesh.triangles[changed].mark = mesh2d_mark_free;
+    }
+    return status_ok;
+}
+
 int mesh2d_quad_dissolve_flat(mesh2d &mesh)
 {
     quad_thresholds flat;
-    flat.equiangle_skew = std::sqrt(1 - mesh2d_least_quad_sine * mesh2d_least_quad_sine);
+    flat.equiangle_skew = flat_cosine();
     flat.flags = quad_thresholds_convex;
     bool any = false;
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const int n = partner(mesh.triangles[t]);
+        if (is_spare(mesh, t)) {
+            bool mended;
+            TRY(mend_flat_triangle(mesh, t, mended));
+            any |= mended;
+            continue;
+        }
         if (n < t || !in_domain(mesh, mesh.triangles[t]) || is_pinned(mesh, t) || is_pinned(mesh, n) ||
             mesh2d_quad_check_pair(mesh, t, n, flat, 0))
             continue;

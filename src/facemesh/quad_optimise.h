@@ -10,7 +10,8 @@
 // what fails leaves the mesh as good as it got.
 [[nodiscard]] int mesh2d_optimise_quads(mesh2d &mesh);
 
-// Dissolves the quadrangles that ended concave or with a corner near a half turn, and pairs anew what can be.
+// Dissolves the quadrangles that ended concave or with a corner near a half turn, and those beside such a triangle, and
+// pairs anew what can be.
 [[nodiscard]] int mesh2d_quad_dissolve_flat(mesh2d &mesh);
 
 // The last touches on a finished mesh; an imported one that they refuse gets mesh2d_rejected.

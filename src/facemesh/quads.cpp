@@ -116,9 +116,16 @@ static bool sides_are_short(mesh2d &mesh, const int (&corners)[4])
     for (int i = 0; i < 4; i++)
         if (mesh2d_vertex_size(mesh, corners[i], sizes[i]) != status_ok)
             return false;
+    const auto longest_measure = [](const mesh2d_size &size) {
+        const float *h = size.metric.sizes;
+        return 1.0 / std::min({h[0], h[1], h[2]});
+    };
     for (int i = 0; i < 4; i++) {
         const int j = (i + 1) % 4;
-        double length;
+        double length = ::length(mesh.points[corners[j]].xyz - mesh.points[corners[i]].xyz) * 0.5 *
+                        (longest_measure(sizes[i]) + longest_measure(sizes[j]));
+        if (length > 0 && length <= longest_side)
+            continue; // whatever its direction
         if (mesh2d_length_3d(mesh, mesh.points[corners[i]].xyz, sizes[i], mesh.points[corners[j]].xyz, sizes[j],
                              length) != status_ok ||
             !(length <= longest_side))

@@ -44,6 +44,20 @@ int mesh2d_chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2)
     return status_ok;
 }
 
+bool mesh2d_quad_quality_is_within(const mesh2d &mesh, int c0, int c1, int c2, int c3, double limit)
+{
+    // With the longest of all distances for each of them there are no roots.
+    const vec3 &p0 = mesh.points[c0].xyz;
+    const vec3 d1 = mesh.points[c1].xyz - p0, d2 = mesh.points[c2].xyz - p0, d3 = mesh.points[c3].xyz - p0;
+    const vec3 d12 = d2 - d1, d13 = d3 - d1;
+    const double longest2 =
+        std::max({length2(d1), length2(d2), length2(d3), length2(d12), length2(d13), length2(d3 - d2)});
+    const double area2 =
+        std::min({length2(cross(d1, d2)), length2(cross(d2, d3)), length2(cross(d1, d3)), length2(cross(d12, d13))});
+    const double most = half_square * 2 * equilateral * 3 * longest2;
+    return most * most <= limit * limit * area2;
+}
+
 double mesh2d_quad_quality_3d(const mesh2d &mesh, int c0, int c1, int c2, int c3)
 {
     // The worst triangle_shape_quality, from the six distances and with one root for all areas: the smoothing asks

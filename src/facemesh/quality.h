@@ -28,8 +28,10 @@ inline int mesh2d_triangle_normal(const mesh2d &mesh, int a, int b, int c, vec3 
 [[nodiscard]] int mesh2d_chordal_deviation2(mesh2d &mesh, int p, int q, double &deviation2);
 
 // Quality of a quadrangle with its corners in cyclic order: the worst triangle of both diagonals, 1 for a square,
-// infinity when three corners lie in line; and whether it is convex in the normalised plane.
+// infinity when three corners lie in line; a quick look whether it is surely within a limit; and whether it is convex
+// in the normalised plane.
 double mesh2d_quad_quality_3d(const mesh2d &mesh, int c0, int c1, int c2, int c3);
+bool mesh2d_quad_quality_is_within(const mesh2d &mesh, int c0, int c1, int c2, int c3, double limit); // false: perhaps
 int mesh2d_quad_convex_uv(const mesh2d &mesh, int c0, int c1, int c2, int c3);
 
 // The same of the quadrangle made of a triangle and its neighbour across an edge.

@@ -16,9 +16,11 @@ constexpr double least_area_left = 0.7;      // of what the elements around a ve
 constexpr double least_area = 1e-6;          // in the normalised plane
 constexpr double steps[] = {0.5, 0.2, 0.05}; // of the way to a neighbour
 constexpr double least_distance = 0.3;       // of a new place from the neighbours, over that of the nearest one before
-constexpr int most_rounds = 10;              // over the mesh
+constexpr int most_rounds = 20;              // over the elements that are bad: each may have to wait for the next one
 constexpr int most_moves = 10;               // of one vertex
 constexpr int largest_ball = 12;             // of triangles: a vertex among more has none to do with one element
+constexpr double upright = 0.1;              // cosine to the surface's normal under which a triangle counts as folded
+constexpr double suspicious_bend = 0.5;      // cosine of the normals across an edge
 
 namespace
 {
@@ -28,11 +30,13 @@ struct spatial_element {
     int count = 0;
     int corners[4];
     vec3 places[4]{}, normals[4]{}; // of the surface, of length 1, or 0 where it has none
+    bool is_nothing = false;
 };
 
 struct untangling {
     mesh2d &mesh;
     double least_quad_sine;
+    int round = 0;        // stamp of the vertices that this one couldn't help
     bool squared = false; // how lacks add up: each way finds out of places where the other one is stuck
     buffer<int> ball{};
     buffer<spatial_element> around{}; // the vertex at hand
@@ -65,28 +69,49 @@ static bool look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal)
     return true;
 }
 
-// Calls visit(area, sine) with the signed area and the sine of every corner, as seen from above.
+// Calls visit(area, sine) with the signed area and the sine of every corner, as seen from above, while it answers
+// true.
 template <class visitor> static void visit_corners(const spatial_element &element, visitor visit)
 {
     vec3 up;
     for (int k = 0; k < element.count; k++)
         up += element.normals[k];
     const double size = length(up);
-    for (int k = 0; k < element.count && size > 0; k++) {
+    bool goes_on = size > 0 && !element.is_nothing;
+    for (int k = 0; k < element.count && goes_on; k++) {
         const vec3 &at = element.places[k];
         const vec3 next = element.places[(k + 1) % element.count] - at;
         const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
-        const double lengths = length(next) * length(previous), area = dot(cross(next, previous), up) / size;
-        visit(0.5 * area, lengths > 0 ? area / lengths : 0);
+        const double lengths2 = length2(next) * length2(previous), area = dot(cross(next, previous), up) / size;
+        goes_on = visit(0.5 * area, lengths2 > 0 ? area / std::sqrt(lengths2) : 0);
     }
 }
 
-// The smallest sine of a corner, negative in an element that is folded over.
-static double worst_sine(const spatial_element &element)
+// The smallest sine of a corner, negative in an element that is folded over, or one within the limit. Thin triangles
+// have tiny sines and are sound all the same: those that stand upright or worse have less than -0.9, by how far they
+// are turned.
+static double worst_sine(const spatial_element &element, double limit = -INFINITY)
 {
+    if (element.count == 3 && !element.is_nothing) {
+        const vec3 *p = element.places, up = unit(element.normals[0] + element.normals[1] + element.normals[2]);
+        const double facing = dot(unit(cross(p[1] - p[0], p[2] - p[0])), up);
+        if (facing < upright && length2(up) > 0)
+            return facing - 1;
+    }
     double worst = 1;
-    visit_corners(element, [&](double, double sine) { worst = std::min(worst, sine); });
+    visit_corners(element, [&](double, double sine) {
+        worst = std::min(worst, sine);
+        return worst > limit;
+    });
     return worst;
+}
+
+// Whether a triangle is nothing in space: one along a pole, or between the two sides of a seam.
+static bool is_nothing(const mesh2d &mesh, const int *corners)
+{
+    const int a = mesh.points[corners[0]].reference, b = mesh.points[corners[1]].reference,
+              c = mesh.points[corners[2]].reference;
+    return (a && (a == b || a == c)) || (b && b == c);
 }
 
 // Finds the places and normals of an element's corners.
@@ -99,6 +124,7 @@ static bool place_corners(mesh2d &mesh, spatial_element &element)
             return false;
         element.places[k] = point.xyz;
     }
+    element.is_nothing = element.count == 3 && is_nothing(mesh, element.corners);
     return true;
 }
 
@@ -119,9 +145,14 @@ static bool is_suspect(const mesh2d &mesh, int t, double least_quad_sine)
         return cross(mesh.points[of.vertices[1]].xyz - p, mesh.points[of.vertices[2]].xyz - p);
     };
     const vec3 own = normal(triangle);
-    for (int n : triangle.neighbours)
-        if (n && in_domain(mesh, mesh.triangles[n]) && !(dot(own, normal(mesh.triangles[n])) > 0))
+    for (int n : triangle.neighbours) {
+        if (!n || !in_domain(mesh, mesh.triangles[n]))
+            continue;
+        const vec3 other = normal(mesh.triangles[n]);
+        const double cosine = dot(own, other);
+        if (!(cosine > 0) || cosine * cosine < suspicious_bend * suspicious_bend * length2(own) * length2(other))
             return true;
+    }
     if (!triangle.pair || triangle.neighbours[partner_edge(triangle)] < t)
         return false;
     int c[4];
@@ -140,14 +171,35 @@ static bool is_suspect(const mesh2d &mesh, int t, double least_quad_sine)
 static bool is_bad(untangling &u, int t)
 {
     spatial_element element;
-    return is_suspect(u.mesh, t, u.least_quad_sine) && make_spatial(u.mesh, t, element) &&
-           worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
+    if (!in_domain(u.mesh, u.mesh.triangles[t]) || is_pinned(u.mesh, t))
+        return false;
+    return make_spatial(u.mesh, t, element) && worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
 }
 
 static bool is_folded(untangling &u, int t)
 {
     spatial_element element;
     return make_spatial(u.mesh, t, element) && worst_sine(element) < 0;
+}
+
+// Lists the bad elements: where several lie side by side, the bends at the outer ones alone tell of them.
+static int find_bad(untangling &u, buffer<int> &bad)
+{
+    mesh2d &mesh = u.mesh;
+    const int stamp = mesh2d_next_visit_stamp(mesh);
+    const auto look = [&](int t) {
+        if (!t || mesh.triangles[t].stamp == stamp)
+            return status_ok;
+        mesh.triangles[t].stamp = stamp;
+        return is_bad(u, t) ? bad.append(t) : status_ok;
+    };
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (in_domain(mesh, mesh.triangles[t]) && is_suspect(mesh, t, u.least_quad_sine))
+            TRY(look(t));
+    for (int i = 0; i < bad.count; i++)
+        for (const int n : mesh.triangles[bad[i]].neighbours)
+            TRY(look(n));
+    return status_ok;
 }
 
 // ---- Moves ----
@@ -176,12 +228,12 @@ static int gather(untangling &u, int p, bool &movable)
     return status_ok;
 }
 
-// The worst of all elements, or the first that is no better than the limit.
-static double worst_around(const buffer<spatial_element> &around, double limit = -1)
+// The same of all elements.
+static double worst_around(const buffer<spatial_element> &around, double limit = -INFINITY)
 {
     double worst = 1;
     for (int i = 0; i < around.count && worst > limit; i++)
-        worst = std::min(worst, worst_sine(around[i]));
+        worst = std::min(worst, worst_sine(around[i], limit));
     return worst;
 }
 
@@ -193,6 +245,7 @@ static double lacking_area(const untangling &u, double least)
         visit_corners(element, [&](double area, double) {
             const double lack = std::max(0.0, least - area);
             sum += u.squared ? lack * lack : lack;
+            return true;
         });
     return sum;
 }
@@ -222,11 +275,14 @@ static double nearest2(const buffer<spatial_element> &around, int p, const vec3 
     return nearest;
 }
 
-// How much area a triangle lacks in the plane to be sound there.
+// How much area a triangle lacks in the plane to be sound there. At a pole, which is many places of the plane, it has a
+// front or lacks all.
 static double lack_in_plane(const mesh2d &mesh, int a, int b, int c)
 {
-    constexpr double turned_over = 1; // more than any lack
-    return std::max(0.0, least_area - signed_area(mesh, a, b, c)) + turned_over * is_turned_over(mesh, a, b, c);
+    constexpr double all = 1e8; // the whole plane
+    if (mesh.points[a].pole | mesh.points[b].pole | mesh.points[c].pole)
+        return is_turned_over(mesh, a, b, c) ? all : 0;
+    return std::max(0.0, least_area - signed_area(mesh, a, b, c));
 }
 
 // The same of the halves of a quadrangle on both sides of the diagonal from its first corner, or from the second.
@@ -240,8 +296,10 @@ static double lack_in_plane(const mesh2d &mesh, const int *c, int first)
 static double lack_in_plane(const mesh2d &mesh, const spatial_element &element)
 {
     const int *c = element.corners;
-    return element.count == 3 ? lack_in_plane(mesh, c[0], c[1], c[2])
-                              : std::min(lack_in_plane(mesh, c, 0), lack_in_plane(mesh, c, 1));
+    if (element.count == 3)
+        return lack_in_plane(mesh, c[0], c[1], c[2]);
+    const double lack = lack_in_plane(mesh, c, 1); // on the diagonal that it has
+    return lack > 0 ? std::min(lack, lack_in_plane(mesh, c, 0)) : 0;
 }
 
 // Whether the elements around a vertex are sound in the plane when it moves, or nearer to it than before.
@@ -262,14 +320,26 @@ static bool keeps_plane(untangling &u, int p, const vec2 &uv)
     return after == 0 || after <= lack();
 }
 
-// Makes a corner an end of the diagonal of a quadrangle.
-static int draw_diagonal_to(mesh2d &mesh, int t, int corner)
+// Flips an edge unless an end of it would be left with two triangles, which share two edges then.
+static int flip_edge(mesh2d &mesh, int t, int k, bool &done)
+{
+    const mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[triangle.neighbours[k]];
+    const int back = edge_towards(other, t);
+    done = triangle.neighbours[previous_corner(k)] != other.neighbours[next_corner(back)] &&
+           triangle.neighbours[next_corner(k)] != other.neighbours[previous_corner(back)];
+    return done ? mesh2d_flip_edge(mesh, t, k) : status_ok;
+}
+
+// Makes a corner an end of the diagonal of a quadrangle, where that can be.
+static int draw_diagonal_to(mesh2d &mesh, int t, int corner, bool &done)
 {
     const int k = partner_edge(mesh.triangles[t]), n = partner(mesh.triangles[t]);
-    if (corner_of(mesh.triangles[t], corner) >= 0 && corner_of(mesh.triangles[n], corner) >= 0)
+    done = corner_of(mesh.triangles[t], corner) >= 0 && corner_of(mesh.triangles[n], corner) >= 0;
+    if (done)
         return status_ok;
-    TRY(mesh2d_flip_edge(mesh, t, k));
-    mesh2d_pair(mesh, t, edge_towards(mesh.triangles[t], n));
+    TRY(flip_edge(mesh, t, k, done));
+    if (done)
+        mesh2d_pair(mesh, t, edge_towards(mesh.triangles[t], n));
     return status_ok;
 }
 
@@ -279,11 +349,12 @@ static int mend_diagonals(untangling &u)
     for (const int t : u.ball) {
         const mesh2d_triangle &triangle = u.mesh.triangles[t];
         int c[4];
+        bool done;
         if (!triangle.pair)
             continue;
         mesh2d_pair_corners(u.mesh, t, partner_edge(triangle), c); // the diagonal runs from c[1] to c[3]
         if (lack_in_plane(u.mesh, c, 1) > lack_in_plane(u.mesh, c, 0))
-            TRY(draw_diagonal_to(u.mesh, t, c[0]));
+            TRY(draw_diagonal_to(u.mesh, t, c[0], done));
     }
     return status_ok;
 }
@@ -295,9 +366,12 @@ struct soundness {
     double worst; // sine of a corner
 };
 
-static soundness judge(const untangling &u)
+static soundness judge(untangling &u)
 {
-    soundness found = {0, 0, worst_around(u.around)};
+    const auto worst = std::min_element(u.around.begin(), u.around.end(),
+                                        [](const auto &a, const auto &b) { return worst_sine(a) < worst_sine(b); });
+    std::swap(*worst, u.around[0]); // it tells most often that a move doesn't help
+    soundness found = {0, 0, worst_sine(u.around[0])};
     if (found.worst < 0) {
         found.least = least_corner * std::fabs(covered_area(u.around)) / u.around.count;
         found.lack = lacking_area(u, found.least);
@@ -386,26 +460,39 @@ static int improve_vertex(untangling &u, int p, bool &moved)
 
 // ---- Swaps ----
 
+// Whether the edges of a triangle may change.
+static bool is_swappable(const mesh2d &mesh, int t)
+{
+    return is_spare(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free;
+}
+
 static double worst_of_triangle(mesh2d &mesh, int a, int b, int c)
 {
     spatial_element element{3, {a, b, c}};
     return place_corners(mesh, element) ? worst_sine(element) : -1;
 }
 
-// Swaps the edge of a free triangle by which the worse one of the two triangles there gains most.
-static int swap_edge(mesh2d &mesh, int t, bool &swapped)
+// Swaps the edge of a free triangle by which the worse one of the two triangles there gains most. It may take a
+// half from a quadrangle.
+static int swap_edge(untangling &u, int t, bool &swapped)
 {
-    const auto is_swappable = [&](int n) { return is_spare(mesh, n) && mesh.triangles[n].mark == mesh2d_mark_free; };
+    mesh2d &mesh = u.mesh;
+    const auto may_change = [&](int n) {
+        return is_swappable(mesh, n) ||
+               (in_domain(mesh, mesh.triangles[n]) && mesh.triangles[n].pair && may_dissolve(mesh, n));
+    };
     int best = -1;
     double most = least_gain;
     swapped = false;
-    for (int k = 0; k < 3 && is_swappable(t); k++) {
+    for (int k = 0; k < 3 && is_swappable(mesh, t); k++) {
         const int n = mesh.triangles[t].neighbours[k];
-        if (!n || mesh.triangles[t].kinds[k] || !is_swappable(n))
+        if (!n || mesh.triangles[t].kinds[k] || !may_change(n))
             continue;
         int c[4]; // the edge runs from c[1] to c[3]
         mesh2d_pair_corners(mesh, t, k, c);
-        if (!(signed_area(mesh, c[0], c[1], c[2]) > least_area) ||
+        const int first[3] = {c[0], c[1], c[2]}, second[3] = {c[0], c[2], c[3]};
+        if (is_nothing(mesh, first) || is_nothing(mesh, second) ||
+            !(signed_area(mesh, c[0], c[1], c[2]) > least_area) ||
             !(signed_area(mesh, c[0], c[2], c[3]) > least_area) || is_turned_over(mesh, c[0], c[1], c[2]) ||
             is_turned_over(mesh, c[0], c[2], c[3]))
             continue;
@@ -468,25 +555,29 @@ static int join_halves(mesh2d &mesh, const int (&halves)[4], const int (&corners
     };
     const int *t = std::find_if(halves, halves + 4, belongs), *n = std::find_if(t + 1, halves + 4, belongs);
     mesh2d_pair(mesh, *t, edge_towards(mesh.triangles[*t], *n));
-    return lack_in_plane(mesh, corners, 0) > 0 ? draw_diagonal_to(mesh, *t, corners[1])
-                                               : draw_diagonal_to(mesh, *t, corners[0]);
+    bool done;
+    return draw_diagonal_to(mesh, *t, corners[lack_in_plane(mesh, corners, 0) > 0 ? 1 : 0], done);
 }
 
 // Lets the common side of two quadrangles run from another corner: diagonals that end there make it a swap.
-static int turn_common_side(mesh2d &mesh, const quad_neighbours &quads, int from)
+static int turn_common_side(mesh2d &mesh, const quad_neighbours &quads, int from, bool &turned)
 {
-    TRY(draw_diagonal_to(mesh, quads.halves[0], quads.ring[from]));
-    TRY(draw_diagonal_to(mesh, quads.halves[2], quads.ring[from + 3]));
-    for (int i = 0; i < 2; i++) {
-        const int t = quads.halves[i];
-        const int a = corner_of(mesh.triangles[t], quads.ring[0]), b = corner_of(mesh.triangles[t], quads.ring[3]);
-        if (a < 0 || b < 0)
-            continue;
-        TRY(mesh2d_flip_edge(mesh, t, third_corner(a, b)));
-        break;
-    }
-    for (const int t : quads.halves)
-        mesh2d_unpair(mesh, t);
+    TRY(draw_diagonal_to(mesh, quads.halves[0], quads.ring[from], turned));
+    if (turned)
+        TRY(draw_diagonal_to(mesh, quads.halves[2], quads.ring[from + 3], turned));
+    if (!turned)
+        return status_ok;
+    const auto has_side = [&](int t) {
+        return corner_of(mesh.triangles[t], quads.ring[0]) >= 0 && corner_of(mesh.triangles[t], quads.ring[3]) >= 0;
+    };
+    const int t = quads.halves[has_side(quads.halves[0]) ? 0 : 1];
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    TRY(flip_edge(mesh, t, third_corner(corner_of(triangle, quads.ring[0]), corner_of(triangle, quads.ring[3])),
+                  turned));
+    if (!turned)
+        return status_ok;
+    for (const int half : quads.halves)
+        mesh2d_unpair(mesh, half);
     int first[4], second[4];
     cut_ring(quads, from, first, second);
     TRY(join_halves(mesh, quads.halves, first));
@@ -525,8 +616,63 @@ static int turn_side(untangling &u, int t, bool &turned)
                 }
             }
         }
-    turned = best_from > 0;
-    return turned ? turn_common_side(mesh, best_quads, best_from) : status_ok;
+    turned = false;
+    return best_from > 0 ? turn_common_side(mesh, best_quads, best_from, turned) : status_ok;
+}
+
+// ---- New vertices ----
+
+// Puts a vertex into the middle of the edge of a free triangle where that unfolds most, half of the two triangles there
+// at least: near a pole, where few elements go round, there is no other vertex to turn to.
+static int halve_edge(untangling &u, int t, bool &halved)
+{
+    mesh2d &mesh = u.mesh;
+    int best = -1;
+    double least = 0;
+    vec2 middle;
+    vec3 xyz;
+    halved = false;
+    for (int k = 0; k < 3 && is_swappable(mesh, t); k++) {
+        const int n = mesh.triangles[t].neighbours[k];
+        if (!n || mesh.triangles[t].kinds[k] || !is_swappable(mesh, n))
+            continue;
+        int c[4]; // the edge runs from c[1] to c[3]
+        mesh2d_pair_corners(mesh, t, k, c);
+        spatial_element before[2] = {{3, {c[0], c[1], c[3]}}, {3, {c[1], c[2], c[3]}}};
+        const vec2 uv = 0.5 * (mesh.points[c[1]].uv + mesh.points[c[3]].uv);
+        vec3 at, normal;
+        if (!place_corners(mesh, before[0]) || !place_corners(mesh, before[1]) || before[0].is_nothing ||
+            before[1].is_nothing || !look_at(mesh, uv, at, normal))
+            continue;
+        double worst = 1;
+        for (const int end : {c[1], c[3]}) {
+            spatial_element half = before[0];
+            const int at_end = std::find(half.corners, half.corners + 3, end) - half.corners;
+            half.places[at_end] = at;
+            half.normals[at_end] = normal;
+            worst = std::min(worst, worst_sine(half));
+        }
+        if (worst > least) {
+            least = worst;
+            best = k;
+            middle = uv;
+            xyz = at;
+        }
+    }
+    if (best < 0)
+        return status_ok;
+    mesh2d_insert_workspace workspace;
+    TRY(mesh2d_insert_workspace_init(workspace));
+    TRY(mesh2d_add_point(mesh, middle, xyz, workspace.point));
+    workspace.stamp = mesh2d_next_visit_stamp(mesh);
+    for (const int half : {t, mesh.triangles[t].neighbours[best]}) {
+        mesh.triangles[half].stamp = workspace.stamp;
+        TRY(workspace.cavity.append(half));
+    }
+    TRY(mesh2d_delaunay_fill(mesh, workspace));
+    mesh.points[workspace.point].flags |= mesh2d_point_inserted;
+    halved = true;
+    return status_ok;
 }
 
 // ---- Driver ----
@@ -535,15 +681,17 @@ static int turn_side(untangling &u, int t, bool &turned)
 static int mend_element(untangling &u, int t, bool &changed)
 {
     mesh2d &mesh = u.mesh;
-    TRY(swap_edge(mesh, t, changed));
+    TRY(swap_edge(u, t, changed));
     if (changed && !is_bad(u, t))
         return status_ok;
     int corners[4];
     const int count = find_corners(mesh, t, corners);
+    const bool folded = is_folded(u, t);
     for (int k = 0; k < count; k++) {
         bool moved = false;
-        if (mesh2d_is_movable(mesh.points[corners[k]]))
+        if (mesh2d_is_movable(mesh.points[corners[k]]) && (folded || mesh.point_stamps[corners[k]] != u.round))
             (void)improve_vertex(u, corners[k], moved); // what fails stays where it is
+        mesh.point_stamps[corners[k]] = moved ? 0 : u.round;
         changed |= moved;
     }
     if (count == 4 && is_folded(u, t)) {
@@ -551,6 +699,11 @@ static int mend_element(untangling &u, int t, bool &changed)
         TRY(turn_side(u, t, turned));
         changed |= turned;
     }
+    if (count == 4 || !mesh.midpoints.heads.empty() || !is_bad(u, t))
+        return status_ok;
+    bool halved = false;
+    TRY(halve_edge(u, t, halved));
+    changed |= halved;
     return status_ok;
 }
 
@@ -561,26 +714,32 @@ int mesh2d_untangle(mesh2d &mesh, double least_quad_sine)
     TRY(mesh2d_build_neighbours(mesh));
     untangling u{mesh, least_quad_sine};
     buffer<int> bad, next; // elements of this round and the next one: a change may help others beside it
-    for (int t = 1; t <= mesh.triangle_count; t++)
-        if (in_domain(mesh, mesh.triangles[t]) && !is_pinned(mesh, t) && is_bad(u, t))
-            TRY(bad.append(t));
+    TRY(find_bad(u, bad));
     for (int round = 0; round < most_rounds && !bad.empty(); round++) {
         const int stamp = mesh2d_next_visit_stamp(mesh);
         next.clear();
+        const auto queue = [&](int t) {
+            if (!t || mesh.triangles[t].stamp == stamp)
+                return status_ok;
+            mesh.triangles[t].stamp = stamp;
+            return next.append(t);
+        };
         u.squared = round % 2;
+        TRY(mesh2d_next_point_stamp(mesh, u.round));
         for (const int t : bad) {
             bool changed = false;
-            if (is_bad(u, t))
-                TRY(mend_element(u, t, changed));
-            if (!changed && !(round % 2 == 0 && is_folded(u, t)))
+            if (!is_bad(u, t))
                 continue;
-            const int *n = mesh.triangles[t].neighbours;
-            for (const int around : {t, n[0], n[1], n[2]})
-                if (around && mesh.triangles[around].stamp != stamp && in_domain(mesh, mesh.triangles[around]) &&
-                    !is_pinned(mesh, around)) {
-                    mesh.triangles[around].stamp = stamp;
-                    TRY(next.append(around));
-                }
+            TRY(mend_element(u, t, changed));
+            if (changed || (!u.squared && is_folded(u, t))) // else it is tried once more, in the other way
+                TRY(queue(t));
+            if (!changed)
+                continue;
+            for (const int n : mesh.triangles[t].neighbours) {
+                TRY(queue(n));
+                for (const int beyond : mesh.triangles[n].neighbours)
+                    TRY(queue(beyond));
+            }
         }
         bad.swap(next);
     }

@@ -163,9 +163,15 @@ static double change_cost(const line_mesh_segment &segment)
     return std::abs(now - segment.uv_length2) * (now > segment.uv_length2 ? 0.1 : 1.0);
 }
 
+// Whether a segment gives up its start and not its end.
+static bool is_at_start(const line_mesh_segment &previous, const line_mesh_segment &next, int end)
+{
+    return end < 0 ? change_cost(previous) > change_cost(next) : end == 0;
+}
+
 // Makes one pair of the pair that a segment belongs to and of a neighbouring one: on a curve of full quadrangles two
 // points go at once, or its edges would become odd.
-static int merge_pairs(line_mesh_face &face, line_mesh_segment &segment, int &changes)
+static int merge_pairs(line_mesh_face &face, line_mesh_segment &segment, int &changes, int end)
 {
     line_mesh_edge &edge = *segment.edge;
     const int fewest = edge.is_closed() ? 6 : 2; // a closed curve is drawn by every other point, and has an inside
@@ -177,7 +183,7 @@ static int merge_pairs(line_mesh_face &face, line_mesh_segment &segment, int &ch
     while (first != &segment && first->next != &segment)
         first = first->next->next;
     const line_mesh_segment *before = first->previous, *after = first->next->next;
-    if (before && (!after || change_cost(*before) > change_cost(*after)))
+    if (before && (!after || is_at_start(*before, *after, end)))
         first = before->previous;
 
     // The four segments become one, which is cut anew in the middle.
@@ -204,13 +210,13 @@ static int merge_pairs(line_mesh_face &face, line_mesh_segment &segment, int &ch
     return status_ok;
 }
 
-int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes)
+int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes, int end)
 {
     line_mesh_segment &segment = *face.segments[index];
     if ((segment.flags & line_segment_removed) || line_segment_is_imposed(segment))
         return status_ok;
     if (line_segment_bounds_full_quads(segment))
-        return merge_pairs(face, segment, changes);
+        return merge_pairs(face, segment, changes, end);
     line_mesh_process_faces_again(segment);
     line_mesh_segment *previous = segment.previous, *next = segment.next;
     if (!previous && !next)
@@ -220,7 +226,7 @@ int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes)
         freeze(face, segment);
         return status_ok;
     }
-    const bool at_start = previous && (!next || change_cost(*previous) > change_cost(*next));
+    const bool at_start = previous && (!next || is_at_start(*previous, *next, end));
     int removed = 0;
     TRY(line_mesh_remove_edge_vertex(edge, segment.vertices[at_start ? 0 : 1], removed));
     if (removed == 0)
@@ -237,6 +243,24 @@ int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes)
 }
 
 // ---- Crossings of two segments ----
+
+// The end of an edge where another one begins or ends too; -1 when there is none, or both are.
+static int common_end(const line_mesh_edge &edge, const line_mesh_edge &other)
+{
+    const auto is_common = [&](int end) {
+        return edge.uv_extremities[end] == other.uv_extremities[0] ||
+               edge.uv_extremities[end] == other.uv_extremities[1];
+    };
+    return is_common(0) == is_common(1) ? -1 : is_common(0) ? 0 : 1;
+}
+
+// Removes a point of a segment whose curve crosses that of another one. When both curves begin at one corner, what lies
+// between that and the crossing is too much: elsewhere the boundary is sound.
+static int coarsen_at_crossing(line_mesh_face &face, const line_mesh_segment &segment, const line_mesh_segment &other,
+                               int &changes)
+{
+    return line_mesh_coarsen_at_segment(face, segment.index, changes, common_end(*segment.edge, *other.edge));
+}
 
 // Whether the curve behind a segment crosses the chord from p to q.
 static bool curve_crosses(const line_mesh_segment &segment, const vec2 &p, const vec2 &q, double tolerance)
@@ -281,16 +305,16 @@ int line_mesh_repair_segment_crossing(line_mesh_face &face, int i, int j, double
     };
     if (b_crosses != a_crosses) { // the chord that the other's curve crosses is at fault
         TRY(split_or_freeze(b_crosses ? a : b));
-        return changes > 0 ? status_ok : line_mesh_coarsen_at_segment(face, b_crosses ? j : i, changes);
+        return changes > 0 ? status_ok : coarsen_at_crossing(face, b_crosses ? b : a, b_crosses ? a : b, changes);
     }
     TRY(split_or_freeze(b));
     TRY(split_or_freeze(a));
     if (changes > 0)
         return status_ok;
     freeze(face, b);
-    TRY(line_mesh_coarsen_at_segment(face, i, changes));
+    TRY(coarsen_at_crossing(face, a, b, changes));
     freeze(face, a);
-    return line_mesh_coarsen_at_segment(face, j, changes);
+    return coarsen_at_crossing(face, b, a, changes);
 }
 
 // ---- Crossings of two pairs ----
@@ -328,12 +352,12 @@ int line_mesh_repair_pair_crossing(line_mesh_face &face, int p, int q, double to
         TRY(split_deviating(p));
         return split_deviating(q);
     }
-    if (pair_length2(face.pairs[p]) > pair_length2(face.pairs[q]))
-        TRY(split_deviating(p));
-    if (changes == 0)
-        TRY(split_deviating(q));
-    for (const int pair : {p, q})
+    const bool p_first = pair_length2(face.pairs[p]) > pair_length2(face.pairs[q]);
+    for (const int pair : {p_first ? p : q, p_first ? q : p})
         if (changes == 0)
-            TRY(line_mesh_coarsen_at_segment(face, face.pairs[pair].first->index, changes));
+            TRY(split_deviating(pair));
+    for (const auto &[pair, other] : {int_pair{p, q}, int_pair{q, p}})
+        if (changes == 0)
+            TRY(coarsen_at_crossing(face, *face.pairs[pair].first, *face.pairs[other].first, changes));
     return status_ok;
 }

@@ -16,7 +16,9 @@
 [[nodiscard]] int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&created);
 
 [[nodiscard]] int line_mesh_split_segment_in_half(line_mesh_face &face, int segment, int &changes);
-[[nodiscard]] int line_mesh_coarsen_at_segment(line_mesh_face &face, int segment, int &changes);
+
+// Removes a point next to a segment: at the end given, or else where the polyline has changed most already.
+[[nodiscard]] int line_mesh_coarsen_at_segment(line_mesh_face &face, int segment, int &changes, int end = -1);
 [[nodiscard]] int line_mesh_remove_edge_vertex(line_mesh_edge &edge, int vertex, int &changes);
 
 // Makes the number of segments even on every edge of every full-quadrangle face.

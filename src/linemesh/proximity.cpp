@@ -164,10 +164,13 @@ static bool find_common_face(line_mesh_segment &a, line_mesh_segment &b, line_me
     return false;
 }
 
-// Whether a place stands between a segment and the curve behind it.
+// Whether a place stands between a segment and the curve behind it, or so closely in front of it that an element there
+// would be folded over.
 static bool cuts_off(const line_mesh_segment &segment, const vec3 &place)
 {
-    constexpr double largest_offset = 0.3; // of the place from the plane of both, over the distance between them
+    // Over the distance between the segment and its curve.
+    constexpr double largest_offset = 0.6; // of the place from the plane of both
+    constexpr double least_room = 0.5;     // in front of the segment
     const vec3 a = line_segment_vertex(segment, 0).xyz, chord = line_segment_vertex(segment, 1).xyz - a;
     const double whole = length2(chord), along = dot(place - a, chord);
     if (!(along > 0 && along < whole))
@@ -183,7 +186,7 @@ static bool cuts_off(const line_mesh_segment &segment, const vec3 &place)
     const vec3 curve = step > 0 ? from + (along - dot(from - a, chord)) / step * (to - from) : from;
     const vec3 foot = a + along / whole * chord, gap = curve - foot, off = place - foot;
     const double width2 = length2(gap), share = width2 > 0 ? dot(off, gap) / width2 : 0;
-    return width2 > least_deviation2(segment) && share > 0 && share < 1 &&
+    return width2 > least_deviation2(segment) && share > -least_room && share < 1 &&
            length2(off - share * gap) < largest_offset * largest_offset * width2;
 }
 
@@ -194,7 +197,7 @@ static void stamp_twins(const line_mesh_segment &segment, int stamp)
 }
 
 // In the plane of their face two chords may lie side by side although in space one leaves out an end of the other:
-// where the face is narrower than its boundary bends.
+// where the face is narrower than its boundary bends, or runs to a point.
 static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int &hits)
 {
     for (int i = 0; i < 2; i++) {
@@ -234,7 +237,7 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
                 continue;
             line_mesh_segment &other = *mesher.groups[q - 1];
             const bool had_its_turn = round == 1 && q < s && other.stamp >= changed_since;
-            if (had_its_turn || !is_examined(other) || other.visit == visit || share_point(segment, other))
+            if (had_its_turn || !is_examined(other) || other.visit == visit)
                 continue;
             other.visit = visit;
             line_mesh_segment *twins[2];
@@ -242,7 +245,8 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
                 TRY(part_across_face(twins, mesher.stamp, hits));
                 continue;
             }
-            if (!line_segments_intersect_3d(segment, other) || are_inseparable(segment, other))
+            if (share_point(segment, other) || !line_segments_intersect_3d(segment, other) ||
+                are_inseparable(segment, other))
                 continue;
             stamp_twins(segment, mesher.stamp);
             stamp_twins(other, mesher.stamp);

@@ -92,6 +92,18 @@ static int collect_shell_corners(const smesh &mesh, int removed, int kept, buffe
     return status_ok;
 }
 
+// The triangles of three vertices. Each makes one side of two; a quadrangle does not, though it may have all three.
+static int count_triangles(const smesh &mesh, int a, int b, int c)
+{
+    int count = 0;
+    for (const int i : multimap_items(mesh.vertex_elements, a)) {
+        const smesh_element &element = mesh.element(i);
+        count +=
+            is_live(element) && element.corner_count == 3 && corner_of(element, b) >= 0 && corner_of(element, c) >= 0;
+    }
+    return count;
+}
+
 int smesh_collapse_link_ok(const smesh &mesh, int removed, int kept, bool &ok)
 {
     vertex_ring around_removed, around_kept;
@@ -126,9 +138,14 @@ int smesh_collapse_link_ok(const smesh &mesh, int removed, int kept, bool &ok)
     // A vertex on a border moves along it, and a border of three sides stays.
     if (is_on_border(around_removed) && around_removed.elements_on_side(kept) != 1)
         return status_ok;
-    for (const int v : around_removed.sides)
-        if (v != kept && around_removed.elements_on_side(v) == 1 && around_kept.elements_on_side(v) == 1)
+    for (const int v : around_removed.sides) {
+        const int at_removed = around_removed.elements_on_side(v), at_kept = around_kept.elements_on_side(v);
+        if (v == kept || at_kept == 0)
+            continue;
+        const int merged = at_removed + at_kept - 2 * count_triangles(mesh, removed, kept, v);
+        if ((at_removed == 1 && at_kept == 1) || merged > std::max({at_removed, at_kept, 2}))
             return status_ok;
+    }
     ok = true;
     return status_ok;
 }

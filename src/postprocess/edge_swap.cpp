@@ -4,6 +4,7 @@
 #include "postprocess/edge_swap.h"
 
 #include "foundation/geometry.h"
+#include "postprocess/facing.h"
 #include "postprocess/intersection.h"
 #include "postprocess/jacobian.h"
 #include "postprocess/poles.h"
@@ -275,6 +276,18 @@ static bool is_improved(const swap_place &p)
     return swap_is_accepted(rule, p.old_quality(), p.new_quality(), p.turns, known ? &measures : nullptr);
 }
 
+// Whether a triangle comes to lie on its back, where both lay as they should. That takes a surface that bends much from
+// one to the next.
+static bool turns_over(const swap_place &p)
+{
+    constexpr double much = 0.5;
+    if (p.turns.keep_above(much) || !are_in_one_chart(p))
+        return false;
+    const auto lies_well = [&p](int v, int w, int x) { return smesh_facing(p.mesh, {v, w, x}) > 0; };
+    return !(lies_well(p.va, p.vd, p.vc) && lies_well(p.vb, p.vc, p.vd)) && lies_well(p.va, p.vb, p.vc) &&
+           lies_well(p.va, p.vd, p.vb);
+}
+
 // ---- Neighbours, nodes, intersections ----
 
 // Whether a new triangle folds back on an element around, and more than the old ones do.
@@ -532,7 +545,7 @@ int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const sme
     if (!has_place || is_refused_for_shape(p))
         return status_ok;
     find_supports(p);
-    if (!keeps_sides(p) || !is_improved(p) || folds_back(p) || another_has_both(p, p.a, p.b) ||
+    if (!keeps_sides(p) || !is_improved(p) || turns_over(p) || folds_back(p) || another_has_both(p, p.a, p.b) ||
         another_has_both(p, p.c, p.d))
         return status_ok;
     bool held = false, crosses = false;

@@ -12,7 +12,10 @@
 #include "postprocess/passes.h"
 #include "sizing/process.h"
 
+#include <algorithm>
+
 constexpr int intersections_message = 8100;
+constexpr int crossing_faces_message = 8101;
 constexpr int last_cycle = 26;
 constexpr int steps_of_progress = 28;
 constexpr int items_between_checks = 2000;
@@ -68,7 +71,43 @@ static void report_progress(correction &c, int cycle)
                   "Progress : %.2lf%%  (post processing progress : %.2lf%%)\n", value, of_pass);
 }
 
-static void report_what_is_left(const smesh &mesh, int first_count)
+// The caller's ids of the faces under an element. Faces that were made from a mesh have none but negative ones.
+static int collect_face_ids(const smesh &mesh, const smesh_element &element, buffer<int> &ids)
+{
+    for (int k = 0; k < element.supports.count; k++) {
+        const smesh_face_info *face = mesh.support(element, k).face;
+        int32_t count = 0, id = 0;
+        if (face)
+            (void)orvel_cad_face_get_original_id_count(face->cad, &count);
+        for (int i = 1; i <= count; i++)
+            if (orvel_cad_face_get_original_id(face->cad, i, &id) == status_ok && id >= 0 &&
+                std::find(ids.begin(), ids.end(), id) == ids.end())
+                TRY(ids.append(id));
+    }
+    return status_ok;
+}
+
+// Where to look in the CAD: its faces cross, or have wrong edges.
+static int report_crossing_faces(const smesh &mesh)
+{
+    constexpr int most = 10;
+    buffer<int> ids;
+    text_buffer text;
+    for (const int e : mesh.intersecting_elements)
+        if (ids.count <= most)
+            TRY(collect_face_ids(mesh, mesh.element(e), ids));
+    if (ids.empty())
+        return status_ok;
+    std::sort(ids.begin(), ids.end());
+    TRY(text.append(ids.count == 1 ? "They are on the CAD face with id" : "They are on the CAD faces with ids"));
+    for (int i = 0; i < std::min(ids.count, most); i++)
+        TRY(text.append_format(i == 0 ? " %ld" : ", %ld", ids[i]));
+    TRY(text.append(ids.count > most ? " and others\n" : "\n"));
+    smesh_message(mesh, crossing_faces_message, {ids.data, std::min(ids.count, most)}, "%s", text.c_str());
+    return status_ok;
+}
+
+static int report_what_is_left(const smesh &mesh, int first_count)
 {
     smesh_report_counter(mesh, "intersection_tested.count", mesh.tested_intersections);
     smesh_report_counter(mesh, "intersection_first.count", first_count);
@@ -77,6 +116,7 @@ static void report_what_is_left(const smesh &mesh, int first_count)
     if (count > 0)
         smesh_message(mesh, intersections_message, {&count, 1},
                       "Warning : %ld intersection(s) may be still present in the resulting mesh\n", count);
+    return count > 0 ? report_crossing_faces(mesh) : status_ok;
 }
 
 // ---- The schedule ----
@@ -422,8 +462,7 @@ static int correct(smesh &mesh)
             return status_ok;
     }
     report_progress(c, last_cycle + 1);
-    report_what_is_left(mesh, c.first_count);
-    return status_ok;
+    return report_what_is_left(mesh, c.first_count);
 }
 
 int mpp_correct_intersections(smesh &mesh)

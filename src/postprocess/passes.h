@@ -23,8 +23,8 @@
 // Repairs crossing elements and frees the element grid, which must be there.
 [[nodiscard]] int mpp_correct_intersections(smesh &mesh);
 
-// Splits sides inside faces that hide the shape of a surface, as where three of them go round a pipe.
-[[nodiscard]] int mpp_split_deep_sides(smesh &mesh);
+// Unfolds and splits elements that are too coarse for the bends of their surface.
+[[nodiscard]] int mpp_show_shape(smesh &mesh);
 
 // Splits where elements stray too far from the CAD, where sides are too long.
 [[nodiscard]] int mpp_refine_chordal_error(smesh &mesh);

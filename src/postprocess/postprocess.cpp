@@ -5,6 +5,7 @@
 #include "postprocess/postprocess.h"
 
 #include "postprocess/element_grid.h"
+#include "postprocess/intersection_repair.h"
 #include "postprocess/passes.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
@@ -31,6 +32,12 @@ static void reset_findings(smesh &mesh)
         element.pass_stamp = 1;
     for (smesh_edge &edge : mesh.edges)
         edge.pass_stamp = 1;
+}
+
+// The correction of crossing elements asks by itself, and whoever stops that gets the whole mesh: nobody asks later.
+static int check_interrupt(const smesh &mesh)
+{
+    return mpp_is_interrupted(mesh) ? status_error : status_ok;
 }
 
 static int optimise(smesh &mesh, bool across_faces)
@@ -196,6 +203,7 @@ static void report_counters(const smesh &mesh)
 
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
+    TRY(check_interrupt(mesh));
     TRY(smesh_prepare(mesh));
     smesh_update_triangle_normals(mesh);
     if (mesh.pinched_edges > 0)
@@ -204,8 +212,10 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     if (mesh.state_flags & smesh_state_regularise_boundary)
         TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
-    TRY(mpp_split_deep_sides(mesh));
+    TRY(mpp_show_shape(mesh));
+    TRY(check_interrupt(mesh));
     TRY(optimise_faces(mesh));
+    TRY(check_interrupt(mesh));
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));

@@ -1,17 +1,13 @@
-// Splits triangles that lie too far from the CAD, sides that are too long, and those that hide the shape of a surface
-// that bends much beside the sizes. A pass goes once over the elements that were there when it began; the next one sees
-// to what the splits left.
+// Splits triangles that lie too far from the CAD, and sides that are too long. A pass goes once over the elements that
+// were there when it began; the next one sees to what the splits left.
 
 #include "foundation/heap_sort.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/passes.h"
-#include "postprocess/poles.h"
 #include "postprocess/surface_deviation.h"
-#include "run/smesh_setup.h"
 
 constexpr int most_chordal_passes = 2;
 constexpr int most_length_passes = 5;
-constexpr int most_shape_passes = 3;
 constexpr smesh_split_options in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
 
 static double side_length2(const smesh &mesh, const smesh_element &element, int side)
@@ -89,16 +85,6 @@ struct long_side {
 
 } // namespace
 
-// The longest sides are split first: each is then the longest of its triangles, and these keep their shape.
-static int split_sides(smesh &mesh, const buffer<long_side> &sides, bool &any_split)
-{
-    any_split = false;
-    for (const long_side &s : sides) // each is there twice, but the element beside it has lost it by then
-        if (corner_of(mesh.element(s.element), s.a) >= 0 && corner_of(mesh.element(s.element), s.b) >= 0)
-            TRY(split_side(mesh, s.element, s.a, s.b, any_split));
-    return status_ok;
-}
-
 static int find_long_sides(const smesh &mesh, buffer<long_side> &sides)
 {
     sides.clear();
@@ -114,6 +100,7 @@ static int find_long_sides(const smesh &mesh, buffer<long_side> &sides)
     return status_ok;
 }
 
+// The longest sides are split first: each is then the longest of its triangles, and these keep their shape.
 int mpp_split_long_edges(smesh &mesh)
 {
     if (mesh.state_flags & smesh_state_quadrangles)
@@ -121,90 +108,11 @@ int mpp_split_long_edges(smesh &mesh)
     buffer<long_side> sides;
     bool any_split = true;
     for (int pass = 1; pass <= most_length_passes && any_split; pass++) {
+        any_split = false;
         TRY(find_long_sides(mesh, sides));
-        TRY(split_sides(mesh, sides, any_split));
-    }
-    return status_ok;
-}
-
-// ---- Shape ----
-
-namespace
-{
-
-// The normals of a face's elements around a vertex.
-struct normal_sum {
-    const smesh_face_info *face = nullptr;
-    int count = 0;
-    vec3 sum;
-};
-
-} // namespace
-
-// Whether a side lies a quarter of its length below the surface, as it does when it takes more than some 100 degrees of
-// a circle.
-static bool is_too_deep(const smesh &mesh, const smesh_element &element, int side)
-{
-    constexpr double deepest = 0.25;
-    const smesh_element_support &support = mesh.support(element, 0);
-    const int next = element.next(side), ends[2] = {support.corners[side], support.corners[next]};
-    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
-    vec2 uv[2];
-    smesh_get_side_uv(mesh, ends, uv);
-    const vec2 middle = 0.5 * (uv[0] + uv[1]);
-    vec3 xyz;
-    return orvel_cad_face_surface(support.face->cad, middle.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                  nullptr) == status_ok &&
-           length(xyz - 0.5 * (a + b)) > deepest * length(b - a);
-}
-
-// Where a side takes so much of a curved surface the elements at its ends lean, which tells them without a look at the
-// surface. The elements of a face stand in a row.
-static int find_deep_sides(const smesh &mesh, buffer<normal_sum> &normals, buffer<long_side> &sides)
-{
-    constexpr double nearly_flat = 0.97;
-    sides.clear();
-    TRY(normals.resize(mesh.vertices.count + 1));
-    const auto face_of = [&](int i) {
-        const smesh_element &element = mesh.element(i);
-        return is_live(element) && element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-    };
-    for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
-        const smesh_face_info *face = face_of(first);
-        for (; end <= mesh.elements.count && face_of(end) == face; end++)
-            for (int k = 0; face && k < 3; k++) {
-                normal_sum &at = normals[mesh.element(end).corners[k]];
-                if (at.face != face)
-                    at = {face, 0, {}};
-                at.count++;
-                at.sum += mesh.element(end).normal;
-            }
-        for (int i = first; face && i < end; i++)
-            for (int side = 0; side < 3; side++) {
-                const smesh_element &element = mesh.element(i);
-                const int a = element.corners[side], b = element.corners[element.next(side)];
-                const auto leans = [&](int corner) {
-                    return length(normals[corner].sum) < nearly_flat * normals[corner].count;
-                };
-                if (leans(a) && leans(b) && !smesh_find_curve_edge(mesh, a, b) && is_too_deep(mesh, element, side))
-                    TRY(sides.append({i, a, b, side_length2(mesh, element, side)}));
-            }
-    }
-    surface_mesher_sort_jobs(sides.count, sides.data);
-    return status_ok;
-}
-
-int mpp_split_deep_sides(smesh &mesh)
-{
-    if (mesh.state_flags & smesh_state_quadrangles)
-        return status_ok;
-    buffer<normal_sum> normals;
-    buffer<long_side> sides;
-    bool any_split = true;
-    for (int pass = 1; pass <= most_shape_passes && any_split; pass++) {
-        normals.clear();
-        TRY(find_deep_sides(mesh, normals, sides));
-        TRY(split_sides(mesh, sides, any_split));
+        for (const long_side &s : sides) // each is there twice, but the element beside it has lost it by then
+            if (corner_of(mesh.element(s.element), s.a) >= 0 && corner_of(mesh.element(s.element), s.b) >= 0)
+                TRY(split_side(mesh, s.element, s.a, s.b, any_split));
     }
     return status_ok;
 }

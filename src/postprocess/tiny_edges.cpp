@@ -173,9 +173,36 @@ static int remove_edges(smesh &mesh, const tiny_lengths &lengths, const major_ro
 
 // ---- Flat elements ----
 
+static int longest_side(const smesh &mesh, const smesh_element &element)
+{
+    int longest = 0;
+    for (int side = 1; side < element.corner_count; side++)
+        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
+            longest = side;
+    return longest;
+}
+
+// How many times as long as wide the sizes at its corners want an element to be, along its longest side.
+static double wanted_stretching(const smesh &mesh, const smesh_element &element)
+{
+    if (!has(mesh, smesh_option_anisotropic))
+        return 1;
+    const int side = longest_side(mesh, element);
+    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[element.next(side)]).xyz,
+               &c = mesh.vertex(element.corners[element.previous(side)]).xyz;
+    const vec3 along = unit(b - a), across = unit(c - a - dot(c - a, along) * along);
+    double most = 1;
+    for (int k = 0; k < element.corner_count && length2(across) > 0; k++) {
+        const aniso_metric &metric = mesh.sizes[element.corners[k] - 1];
+        most = std::max(most, metric_size_along(metric, along) / metric_size_along(metric, across));
+    }
+    return most;
+}
+
 static bool is_flat(const smesh &mesh, const smesh_element &element)
 {
-    return is_live(element) && element.quality <= mesh.inverse_aspect_ratio;
+    return is_live(element) && element.quality <= mesh.inverse_aspect_ratio &&
+           element.quality * wanted_stretching(mesh, element) <= mesh.inverse_aspect_ratio;
 }
 
 static int collect_flat_elements(const smesh &mesh, buffer<weighted_id> &elements)
@@ -194,11 +221,7 @@ static int collect_flat_elements(const smesh &mesh, buffer<weighted_id> &element
 // The corner that the longest side of a triangle faces. For a quadrangle it is the one behind that side.
 static int corner_off_longest_side(const smesh &mesh, const smesh_element &element)
 {
-    int longest = 0;
-    for (int side = 1; side < element.corner_count; side++)
-        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
-            longest = side;
-    return element.corners[element.next(element.next(longest))];
+    return element.corners[element.next(element.next(longest_side(mesh, element)))];
 }
 
 static int try_element(smesh &mesh, int i, const major_round &round, bool first_pass, bool &collapsed)
@@ -234,7 +257,7 @@ static int remove_flat_elements(smesh &mesh, const major_round &round, bool firs
         collapses = left = 0;
         for (const weighted_id &flat : elements) {
             bool collapsed = false;
-            if (!is_live(mesh.element(flat.id)) || !(mesh.element(flat.id).quality < mesh.inverse_aspect_ratio))
+            if (!is_flat(mesh, mesh.element(flat.id)))
                 continue;
             TRY(try_element(mesh, flat.id, round, first_pass, collapsed));
             collapses += collapsed;

@@ -2,13 +2,19 @@
 #include "postprocess/work_list.h"
 
 #include "postprocess/jacobian.h"
+#include "run/smesh_parallel.h"
 
 int mpp_collect_folded(const smesh &mesh, buffer<int> &elements)
 {
-    for (int i = 1; i <= mesh.elements.count; i++)
-        if (is_live(mesh.element(i)) && mesh.element(i).flags & smesh_element_second_order &&
-            smesh_element_jacobian_invalid(mesh, i))
-            TRY(elements.append(i));
+    buffer<char> folded;
+    TRY(folded.resize_for_overwrite(mesh.elements.count));
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
+        folded[i] = is_live(mesh.elements[i]) && mesh.elements[i].flags & smesh_element_second_order &&
+                    smesh_element_jacobian_invalid(mesh, i + 1);
+    });
+    for (int i = 0; i < folded.count; i++)
+        if (folded[i])
+            TRY(elements.append(i + 1));
     return status_ok;
 }
 

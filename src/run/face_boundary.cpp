@@ -5,7 +5,6 @@
 #include "run/surface_mesher.h"
 
 #include "facemesh/patch_mesher.h"
-#include "foundation/geometry.h"
 #include "foundation/mesh_dump.h"
 #include "foundation/text.h"
 #include "run/face_segments.h"
@@ -226,33 +225,6 @@ int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
         out.second_reference = edge_number;
         return status_ok;
     });
-}
-
-// Whether an embedded point lies on a segment of the boundary or on one of the embedded points before it.
-static bool lies_on_another(const dcm_face &face, const dcm_face_point &point)
-{
-    constexpr double on_segment = 1e-9; // share of its length
-    for (const dcm_face_point *other = face.embedded_points.data; other != &point; other++)
-        if (length2(other->uv - point.uv) == 0)
-            return true;
-    return for_each_segment(face, [&](const dcm_edge &, int, int start, int end) -> int {
-               const vec2 &a = face.mesh->uv_of(start), &b = face.mesh->uv_of(end);
-               double where;
-               const double distance2 = point_segment_dist2_2d(point.uv, a, b, where);
-               return distance2 <= on_segment * on_segment * length2(b - a) ? status_error : status_ok;
-           }) != status_ok;
-}
-
-void surface_mesher_report_points(const dcm_face &face)
-{
-    for (const dcm_face_point &point : face.embedded_points)
-        if (lies_on_another(face, point)) {
-            const vec3 &p = face.model->xyz[point.point]; // the caller may know no such id
-            veldra_message_format(*face.model->run,
-                                  "The point with id %ld at (%g, %g, %g) lies on the boundary or on another point of "
-                                  "the face with id %ld\n",
-                                  point.id, p.x, p.y, p.z, face.id);
-        }
 }
 
 // ---- Export of a part ----

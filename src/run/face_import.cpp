@@ -323,13 +323,14 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
                               face.id, mesher.stopped_rows);
     TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
                                       : surface_mesher_import_face_mesh(face, mesher));
-    if (!has_elements(face)) {
+    const int boundary = surface_mesher_check_boundary(face);
+    if (boundary != status_ok || !has_elements(face)) {
         veldra_message_format(*model.run,
-                              face.mesh->face_element_count > 0
+                              boundary == status_ok
                                   ? "Nothing remains of the face with Id %ld: its sizes are too large\n"
                                   : "The boundary of the face with Id %ld is not closed\n",
                               face.id);
-        return status_error;
+        return boundary == status_no_memory ? boundary : status_error;
     }
     (mesher.structured_kept ? model.structured_faces : model.other_faces)++;
     face.background.reset();

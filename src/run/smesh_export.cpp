@@ -176,28 +176,29 @@ static int output_tag(const smesh &mesh, const smesh_element &element, buffer<ta
 
 // ---- Writing ----
 
-static void write_vertices(const smesh &mesh, orvel_mesh *out)
+static int write_vertices(const smesh &mesh, orvel_mesh *out)
 {
     const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
     const bool clear_required = mesh.option_flags & smesh_option_clear_required;
     const bool periodic = mesh.state_flags & smesh_state_periodic;
     for (int id = 1; id <= mesh.output.vertex_count; id++) {
         const smesh_vertex &vertex = mesh.vertex(mesh.output.vertices[id]);
-        orvel_mesh_set_vertex_coordinates(out, id, vertex.xyz.data());
+        TRY(orvel_mesh_set_vertex_coordinates(out, id, vertex.xyz.data()));
         if (mesh.state_flags & smesh_state_moved && vertex.flags & smesh_vertex_moved)
             report_record(mesh, off_geometry_message,
                           " The vertex %ld have been modified by the resilient mode, CAD-mesh associativity lost for "
                           "it. \n",
                           id);
-        orvel_mesh_set_vertex_tag(out, id, clear_tags ? 0 : vertex.tag);
+        TRY(orvel_mesh_set_vertex_tag(out, id, clear_tags ? 0 : vertex.tag));
         if (periodic)
-            orvel_mesh_set_vertex_periodic_id(out, id, vertex.periodic_id);
-        orvel_mesh_set_vertex_required_property(out, id, !clear_required && kind(vertex) == smesh_kind_required);
-        orvel_mesh_set_vertex_corner_property(out, id, !clear_required && vertex.flags & smesh_vertex_corner);
+            TRY(orvel_mesh_set_vertex_periodic_id(out, id, vertex.periodic_id));
+        TRY(orvel_mesh_set_vertex_required_property(out, id, !clear_required && kind(vertex) == smesh_kind_required));
+        TRY(orvel_mesh_set_vertex_corner_property(out, id, !clear_required && vertex.flags & smesh_vertex_corner));
     }
+    return status_ok;
 }
 
-static void write_edges(const smesh &mesh, orvel_mesh *out)
+static int write_edges(const smesh &mesh, orvel_mesh *out)
 {
     const smesh_output &output = mesh.output;
     const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
@@ -206,19 +207,20 @@ static void write_edges(const smesh &mesh, orvel_mesh *out)
     for (int id = 1; id < output.edges.count; id++) {
         const smesh_edge &edge = mesh.edge(output.edges[id]);
         const int32_t ends[2] = {output.vertex_ids[edge.vertices[0]], output.vertex_ids[edge.vertices[1]]};
-        orvel_mesh_set_edge_vertices(out, id, ends);
+        TRY(orvel_mesh_set_edge_vertices(out, id, ends));
         if (mesh.element_order == 2) {
             const int node = edge.node ? edge.node : smesh_find_edge_mid_node(mesh, edge.vertices[0], edge.vertices[1]);
             if (node)
-                orvel_mesh_set_edge_extra_vertices(out, id, edge_with_node, &output.vertex_ids[node]);
+                TRY(orvel_mesh_set_edge_extra_vertices(out, id, edge_with_node, &output.vertex_ids[node]));
         }
-        orvel_mesh_set_edge_tag(out, id, clear_tags ? 0 : edge.tag);
+        TRY(orvel_mesh_set_edge_tag(out, id, clear_tags ? 0 : edge.tag));
         if (periodic)
-            orvel_mesh_set_edge_periodic_id(out, id, edge.periodic_id);
+            TRY(orvel_mesh_set_edge_periodic_id(out, id, edge.periodic_id));
         const bool required = kind(edge) == smesh_kind_required || kind(edge) == smesh_kind_required_curve;
-        orvel_mesh_set_edge_required_property(out, id, !clear_required && required);
-        orvel_mesh_set_edge_ridge_property(out, id, !clear_required && edge.flags & smesh_edge_ridge);
+        TRY(orvel_mesh_set_edge_required_property(out, id, !clear_required && required));
+        TRY(orvel_mesh_set_edge_ridge_property(out, id, !clear_required && edge.flags & smesh_edge_ridge));
     }
+    return status_ok;
 }
 
 static int write_elements(const smesh &mesh, orvel_mesh *out)
@@ -240,22 +242,22 @@ static int write_elements(const smesh &mesh, orvel_mesh *out)
         TRY(output_tag(mesh, element, votes, tag));
         const int required = !clear_required && kind(element) == smesh_kind_required;
         if (const int id = output.triangle_ids[i]) {
-            orvel_mesh_set_triangle_vertices(out, id, corners);
+            TRY(orvel_mesh_set_triangle_vertices(out, id, corners));
             if (mesh.element_order == 2)
-                orvel_mesh_set_triangle_extra_vertices(out, id, triangle_with_nodes, nodes);
-            orvel_mesh_set_triangle_tag(out, id, tag);
+                TRY(orvel_mesh_set_triangle_extra_vertices(out, id, triangle_with_nodes, nodes));
+            TRY(orvel_mesh_set_triangle_tag(out, id, tag));
             if (periodic)
-                orvel_mesh_set_triangle_periodic_id(out, id, element.periodic_id);
-            orvel_mesh_set_triangle_required_property(out, id, required);
+                TRY(orvel_mesh_set_triangle_periodic_id(out, id, element.periodic_id));
+            TRY(orvel_mesh_set_triangle_required_property(out, id, required));
         } else {
             const int quadrangle = output.quadrangle_ids[i];
-            orvel_mesh_set_quadrangle_vertices(out, quadrangle, corners);
+            TRY(orvel_mesh_set_quadrangle_vertices(out, quadrangle, corners));
             if (mesh.element_order == 2)
-                orvel_mesh_set_quadrangle_extra_vertices(out, quadrangle, quadrangle_with_nodes, nodes);
-            orvel_mesh_set_quadrangle_tag(out, quadrangle, tag);
+                TRY(orvel_mesh_set_quadrangle_extra_vertices(out, quadrangle, quadrangle_with_nodes, nodes));
+            TRY(orvel_mesh_set_quadrangle_tag(out, quadrangle, tag));
             if (periodic)
-                orvel_mesh_set_quadrangle_periodic_id(out, quadrangle, element.periodic_id);
-            orvel_mesh_set_quadrangle_required_property(out, quadrangle, required);
+                TRY(orvel_mesh_set_quadrangle_periodic_id(out, quadrangle, element.periodic_id));
+            TRY(orvel_mesh_set_quadrangle_required_property(out, quadrangle, required));
         }
     }
     return status_ok;
@@ -340,8 +342,8 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
     TRY(orvel_mesh_set_edge_count(out, mesh.output.edges.count - 1));
     TRY(orvel_mesh_set_triangle_count(out, mesh.output.triangles.count - 1));
     TRY(orvel_mesh_set_quadrangle_count(out, mesh.output.quadrangles.count - 1));
-    write_vertices(mesh, out);
-    write_edges(mesh, out);
+    TRY(write_vertices(mesh, out));
+    TRY(write_edges(mesh, out));
     TRY(write_elements(mesh, out));
     TRY(smesh_report_invalid_jacobians(mesh));
     return smesh_export_subdomains(mesh, out);

@@ -41,8 +41,11 @@ struct face_mesher {
 // Sends a text once for every face of the caller that the face stands for: it names that face's id, then a status.
 void surface_mesher_report(dcm_face &face, int code, const char *text, int status = 0);
 
-// Names the embedded points of a prepared face that no mesh can hold.
-void surface_mesher_report_points(const dcm_face &face);
+// -1 when a part of the boundary of a meshed face bounds no element: it is open, and the mesh fills a hole of the face.
+[[nodiscard]] int surface_mesher_check_boundary(const dcm_face &face);
+
+// Tells why no mesh can fill a prepared face, as far as its boundary and its embedded points show it.
+void surface_mesher_report_faults(const dcm_face &face);
 
 // Write mesh files for the eye, named after the prefix and the face.
 [[nodiscard]] int surface_mesher_dump_face_boundary(dcm_face &face, const char *prefix);

@@ -83,7 +83,7 @@ static void report_failure(dcm_face &face, int status)
     surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (error %ld)\n", status);
     veldra_message_format(*face.model->run, "Cannot generate mesh for patch %ld (id : %ld | error %ld)\n",
                           face.index + 1, face.id, status);
-    surface_mesher_report_points(face);
+    surface_mesher_report_faults(face);
     leave_unmeshed(face);
 }
 
@@ -414,6 +414,7 @@ int surface_mesher_run_sequential(dcm &model)
         if (meshed_for)
             TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
         if (status != status_ok) {
+            TRY(check_interrupt(run)); // which may be why
             report_failure(face, status);
             continue;
         }

@@ -27,13 +27,13 @@ static int update_size(const update_place &at, double &size)
         double s = 0;
         TRY(map.call(at.xyz.data(), &s, map.data));
         if (s > 0)
-            size = size_clamp(at.params, s);
+            size = size_clamp_given(at.params, s);
     }
     if (const auto &map = at.params.sizes.vertex_size; map && at.vertex) {
         double s = 0;
         TRY(map.call(at.vertex, &s, map.data));
         if (s > 0)
-            size = size > 0 ? std::min(size, size_clamp(at.params, s)) : size_clamp(at.params, s);
+            size = size > 0 ? std::min(size, size_clamp_given(at.params, s)) : size_clamp_given(at.params, s);
     }
     return status_ok;
 }

@@ -18,10 +18,12 @@ static int required(int status, const char *text)
     return status == status_warning ? status_error : status;
 }
 
-// 1 when a face stays unmeshed.
-static int checked_passes(const veldra_process &run, int status, const char *text)
+// 1 when a face stays unmeshed. A step that was told to stop may have ended as one that just could not be done.
+static int checked_passes(const veldra_session &session, int status, const char *text)
 {
-    if (status == status_warning && run.model->flags & dcm_missing_patch)
+    if (session.stopped)
+        return required(status_error, text);
+    if (status == status_warning && session.run->model->flags & dcm_missing_patch)
         return status_warning;
     return required(status, text);
 }
@@ -61,9 +63,20 @@ static void report_end(veldra_session &session)
         veldra_session_message(&session, message_progress, nullptr, 0, &done, 1, "Progress : 100%\n");
 }
 
+// A status that is none of ours comes from a callback: a size that cannot be had, for one, ends the run.
+static void report_callback(veldra_session &session, int status)
+{
+    char text[128];
+    if (status == status_ok || status == status_warning || status == status_error || status == status_no_memory)
+        return;
+    format_text(text, "A callback failed with status %ld, which ended the run\n", status);
+    veldra_session_message_text(&session, text);
+}
+
 // The end of every compute and update call. A failure wins over warnings.
 static int finish(veldra_session &session, int status)
 {
+    report_callback(session, status);
     if (status == status_no_memory)
         veldra_session_message(&session, no_memory_message, nullptr, 0, nullptr, 0, "Not enough memory\n");
     if (status != status_ok && status != status_warning) {
@@ -97,11 +110,23 @@ static int import_model(veldra_process &run)
     TRY(dcm_import_cad(model));
     TRY(periodic_mesh_build_classes(model));
     TRY(size_resolve_params(run));
+    TRY(size_check_element_count(model));
     if (run.flags & run_patch_independent)
         TRY(dcm_detect_hyperpatches(model));
     if (run.params.size_on_ridges != 0)
         TRY(pass_mark_ridge_edges(model));
     return status_ok;
+}
+
+static void report_raised_sizes(veldra_session &session)
+{
+    const veldra_params &params = session.run->params;
+    char text[257];
+    if (!params.has_raised_sizes.exchange(false))
+        return;
+    format_text(text, "Warning : some of the sizes given are smaller than min_size, %g, which took their place\n",
+                params.min_size);
+    veldra_session_message_text(&session, text);
 }
 
 // 1 when a face stays unmeshed.
@@ -115,7 +140,8 @@ static int run_passes(veldra_session &session)
     TRY(required(import_model(*session.run), "Unable to initialize the veldra process\n"));
     const int status = pass_loop_run(*session.run);
     session.run_seconds = veldra_clock_seconds() - start;
-    return checked_passes(*session.run, status, "Unable to generate the mesh\n");
+    report_raised_sizes(session);
+    return checked_passes(session, status, "Unable to generate the mesh\n");
 }
 
 int veldra_session_run(veldra_session *session)
@@ -179,9 +205,26 @@ static void check_sizes_of_metric(veldra_session &session, bool anisotropic, con
                                               "at \"anisotropic\": give metrics\n");
 }
 
+// Tells of sizes that count for nothing, since their option is not at "local".
+static void check_unused_sizes(veldra_session &session, const size_functions &s)
+{
+    const veldra_options &o = session.settled;
+    const bool physical = s.face_size || s.tag_size || s.edge_size || s.point_size || s.xyz_size || s.face_metric ||
+                          s.edge_aniso || s.xyz_metric || s.boundary_layer ||
+                          (s.edge_count && o.geometric_size_mode != size_mode_local); // either option will do for it
+    if (physical && o.physical_size_mode != size_mode_local)
+        veldra_session_message_text(&session,
+                                    "Warning : the sizes given by functions and size maps count only with the "
+                                    "option physical_size_mode at \"local\"\n");
+    if ((s.face_geometric || s.edge_geometric || s.point_geometric) && o.geometric_size_mode != size_mode_local)
+        veldra_session_message_text(&session, "Warning : the geometric sizes given by size maps count only with the "
+                                              "option geometric_size_mode at \"local\"\n");
+}
+
 static void reconcile_sizes(veldra_session &session)
 {
     veldra_options &o = session.settled;
+    check_unused_sizes(session, session.used.sizes);
     if (o.physical_size_mode == size_mode_none && o.geometric_size_mode == size_mode_none) {
         o.physical_size_mode = size_mode_global;
         o.metric = 0;
@@ -197,9 +240,13 @@ static int compute(veldra_session &session)
         TRY(kordo_set_param(session.kordo, "debug_directory", o.debug_path()));
     if (o.debug)
         TRY(open_debug_output(session));
-    if (!session.used.cad && !session.input_mesh)
+    if (!session.used.cad && !session.input_mesh) {
+        veldra_session_message_text(&session, "There is nothing to mesh: the session needs a CAD or a mesh\n");
         return status_error;
+    }
     reconcile_patches(session);
+    if (session.used.cad && !session.hyperpatch)
+        TRY(veldra_session_check_cad(session));
     TRY(o.use_kordo ? veldra_session_run_kordo(&session) : veldra_session_take_cad(&session));
     reconcile_sizes(session);
     return veldra_session_run(&session);
@@ -213,6 +260,7 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
     session->used = session->given;
     session->second_order_input = 0;
     session->force_warning = 0;
+    session->stopped = false;
     session->update_state = session->options.updatable_meshing_mode ? update_possible : update_none;
     session->sizemap_updated = 0;
     const int status = veldra_options_copy(session->options, session->settled);
@@ -286,7 +334,8 @@ static int update(veldra_session &session)
     session.update_state = update_done;
     session.sizemap_updated = 0;
     veldra_take_callbacks(session, *session.run); // may have changed since the last call
-    const int passes = checked_passes(*session.run, pass_loop_update(*session.run), "Unable to update the mesh\n");
+    const int passes = checked_passes(session, pass_loop_update(*session.run), "Unable to update the mesh\n");
+    report_raised_sizes(session);
     if (passes != status_ok && passes != status_warning)
         return passes;
     TRY(generate_output(session));
@@ -300,5 +349,6 @@ int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t)
 {
     if (!session || !session->options.updatable_meshing_mode || !session->run || !session->update_state)
         return status_error;
+    session->stopped = false;
     return finish(*session, update(*session));
 }

@@ -301,7 +301,7 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Kind of run"),
     {"max_number_of_threads", "", as::integer, &o::max_number_of_threads, readable,
-     "Threads that mesh faces, when the CAD may be evaluated on several at once."},
+     "Threads that work on a mesh at once; they mesh faces where the CAD may be evaluated on several."},
     {"updatable_meshing_mode", "", as::boolean, &o::updatable_meshing_mode, readable,
      "Keep what `orvel_veldra_update_mesh` needs to mesh again."},
     {"use_kordo", "", as::boolean, &o::use_kordo, readable | of_preprocessing, "Preprocess the CAD before meshing."},
@@ -327,10 +327,8 @@ std::span<const option<veldra_options>> veldra_option_table()
 
 // ---- Setting and reading ----
 
-int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value)
+static int set_param(orvel_veldra_session *session, const char *key, const char *value)
 {
-    if (!session || !key || !value)
-        return status_error;
     const option<o> *row = option_to_set(veldra_option_table(), key);
     if (!row)
         return kordo_set_param(session->kordo, key, value);
@@ -346,6 +344,32 @@ int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const
     if (is_verbosity ? session->options.verbose < 0 : status != status_ok)
         return status;
     return kordo_set_param(session->kordo, row->name, value);
+}
+
+// A word that is none of an option's, though some options answer 0 all the same.
+static bool is_passed_over(const char *key, const char *value)
+{
+    const option<o> *row = option_to_set(veldra_option_table(), key);
+    return row && row->kind == option_kind::lenient_keyword &&
+           std::none_of(row->words.begin(), row->words.end(),
+                        [&](const option_word &w) { return std::strcmp(w.word, value) == 0; });
+}
+
+// Programs seldom look at the status of a setter.
+int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value)
+{
+    if (!session || !key || !value)
+        return status_error;
+    const int status = set_param(session, key, value);
+    if (status == status_ok && !is_passed_over(key, value))
+        return status;
+    const bool is_known = option_to_set(veldra_option_table(), key) || option_to_set(kordo_option_table(), key);
+    char text[513];
+    format_text(text,
+                is_known ? "The option %.80s cannot be \"%.80s\": it stays as it is\n" : "There is no option %.80s\n",
+                key, value);
+    veldra_session_message_text(session, text);
+    return status;
 }
 
 int orvel_veldra_get_param(orvel_veldra_session *session, const char *key, char *buffer)

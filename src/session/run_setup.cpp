@@ -145,7 +145,7 @@ static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
 
 // ---- The run ----
 
-void veldra_take_callbacks(const veldra_session &session, veldra_process &run)
+void veldra_take_callbacks(veldra_session &session, veldra_process &run)
 {
     session_share_callbacks(session, session.context, run);
     run.start_thread = session.start_thread;

@@ -167,6 +167,20 @@ int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_int
     return status_ok;
 }
 
+int veldra_session_ask_to_stop(int32_t *stop, void *data)
+{
+    veldra_session &session = *static_cast<veldra_session *>(data);
+    orvel_interrupt_fn interrupt = session.interrupt;
+    void *interrupt_data = session.interrupt_data;
+    if (!interrupt)
+        orvel_context_get_interrupt_callback(session.context, &interrupt, &interrupt_data);
+    *stop = 0;
+    if (!session.stopped && interrupt && interrupt(stop, interrupt_data) == status_ok && *stop)
+        session.stopped = true;
+    *stop = session.stopped;
+    return status_ok;
+}
+
 int orvel_veldra_set_start_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,
                                            void *user_data)
 {

@@ -9,6 +9,8 @@
 #include "session/options.h"
 #include "sizing/process.h"
 
+#include <atomic>
+
 // ---- Inputs ----
 
 // The size maps of a session, one slot a kind.
@@ -74,7 +76,6 @@ constexpr int update_none = 0;     // it is off
 constexpr int update_possible = 1; // new sizes, or the update that takes them
 constexpr int update_done = 2;     // new sizes, which replace those of the last update
 
-
 struct veldra_session {
     orvel_context *context = nullptr;
 
@@ -95,6 +96,7 @@ struct veldra_session {
     void *message_data = nullptr;
     orvel_interrupt_fn interrupt = nullptr;
     void *interrupt_data = nullptr;
+    std::atomic<bool> stopped = false; // by that function, until the next call begins
     run_thread_fn start_thread = nullptr;
     void *start_thread_data = nullptr;
     run_thread_fn stop_thread = nullptr;
@@ -104,7 +106,7 @@ struct veldra_session {
 
     // The run and its results, owned.
     veldra_process *run = nullptr;
-    owned<smesh> surface; // the result, read by the location and size queries
+    owned<smesh> surface;              // the result, read by the location and size queries
     owned<hyperpatch_context> patches; // on whose CADs a part of it lies, when groups of faces were meshed as one
     orvel_mesh *output_mesh = nullptr;
     int output_vertex_count = 0;
@@ -143,17 +145,18 @@ void veldra_session_drop_run(veldra_session *session);
 void veldra_process_delete(veldra_process *run);
 void veldra_process_drop_lines(veldra_process &run); // the line meshes alone
 
+// Asks the caller whether to stop, until he says so. The user data is the session. Any thread may ask.
+int veldra_session_ask_to_stop(int32_t *stop, void *session);
+
 // Gives a record the callbacks of the session, or where it has none those of a context.
-template <class record> void session_share_callbacks(const veldra_session &session, orvel_context *context, record &to)
+template <class record> void session_share_callbacks(veldra_session &session, orvel_context *context, record &to)
 {
     to.message = session.message;
     to.message_data = session.message_data;
     if (!to.message)
         orvel_context_get_message_callback(context, &to.message, &to.message_data);
-    to.interrupt = session.interrupt;
-    to.interrupt_data = session.interrupt_data;
-    if (!to.interrupt)
-        orvel_context_get_interrupt_callback(context, &to.interrupt, &to.interrupt_data);
+    to.interrupt = veldra_session_ask_to_stop;
+    to.interrupt_data = &session;
 }
 
 // ---- Messages (messages.cpp) ----
@@ -184,10 +187,13 @@ int veldra_session_message_text(veldra_session *session, const char *text);
 [[nodiscard]] int veldra_process_init(veldra_session *session);
 
 // Gives a run the session's callbacks as they are now.
-void veldra_take_callbacks(const veldra_session &session, veldra_process &run);
+void veldra_take_callbacks(veldra_session &session, veldra_process &run);
 
 // Runs the set-up, the passes and the result pipeline.
 [[nodiscard]] int veldra_session_run(veldra_session *session);
+
+// Tells of mistakes in the caller's CAD (cad_check.cpp).
+[[nodiscard]] int veldra_session_check_cad(veldra_session &session);
 
 // Puts the preprocessed CAD, discrete CAD and maps in the place of the caller's.
 [[nodiscard]] int veldra_session_run_kordo(veldra_session *session);

@@ -80,7 +80,7 @@ static int dcm_vertex_sizes_from_callbacks(dcm &model)
                 h = std::min(h, wanted);
         }
         TRY(status);
-        bound_vertex(model, point, plain_size(params, size_clamp(params, h)));
+        bound_vertex(model, point, plain_size(params, size_clamp_given(params, h)));
     }
     return status_ok;
 }
@@ -153,17 +153,23 @@ struct size_sample {
 
 } // namespace
 
-static double size_towards(const veldra_params &params, const size_sample &sample, const vec3 &direction)
+// The size along a way; across all directions where it leads nowhere, as at a pole.
+static double size_towards(const veldra_params &params, const size_sample &sample, const vec3 &way)
 {
-    return params.anisotropic() ? metric_size_along(sample.size, direction) : static_cast<double>(sample.size.size());
+    const aniso_metric &size = sample.size;
+    if (!params.anisotropic())
+        return static_cast<double>(size.size());
+    if (length2(way) == 0)
+        return static_cast<double>(std::min({size.sizes[0], size.sizes[1], size.sizes[2]}));
+    return metric_size_along(size, unit(way));
 }
 
 // Whether the size in the middle of two places departs from the line between theirs.
 static bool departs(const veldra_params &params, const size_sample &a, const size_sample &middle, const size_sample &b)
 {
-    const vec3 way = b.place.xyz - a.place.xyz, direction = way / length(way);
-    const double on_line = 0.5 * (size_towards(params, a, direction) + size_towards(params, b, direction));
-    const double size = size_towards(params, middle, direction);
+    const vec3 way = b.place.xyz - a.place.xyz;
+    const double on_line = 0.5 * (size_towards(params, a, way) + size_towards(params, b, way));
+    const double size = size_towards(params, middle, way);
     return std::abs(size - on_line) > straight * std::min(size, on_line);
 }
 
@@ -203,10 +209,9 @@ static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double 
             a.kept = a.kept || middle.kept;
             b.kept = b.kept || middle.kept;
             const double half = b.abscissa - middle.abscissa;
-            const vec3 direction = (b.place.xyz - a.place.xyz) / length(b.place.xyz - a.place.xyz);
+            const vec3 way = b.place.xyz - a.place.xyz;
             const auto is_long = [&](const size_sample &end) {
-                return half >
-                       finest * std::min(size_towards(params, middle, direction), size_towards(params, end, direction));
+                return half > finest * std::min(size_towards(params, middle, way), size_towards(params, end, way));
             };
             middle.open = half > probe || (middle.kept && is_long(a));
             b.open = half > probe || (middle.kept && is_long(b));
@@ -241,7 +246,9 @@ static int support_samples(const dcm &model, const dcm_curve_spec &spec, double 
 static int sample_curve(dcm &model, dcm_curve_spec &spec)
 {
     const veldra_params &params = model.run->params;
-    const bool varies = params.geometric_mode != size_mode_none || params.physical_mode == size_mode_local;
+    const bool is_pole = spec.reference && spec.reference->flags & dcm_edge_degenerated; // its length is rounding
+    const bool varies =
+        !is_pole && (params.geometric_mode != size_mode_none || params.physical_mode == size_mode_local);
     const double probe = (spec.reference ? spec.reference->length() : spec.wire->length()) / least_probes;
     buffer<size_sample> samples;
     TRY(support_samples(model, spec, probe, samples));

@@ -9,6 +9,7 @@
 #include "sizing/boundary_layer.h"
 #include "sizing/dcm.h"
 
+#include <atomic>
 #include <cstdio>
 #include <mutex>
 
@@ -87,6 +88,7 @@ struct veldra_params {
     int avoid_triangles_near_boundary = 0;
 
     size_functions sizes;
+    mutable std::atomic<bool> has_raised_sizes = false; // some that they gave were below min_size
 
     // Derived from the angles by size_resolve_params.
     double surface_chord_factor = 0, surface_one_minus_cos = 0;

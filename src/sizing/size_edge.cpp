@@ -350,7 +350,7 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
         double wanted = -1;
         if (params.sizes.edge_size.call)
             status = params.sizes.edge_size.call(edge.id, t, &wanted, params.sizes.edge_size.data);
-        h = std::min(h, size_clamp(params, status == 0 && wanted > 0 ? wanted : params.max_size));
+        h = std::min(h, size_clamp_given(params, status == 0 && wanted > 0 ? wanted : params.max_size));
     }
     if (params.size_on_ridges > 0 && (edge.flags & dcm_edge_ridge))
         h = std::min(h, size_clamp(params, params.size_on_ridges));
@@ -391,7 +391,7 @@ int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
             if (status == 0 && wanted > 0)
                 physical = std::min(physical, wanted);
         }
-        h = std::min(h, size_clamp(params, physical));
+        h = std::min(h, size_clamp_given(params, physical));
     }
     size = static_cast<float>(h);
     return status;

@@ -98,6 +98,19 @@ static bool has_own_directions(const veldra_process &run, const surface_curvatur
                         : kmax >= least_curvature;
 }
 
+// How far a long element of the given width may reach in a direction of the parameter plane. The lines of the plane may
+// bend within the surface, as the circles of latitude of a torus do, and the sides of elements are straight: one that
+// cuts off more than a part of its width would leave its third corner behind it, and the element folded over.
+static double longest_for_width(const surface_derivatives &at, const vec2 &direction, double width)
+{
+    constexpr double part = 0.25;
+    const vec3 along = direction.x * at.su + direction.y * at.sv, aside = cross(cross(at.su, at.sv), along);
+    const vec3 turn = direction.x * direction.x * at.suu + 2 * direction.x * direction.y * at.suv +
+                      direction.y * direction.y * at.svv;
+    const double bend = std::abs(dot(turn, aside)), lengths = length2(along) * length(aside);
+    return bend > 0 ? std::sqrt(8 * part * width * lengths / bend) : INFINITY;
+}
+
 static int size_face_curvature_metric(size_place &place, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);
@@ -131,6 +144,7 @@ static int size_face_curvature_metric(size_place &place, aniso_metric &out)
         if (kmin > 0)
             h[1] = std::min(h[1], size_chordal(params, 1 / kmin, tolerance));
     }
+    h[1] = std::min(h[1], std::max(h[0], longest_for_width(at.at, at.direction[1 - sharp], h[0])));
 
     vec3 e[2];
     for (int i = 0; i < 2; i++) {
@@ -195,7 +209,7 @@ static int size_physical_iso_at_point(size_place &place, float &size)
         if (const double wanted = answer(params.sizes.xyz_size, xyz->data()); wanted > 0)
             h = std::min(h, wanted);
     }
-    size = static_cast<float>(size_clamp(params, h));
+    size = static_cast<float>(size_clamp_given(params, h));
     return status;
 }
 

@@ -76,6 +76,13 @@ double size_clamp(const veldra_params &params, double size)
     return size < params.min_size ? params.min_size : std::min(size, params.max_size);
 }
 
+double size_clamp_given(const veldra_params &params, double size)
+{
+    if (size < std::min(params.min_size, params.max_size) && !params.has_raised_sizes.load(std::memory_order_relaxed))
+        params.has_raised_sizes = true;
+    return size_clamp(params, size);
+}
+
 void size_clamp_metric(const veldra_params &params, aniso_metric &metric)
 {
     metric_clamp_sizes(params.min_size, params.max_size, params.anisotropy, metric);
@@ -108,6 +115,8 @@ int size_user_metric(const veldra_params &params, const map_tensor &tensor, floa
     if (!given)
         return status_ok;
     TRY(metric_from_tensor(tensor, out));
+    for (const float size : out.sizes)
+        (void)size_clamp_given(params, static_cast<double>(size));
     size_clamp_metric(params, out);
     out.weight = weight;
     return status_ok;

@@ -2,6 +2,7 @@
 // of the surface mesher's session inside.
 #include "tiskel/tiskel.h"
 
+#include <cmath>
 #include <cstdio>
 
 int tiskel_refuse_boundary()
@@ -140,6 +141,8 @@ static int copy_vertices(const tiskel_session &session, orvel_mesh *mesh, tiskel
         TRY(orvel_mesh_get_vertex_coordinates(mesh, i, uvw));
         TRY(session.parameterisation(uvw, xyz, nullptr, nullptr, nullptr, nullptr, nullptr,
                                      session.parameterisation_data));
+        if (!std::isfinite(uvw[0] + uvw[1] + xyz[0] + xyz[1] + xyz[2]))
+            return tiskel_refuse_boundary();
         boundary.vertices[i].uv = {uvw[0], uvw[1]};
         boundary.vertices[i].xyz = {xyz[0], xyz[1], xyz[2]};
     }

@@ -1,5 +1,6 @@
 // Compute and update calls: what they refuse, what they keep, and what remains after a failure.
 #include "session_on_model.h"
+#include "support/flat_face.h"
 
 #include <set>
 
@@ -55,6 +56,28 @@ TEST(compute, leaves_the_options_as_they_were)
         counts[used] = on.vertex_count();
     }
     EXPECT_EQ(counts[0], counts[1]);
+}
+
+// Elements ten thousand times as long as they are wide are flat only where nobody wants them.
+TEST(compute, fills_a_needle_with_needles)
+{
+    session_on_model on([](orvel_context *context, const model_options &) {
+        constexpr double width = 0.001;
+        return flat_model(context,
+                          {flat_line(1, 1, 2, {0, 0}, {10, 0}), flat_line(2, 2, 3, {10, 0}, {10, width}),
+                           flat_line(3, 3, 4, {10, width}, {0, width}), flat_line(4, 4, 1, {0, width}, {0, 0})});
+    });
+    on.set("metric", "anisotropic");
+    on.set("physical_size_mode", "local");
+    on.set("min_size", "1e-6");
+    on.set_sizes(sizemap::metric_in_space, [](const double *, double *metric, void *) {
+        std::fill_n(metric, 6, 0);
+        metric[0] = metric[5] = 1;
+        metric[2] = 1e8;
+        return 0;
+    });
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_NEAR(on.vertex_count(), 11 * 11, 0.2 * 11 * 11);
 }
 
 TEST(compute, meshes_around_a_face_that_it_cannot_mesh)

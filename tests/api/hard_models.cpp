@@ -83,6 +83,15 @@ const hard_model hard_models[] = {
          return model_plane(c, {square(2), circle({-1, 0}, 0.9999, -1)}, o);
      },
      usual},
+    {"sides that cross beside their corner",
+     [](context c, how o) {
+         const double radius = std::hypot(1, 0.2), start = std::atan2(0.2, 1);
+         return model_plane(
+             c,
+             {{{{-1, -1}, {1, -1}}, {{1, -1}, {1, 1}}, {{0, 0.8}, {start, -pi - start}, radius}, {{-1, 1}, {-1, -1}}}},
+             o);
+     },
+     usual},
     {"coarse holes at a corner",
      [](context c, how o) {
          return model_plane(c, {square(2), circle({-1.2, -1.1}, 0.7, -1), circle({0.2, -0.8}, 0.5, -1)}, o);

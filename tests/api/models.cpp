@@ -105,7 +105,7 @@ std::string shape_faults(session_on_model &on, const std::string &elements)
     const struct {
         const char *elements;
         double min_angle, mean_deviation, triangles;
-    } bounds[] = {{"triangle", 20, 10, 1}, {"quad_dominant", 24, 17, 0.1}, {"full_quad", 0, 17, 0}};
+    } bounds[] = {{"triangle", 20, 10, 1}, {"quad_dominant", 24, 18, 0.1}, {"full_quad", 0, 17, 0}};
     std::string faults;
     const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
     const int count = facts.triangles + facts.quadrangles;

@@ -84,12 +84,34 @@ TEST(sizes, of_points_hold_around_them)
 
 TEST(sizes, that_do_not_count_are_told)
 {
-    session_on_model on(model_square);
-    on.set("metric", "anisotropic");
-    on.set("physical_size_mode", "local");
-    on.set_sizes(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
-    EXPECT_EQ(on.compute(), 0);
-    EXPECT_NE(on.said.find("do not count with the option metric"), std::string::npos) << on.said;
+    const struct {
+        const char *physical, *metric, *told;
+    } cases[] = {
+        {"local", "isotropic", nullptr},
+        {"local", "anisotropic", "do not count with the option metric"},
+        {"global", "isotropic", "count only with the option physical_size_mode"},
+    };
+    for (const auto &[physical, metric, told] : cases) {
+        session_on_model on(model_square);
+        on.set("metric", metric);
+        on.set("physical_size_mode", physical);
+        on.set_sizes(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said.find("Warning") != std::string::npos, told != nullptr) << on.said;
+        EXPECT_TRUE(!told || on.said.find(told) != std::string::npos) << on.said;
+    }
+}
+
+TEST(sizes, numbers_of_points_count_with_either_mode)
+{
+    for (const char *mode : {"physical_size_mode", "geometric_size_mode"}) {
+        session_on_model on(model_square);
+        on.set(mode, "local");
+        on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) { return *count = 24, 0; });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(boundary_segments(on), 4 * 23) << mode;
+        EXPECT_EQ(on.said, "") << mode;
+    }
 }
 
 // Without a gradation small sizes on one edge of a box stay on that edge, and nothing coarsens it.

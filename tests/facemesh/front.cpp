@@ -285,6 +285,61 @@ TEST(front, goes_round_thin_tubes)
     EXPECT_NEAR(measure_face(*mesh).triangles, expected, 0.2 * expected);
 }
 
+static test_profile flat_profile(double v)
+{
+    return {v, 0, 1, 0, 0, 0};
+}
+static test_profile cone_profile(double v)
+{
+    return {0.6 * v, 0.8 * v, 0.6, 0.8, 0, 0};
+}
+
+// The straight edges along the outer side of a ring cut off much more than an element is high: what stands between such
+// an edge and its arc would be joined to it by a triangle that is folded over.
+TEST(front, keeps_inside_the_chords_of_the_boundary)
+{
+    test_face ring = {revolved_surface<flat_profile>,
+                      [](const vec2 &) { return 0.02; },
+                      {},
+                      {rectangle({0, 0.8}, {1, 1}, 40, 10, 2, 10)}};
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(ring, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    EXPECT_GT(measure_face(*mesh).triangles, 500);
+    for (int t = 1; t <= mesh->triangle_count; t++)
+        if (const int *v = mesh->triangles[t].vertices; in_domain(*mesh, mesh->triangles[t])) {
+            const vec3 &a = mesh->points[v[0]].xyz;
+            EXPECT_LT(cross(mesh->points[v[1]].xyz - a, mesh->points[v[2]].xyz - a).z, 0); // as Su x Sv
+        }
+}
+
+// Sizes round a cone shrink with it, those along it don't: near the tip no place has the right length from both ends of
+// an edge, and yet many elements go round there.
+TEST(front, goes_round_the_tip_of_a_cone)
+{
+    test_face face = {revolved_surface<cone_profile>, {}, [](const vec2 &uv) {
+                          aniso_metric m;
+                          const double c = std::cos(uv.x), s = std::sin(uv.x);
+                          metric_set_directions(m, {-s, c, 0}, {0.6 * c, 0.6 * s, 0.8});
+                          m.sizes[0] = static_cast<float>(0.15 * uv.y);
+                          m.sizes[1] = m.sizes[2] = 1;
+                          return m;
+                      }};
+    test_loop &loop = face.loops.emplace_back();
+    loop.points = {{1.27, 1.12}, {1.26, 0.46}, {1.03, 0.016}, {0.5, 0.005}, {0, 0.003},
+                   {6, 0.003},   {4.8, 0.005}, {4.3, 0.016},  {4.1, 0.46},  {4.1, 1.47}};
+    std::reverse(loop.points.begin(), loop.points.end());
+    add_side(loop, {1.27, 1.47}, {4.1, 1.47}, 11);
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    double widest = 0; // angle of an inner edge
+    for (const measured_edge &e : measure_edges(*mesh))
+        if (e.triangles == 2 && length(mesh->points[e.a].xyz) > 0.01 && length(mesh->points[e.b].xyz) > 0.01)
+            widest = std::max(widest, std::fabs(mesh->points[e.a].uv.x - mesh->points[e.b].uv.x) / mesh->scale);
+    EXPECT_LT(widest, 1);
+}
+
 TEST(front, is_repeatable)
 {
     test_face face = square_face(20);

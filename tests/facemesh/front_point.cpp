@@ -28,15 +28,16 @@ static int nearest_vertex(mesh2d &mesh, const mesh2d_length_end &place, double &
 TEST(front_point, finds_what_is_too_close)
 {
     test_face face = sphere_face(0.1, 1.2, -0.5, 1.3);
-    face.size = [](const vec2 &uv) { return 0.05 + 0.05 * uv.x; };
-    face.loops = {rectangle({0, -0.5}, {1.2, 1.3}, 2, 2, 2, 2)}; // coarse, so that the cells have to be divided
+    face.size = [](const vec2 &uv) { return 0.002 + 0.1 * length(uv); };
+    face.loops = {rectangle({0, -0.5}, {1.2, 1.3}, 2, 2, 2, 2)};
     owned<mesh2d> mesh;
     ASSERT_EQ(start_face(face, mesh), 0);
     ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
     mesh2d_frontal_context context;
     context.mesh = mesh.get();
     ASSERT_EQ(mesh2d_frontal_build_point_grid(context), 0);
-    EXPECT_GE(context.point_grid.nx, 8);
+    for (const mesh2d_point_node &node : context.point_grid.nodes) // also where the vertices crowd
+        EXPECT_LE(node.children ? 0 : node.count, 6);
 
     std::mt19937 random(1);
     const auto between = [&](double low, double high) { return low + (high - low) * (random() / 4294967296.0); };

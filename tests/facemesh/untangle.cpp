@@ -2,7 +2,7 @@
 #include "facemesh/untangle.h"
 
 #include "facemesh/quads.h"
-#include "front_face.h"
+#include "patch_face.h"
 
 static vec3 corner_of_element(const mesh2d &mesh, const int *corners, int count, int k)
 {
@@ -50,6 +50,99 @@ TEST(untangle, unfolds_triangles_in_space)
             tried++;
         }
     EXPECT_GT(tried, 0);
+}
+
+// Whether each triangle faces as Su x Sv does at its first corner.
+static int count_backs(mesh2d &mesh)
+{
+    int backs = 0;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (const int *v = mesh.triangles[t].vertices; in_domain(mesh, mesh.triangles[t])) {
+            vec3 su, sv;
+            surface_eval_move(mesh.eval, to_real(mesh, mesh.points[v[0]].uv));
+            EXPECT_EQ(cad_eval_get_derivatives(mesh.eval, su, sv), 0);
+            backs += dot(corner_of_element(mesh, v, 3, 0), cross(su, sv)) <= 0;
+        }
+    return backs;
+}
+
+static test_profile disc_profile(double v)
+{
+    return {v, 0, 1, 0, 0, 0};
+}
+
+// The inner side of a ring bulges into the face, though less than it seems to do in the plane: triangles that have all
+// corners on it lie folded over, one upon the other, and only the outermost has a sound neighbour.
+TEST(untangle, unfolds_one_triangle_after_the_other)
+{
+    test_face ring = {revolved_surface<disc_profile>, [](const vec2 &) { return 10; }};
+    test_loop &loop = ring.loops.emplace_back();
+    constexpr int n = 24;
+    for (int i = 0; i < n; i++) {
+        const double u = static_cast<double>(i) / n;
+        loop.points.push_back({u, 1 - 0.2 * u * (1 - u)});
+    }
+    loop.points.insert(loop.points.end(), {{1, 1}, {1, 2}, {0, 2}});
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(ring, mesh), 0);
+    const int last = mesh2d_box_corners + n + 1; // vertex on the inner side
+    for (int t = 1; t <= mesh->triangle_count; t++)
+        for (int k = 0; k < 3; k++) {
+            const mesh2d_triangle &triangle = mesh->triangles[t];
+            int c[4]; // the edge runs from c[1] to c[3]
+            if (triangle.kinds[k] || !triangle.neighbours[k])
+                continue;
+            mesh2d_pair_corners(*mesh, t, k, c);
+            const bool leaves = (c[1] > last) != (c[3] > last);
+            if (leaves && signed_area(*mesh, c[0], c[1], c[2]) > 0 && signed_area(*mesh, c[0], c[2], c[3]) > 0) {
+                ASSERT_EQ(mesh2d_flip_edge(*mesh, t, k), 0);
+            }
+        }
+    ASSERT_GT(count_backs(*mesh), n / 2);
+    ASSERT_EQ(mesh2d_untangle(*mesh), 0);
+    EXPECT_EQ(count_backs(*mesh), 0);
+    EXPECT_EQ(check_mesh2d(*mesh), "");
+}
+
+// Where a face goes more than half round a pole in one step, there is no vertex to which its triangles could turn.
+TEST(untangle, puts_a_vertex_behind_a_pole)
+{
+    constexpr double pole = M_PI / 2;
+    test_face face = {revolved_surface<sphere_profile>, [](const vec2 &) { return 1; }};
+    test_loop &loop = face.loops.emplace_back();
+    loop.points = {{0, pole}, {0.1, pole - 0.01}, {0.4, pole - 0.1}, {3.4, pole - 0.1}, {3.7, pole - 0.003}};
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    ASSERT_GT(count_backs(*mesh), 0);
+    const int before = mesh->point_count;
+    ASSERT_EQ(mesh2d_untangle(*mesh), 0);
+    EXPECT_EQ(count_backs(*mesh), 0);
+    EXPECT_EQ(mesh->point_count, before + 1);
+    EXPECT_EQ(check_mesh2d(*mesh), "");
+}
+
+// A strip along a pipe, one element wide, whose ends have a vertex in the middle. They must not hold a triangle, whose
+// corners are all but one line in the plane.
+TEST(untangle, leaves_no_triangle_upright_on_the_border)
+{
+    test_face face = {revolved_surface<cylinder_profile>,
+                      [](const vec2 &) { return 1.5; },
+                      {},
+                      {rectangle({0, 0}, {1.5, 6}, 2, 2, 2, 2)}};
+    face.loops[0].points[1].y = -1e-5;
+    patch_run run;
+    ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+    ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.25"), 0);
+    ASSERT_EQ(run.set("optimise", "yes"), 0);
+    ASSERT_EQ(set_face(run.mesher, face), 0);
+    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+    const auto &at = run.mesher->result->vertices;
+    for (int i = 1; i <= run.mesher->result->element_count; i++) {
+        int count, v[4], kind;
+        ASSERT_EQ(patch_mesher_get_element(run.mesher, i, count, v, kind), 0);
+        EXPECT_TRUE(count == 4 || kind == static_cast<int>(patch_region_outside) ||
+                    signed_area(at[v[0]].uv, at[v[1]].uv, at[v[2]].uv) > 0.1);
+    }
 }
 
 // A vertex of a grid that is drawn almost onto the diagonal of a cell leaves a corner of nearly a half turn there.

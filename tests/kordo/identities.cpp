@@ -227,13 +227,19 @@ TEST(identities, distance_of_curves_sampled_differently)
         return points;
     };
     const kordo_polyline line = kordo_segment({0, 0}, {2, 0}, 7), shifted = kordo_segment({0, 0.5}, {2, 0.5}, 3);
+    const kordo_polyline fine = kordo_segment({0, 0}, {2, 0}, 200);
+    kordo_polyline hooked = fine; // runs back at its begin, much further than its samples lie apart
+    hooked.insert(hooked.begin() + 1, {{0.04, 0}, {-0.04, 0}});
     const struct {
         kordo_polyline a, b;
         double least, most; // distance
-    } cases[] = {
-        {line, kordo_segment({0, 0}, {2, 0}, 31), 0, 1e-12}, {line, shifted, 0.5, 0.5 + 1e-12},
-        {line, {{0, 0}, {1, 1}, {2, 0}}, 0.7, 1.0 + 1e-12},  {loop(0.5, 40, 0), loop(0.5, 64, 0.3), 0, 0.01},
-        {loop(0.002, 40, 0), loop(0.002, 64, 0.3), 0, 0.01}, {loop(0.002, 12, 0), loop(0.002, 200, 0.3), 0, 0.05}};
+    } cases[] = {{line, kordo_segment({0, 0}, {2, 0}, 31), 0, 1e-12},
+                 {line, shifted, 0.5, 0.5 + 1e-12},
+                 {line, {{0, 0}, {1, 1}, {2, 0}}, 0.7, 1.0 + 1e-12},
+                 {loop(0.5, 40, 0), loop(0.5, 64, 0.3), 0, 0.01},
+                 {loop(0.002, 40, 0), loop(0.002, 64, 0.3), 0, 0.01},
+                 {loop(0.002, 12, 0), loop(0.002, 200, 0.3), 0, 0.05},
+                 {fine, hooked, 0, 0.09}};
     for (const auto &[a, b, least, most] : cases) {
         kordo_fixture f;
         const kordo_polyline back(b.rbegin(), b.rend());

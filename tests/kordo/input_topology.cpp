@@ -105,6 +105,27 @@ TEST(input_topology, keeps_points_with_different_ids_apart)
     EXPECT_EQ(edges_used(f.model, 2), 0);
 }
 
+// Both squares came without their common side, and what closes them has no id. Their other sides have points in common.
+TEST(input_topology, one_side_closes_two_faces)
+{
+    for (const double bulge : {0.0, 0.3}) {
+        kordo_fixture f;
+        kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+        kordo_face *right = add_kordo_face(
+            f, {}, {{{1, 0}, {2, 0}}, {{2, 0}, {2, 1}}, {{2, 1}, {1, 1}}, {{1, 1}, {1 + bulge, 0.5}, {1, 0}}});
+        give_id(*left->curves[0], 60, 1, 7);
+        give_id(*right->curves[0], 61, 7, 2);
+        give_id(*right->curves[2], 62, 3, 8);
+        give_id(*left->curves[2], 63, 8, 4);
+        give_id(*left->curves[1], 0);
+        give_id(*right->curves[3], 0);
+        number_kordo_model(f);
+        ASSERT_EQ(import_topology(f), 0);
+        EXPECT_EQ(edges_used(f.model, 2), bulge == 0);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
+}
+
 // A repair cuts the side of one face, and the whole side of its neighbour follows.
 TEST(input_topology, a_cut_is_made_on_all_uses)
 {
@@ -163,22 +184,29 @@ TEST(input_topology, a_disc_fits_on_a_cylinder)
         }
 }
 
-// The outline of a wing's section runs around it, and a short edge joins its ends: too close to tell them from one point,
-// but for the other use of the outline, which has the same two.
+// The outline of a wing's section runs around it, and a short edge joins its ends: too close to tell them from one
+// point, but for the other use of the outline, which has the same two.
 TEST(input_topology, a_blunt_edge_stays_open)
 {
     const double width = 4e-4; // below the sewing tolerance
-    kordo_fixture f;
-    std::vector<kordo_polyline> outline = {arc({}, 1, width, 2 * pi, 64)};
-    kordo_face *tip = add_kordo_face(f, {}, {outline[0], {outline[0].back(), outline[0].front()}});
-    kordo_face *wing = add_kordo_face(f, {.kind = model_surface::cylinder}, kordo_rectangle({width, 0}, {2 * pi, 1}, 64));
-    give_id(*tip->curves[0], 50);
-    give_id(*wing->curves[0], 50);
-    number_kordo_model(f);
-    ASSERT_EQ(import_topology(f), 0);
-    EXPECT_EQ(edges_used(f.model, 2), 1);
-    EXPECT_NE(kordo_curve_vertex(*tip->curves[1], 0).id, kordo_curve_vertex(*tip->curves[1], 1).id);
-    EXPECT_EQ(check_kordo_model(f.model), "");
+    for (const bool cut : {false, true}) {
+        kordo_fixture f;
+        std::vector<kordo_polyline> outline = {arc({}, 1, width, 2 * pi, 64)};
+        kordo_face *tip = add_kordo_face(f, {}, {outline[0], {outline[0].back(), outline[0].front()}});
+        kordo_face *wing =
+            add_kordo_face(f, {.kind = model_surface::cylinder}, kordo_rectangle({width, 0}, {2 * pi, 1}, 64));
+        give_id(*tip->curves[0], 50);
+        give_id(*wing->curves[0], 50);
+        number_kordo_model(f);
+        kordo_curve *piece = nullptr;
+        if (cut) {
+            ASSERT_EQ(kordo_curve_split(*wing->curves[0], 30, 0, 0.5, false, false, piece), 0);
+        }
+        ASSERT_EQ(import_topology(f), 0);
+        EXPECT_EQ(edges_used(f.model, 2), 1 + cut);
+        EXPECT_NE(kordo_curve_vertex(*tip->curves[1], 0).id, kordo_curve_vertex(*tip->curves[1], 1).id);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
 }
 
 // The neighbours of a face that was given up keep their edges; a short edge that a neighbour collapsed goes everywhere.

@@ -192,7 +192,9 @@ TEST_F(periodicity, only_declarations_can_contradict_each_other)
     model.periodicity->face_periodicity_count = 4;
     fixture.process->options.verbose_level = 20;
     EXPECT_EQ(read_and_group(), -1);
-    EXPECT_EQ(fixture.texts, message_texts{"cyclic face periodicity : not allowed\n"});
+    EXPECT_EQ(fixture.texts,
+              (message_texts{"cyclic face periodicity : not allowed\n",
+                             "The periodicity of the CAD faces with ids 1 and 3 contradicts the others\n"}));
 }
 
 TEST_F(periodicity, writes_every_pair_of_a_class)

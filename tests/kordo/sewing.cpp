@@ -176,6 +176,22 @@ TEST(sewing, closes_a_seam_whose_sides_are_divided_differently)
     EXPECT_EQ(check_kordo_model(f.model), "");
 }
 
+// A long pin in the holes of two plates: all seams lie on one line, and the sides of each meet those of the others.
+TEST(sewing, closes_seams_that_lie_on_those_of_other_parts)
+{
+    kordo_fixture f;
+    f.process->options.process_3d_topology = 1;
+    for (const auto &[low, high] : {std::pair{0.0, 1.0}, {0.0, 0.4}, {0.4, 1.0}})
+        add_kordo_face(f, {.kind = model_surface::cylinder}, kordo_rectangle({0, low}, {2 * pi, high}, 40));
+    number_kordo_model(f);
+    for (kordo_face *face : f.model.faces)
+        close_face(*face);
+    ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+    ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
+    EXPECT_EQ(count_uses(f.model).count(1), 0U);
+    EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
 TEST(sewing, joins_any_number_of_faces_along_one_edge)
 {
     kordo_fixture f;

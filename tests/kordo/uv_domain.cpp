@@ -78,6 +78,25 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     }
 }
 
+// Two periods of a cylinder, half of each circle said to be a point: so some programs close a face that they have
+// moved.
+TEST(uv_domain, drops_points_that_run_round_the_surface)
+{
+    constexpr int n = 40, points[] = {2, 5};
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                                       {kordo_segment({0, 0}, {turn, 0}, n), kordo_segment({turn, 0}, {turn, 1}),
+                                        kordo_segment({turn, 1}, {0, 1}, n), kordo_segment({0, 1}, {-turn, 1}, n),
+                                        kordo_segment({-turn, 1}, {-turn, 0}), kordo_segment({-turn, 0}, {0, 0}, n)});
+    number_kordo_model(fixture);
+    for (const int i : points)
+        face.curves[i]->flags |= kordo_curve_degenerated_candidate;
+    ASSERT_EQ(kordo_face_process_uv_domain(face), 0);
+    EXPECT_TRUE(face.flags & kordo_face_uv_ok);
+    EXPECT_NEAR(kordo_enclosed_area(face), turn, 0.01);
+    EXPECT_EQ(check_kordo_model(fixture.model), "");
+}
+
 TEST(uv_domain, cuts_curves_at_the_seam_on_the_surface)
 {
     kordo_fixture fixture;

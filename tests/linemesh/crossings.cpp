@@ -180,6 +180,25 @@ TEST(crossings, full_quadrangle_faces_keep_even_edges)
         EXPECT_EQ(segment_count(edge) % 2, 0);
 }
 
+// The corners of a long hole come through the chords of a circle, which follow it sooner than they are given up.
+TEST(crossings, bent_sides_are_split_before_points_go)
+{
+    line_fixture f([](orvel_context *context) {
+        const vec2 corners[4] = {{-0.97, -0.14}, {0.97, -0.14}, {0.97, 0.14}, {-0.97, 0.14}};
+        std::vector<flat_curve> curves = {flat_arc(1, 1, 1, 1, 0, 2 * pi)};
+        for (int i = 0; i < 4; i++)
+            curves.push_back(flat_line(i + 2, i + 2, (i + 1) % 4 + 2, corners[i], corners[(i + 1) % 4]));
+        return flat_model(context, curves);
+    });
+    f.mesher.element_code = "q1.1";
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.id == 1 ? 24 : 2); });
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(count_crossings(f.mesher), 0);
+    EXPECT_GE(segment_count(f.edge(1)), 24);
+}
+
 // A wavy strip repairs the curve that it shares with a full-quadrangle face, whose edges must stay even.
 TEST(crossings, a_point_that_makes_a_count_even_makes_no_crossing)
 {
@@ -289,7 +308,7 @@ TEST(crossings, a_boundary_that_runs_over_itself_does_not_grow_without_end)
 TEST(crossings, what_no_repair_can_help_ends_marked)
 {
     const auto lens = [](orvel_context *context) { // two arcs, the second one bulges across the first
-        return flat_model(context, {flat_arc(1, 1, 2, 1, 0, pi), flat_arc(2, 2, 1, 0.5, pi, 2 * pi, {-0.5, 0}),
+        return flat_model(context, {flat_arc(1, 4, 2, 1, 0, pi), flat_arc(2, 2, 1, 0.5, pi, 2 * pi, {-0.5, 0}),
                                     flat_line(3, 1, 3, {0, 0}, {0.3, 1.5}), flat_line(4, 3, 2, {0.3, 1.5}, {-1, 0})});
     };
     for (const char *code : {"p1", "q1.0", "q1.1"}) {

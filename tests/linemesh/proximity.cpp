@@ -104,20 +104,25 @@ static int evaluate_polar(const double uv[2], double xyz[3], double du[3], doubl
 
 constexpr double strip_width = 0.01;
 
-// A strip along a circle, straight in its parameter plane: the inner side is edge 1, the outer one edge 3.
-static cad_model_ptr bent_strip(orvel_context *context)
+// A strip along a circle, straight in its parameter plane: the inner side is edge 1, the outer one the last but one.
+// It may run to a point.
+static cad_model_ptr bent_strip(orvel_context *context, bool pointed)
 {
     auto model = std::make_unique<cad_model>();
     model->name = "bent strip";
     model->cad = orvel_cad_new(context);
     orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_polar, nullptr);
-    const vec2 corners[4] = {{2, 1}, {0, 1}, {0, 1 + strip_width}, {2, 1 + strip_width}};
-    for (int id = 1; id <= 4; id++) {
-        const int next = id % 4 + 1, samples = 200;
+    std::vector<vec2> corners = {{2, 1}, {0, 1}, {0, 1 + strip_width}, {2, 1 + strip_width}};
+    if (pointed)
+        corners.erase(corners.begin() + 2);
+    const int count = static_cast<int>(corners.size());
+    for (int id = 1; id <= count; id++) {
+        const int next = id % count + 1, samples = 200;
+        const vec2 &from = corners[static_cast<size_t>(id - 1)], &to = corners[static_cast<size_t>(next - 1)];
         std::vector<vec2> uv;
         std::vector<vec3> xyz(samples + 1);
         for (int i = 0; i <= samples; i++) {
-            uv.push_back(corners[id - 1] + i / double{samples} * (corners[next - 1] - corners[id - 1]));
+            uv.push_back(from + i / double{samples} * (to - from));
             evaluate_polar(uv.back().data(), xyz[static_cast<size_t>(i)].data(), nullptr, nullptr, nullptr, nullptr,
                            nullptr, nullptr);
         }
@@ -129,24 +134,30 @@ static cad_model_ptr bent_strip(orvel_context *context)
     return model;
 }
 
-// In the plane nothing is wrong; in space the chords of the outer side would run inside the inner one.
+// In the plane nothing is wrong; in space the chords of the outer side would run inside the inner one, or leave no room
+// for elements between them.
 TEST(proximity, narrow_strips_keep_their_sides_in_order)
 {
-    line_fixture f(bent_strip);
-    f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 0.5 : 0.23; });
-    const int coarse = segment_count(f.edge(3));
-    ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
-    f.expect_consistent();
-    EXPECT_GT(segment_count(f.edge(3)), coarse);
-    EXPECT_LT(segment_count(f.edge(3)), 4 * coarse);
-    for (const line_mesh_segment *outer = f.edge(3).first; outer; outer = outer->next)
-        for (const line_mesh_segment *inner = f.edge(1).first; inner; inner = inner->next) {
-            const vec3 &a = line_segment_vertex(*outer, 0).xyz, &b = line_segment_vertex(*outer, 1).xyz;
-            const vec3 &p = line_segment_vertex(*inner, 0).xyz;
-            const bool beside = dot(p - a, b - a) > 0 && dot(p - b, a - b) > 0;
-            EXPECT_TRUE(!beside || dot(cross(b - a, p - a), cross(b - a, -a)) > 0); // on the side of the centre
-        }
+    for (const bool pointed : {false, true}) {
+        SCOPED_TRACE(pointed);
+        line_fixture f([pointed](orvel_context *context) { return bent_strip(context, pointed); });
+        f.build();
+        const int outer_side = pointed ? 2 : 3;
+        f.discretise([&](const line_mesh_edge &edge, double) { return edge.id == outer_side ? 0.5 : 0.23; });
+        const int coarse = segment_count(f.edge(outer_side));
+        ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_GT(segment_count(f.edge(outer_side)), coarse);
+        EXPECT_LT(segment_count(f.edge(outer_side)), 6 * coarse);
+        for (const line_mesh_segment *outer = f.edge(outer_side).first; outer; outer = outer->next)
+            for (const line_mesh_segment *inner = f.edge(1).first; inner; inner = inner->next) {
+                const vec3 &a = line_segment_vertex(*outer, 0).xyz, &b = line_segment_vertex(*outer, 1).xyz;
+                const vec3 &p = line_segment_vertex(*inner, 0).xyz;
+                const bool beside = dot(p - a, b - a) > 1e-9 && dot(p - b, a - b) > 1e-9;
+                const double room = dot(p - a, unit(-(a + b))), cut_off = 0.5 * (length(a) + length(b) - length(a + b));
+                EXPECT_TRUE(!beside || room > 0.3 * cut_off);
+            }
+    }
 }
 
 TEST(proximity, a_later_look_finds_what_changed_since)

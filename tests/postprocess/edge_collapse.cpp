@@ -208,6 +208,23 @@ TEST(edge_collapse, neither_tears_nor_closes_a_surface)
                 EXPECT_FALSE(collapsed) << a << " " << b;
             }
     }
+
+    // A square over triangles, two of which meet along its diagonal from 2 to 4. Its side from 1 to 4 must not join
+    // them.
+    hand_made h;
+    for (const vec3 &corner : {vec3{0, 0, 0}, vec3{1, 0, 0}, vec3{1, 1, 0}, vec3{0, 1, 0}, vec3{0.4, 0.4, -0.4},
+                               vec3{0.7, 0.7, -0.4}, vec3{0.4, 0, -0.4}, vec3{0, 0.4, -0.4}})
+        h.vertex(corner);
+    h.element({1, 2, 3, 4});
+    constexpr int below[][3] = {{2, 1, 7}, {1, 8, 7}, {1, 4, 8}, {4, 5, 8}, {4, 2, 5},
+                                {2, 7, 5}, {7, 8, 5}, {2, 4, 6}, {4, 3, 6}, {3, 2, 6}};
+    for (const auto &[a, b, c] : below)
+        h.element({a, b, c});
+    ASSERT_EQ(smesh_prepare(h.mesh), 0);
+    bool collapsed = false;
+    ASSERT_EQ(smesh_collapse_edge(h.mesh, 1, 2, smesh_collapse_mode::reduced, {.allow_special_ends = true}, collapsed),
+              0);
+    EXPECT_FALSE(collapsed) << "four elements on one side";
 }
 
 // ---- Curves and wires ----

@@ -255,23 +255,27 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
     }
 }
 
+// So many elements that threads take part in the swaps too.
 TEST(intersection_correction, repairs_alike_on_any_number_of_threads)
 {
     const context_owner owner;
-    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.0007}};
+    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.0006}};
     orvel_cad *cad = orvel_cad_new(owner.context);
     add_bowl(cad, 1, sides[0]);
     add_bowl(cad, 2, sides[1]);
-    std::vector<vec3> made[2];
+    std::vector<vec3> made[2]; // the corners of all elements
     for (const int run : {0, 1}) {
         smesh mesh;
-        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 64, 1), uneven_square(10, 64, 2)}), 0);
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 72, 1), uneven_square(10, 72, 2)}), 0);
         const int vertices = mesh.vertices.count;
         mesh.threads = run ? 4 : 1;
+        EXPECT_EQ(mpp_swap_pass(mesh, false), 0);
+        EXPECT_GT(mesh.swapped_edges, 100);
         EXPECT_EQ(correct(mesh), 0);
         EXPECT_GT(mesh.vertices.count, vertices);
-        for (const smesh_vertex &vertex : mesh.vertices)
-            made[run].push_back(vertex.xyz);
+        for (const smesh_element &element : mesh.elements)
+            for (int k = 0; k < 3; k++)
+                made[run].push_back(mesh.vertex(element.corners[k]).xyz);
     }
     EXPECT_TRUE(std::equal(made[0].begin(), made[0].end(), made[1].begin(), made[1].end(),
                            [](const vec3 &a, const vec3 &b) { return length(a - b) == 0; }));

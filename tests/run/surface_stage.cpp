@@ -167,11 +167,12 @@ struct counted_questions {
     model_run &at;
     int patience;
     std::atomic<int> asked = 0;
+    const std::thread::id polling = std::this_thread::get_id(); // must not wait for itself
 
     static int answer(const double *, double *size, void *data)
     {
         counted_questions &self = *static_cast<counted_questions *>(data);
-        if (++self.asked > self.patience)
+        if (++self.asked > self.patience && std::this_thread::get_id() != self.polling)
             while (self.at.polls < self.at.stop_at_poll)
                 std::this_thread::yield();
         *size = 0.1;

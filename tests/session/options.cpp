@@ -151,6 +151,7 @@ TEST_F(session_options, dumps_them_whatever_their_length)
     EXPECT_EQ(get("debug_directory"), directory);
     set("verbose", "10");
     set("max_size", "1e300");
+    texts.clear();
     ASSERT_EQ(veldra_session_dump_options(session), 0);
     ASSERT_EQ(texts.size(), 71u); // a heading, 69 options in a fixed order and an end
     EXPECT_EQ(texts[1], "verbose : 10.000000\n");

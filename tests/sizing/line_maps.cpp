@@ -56,6 +56,17 @@ TEST(line_maps, the_smaller_size_around_a_curve)
     }
 }
 
+// The side of the parameter plane at a pole is one place, whatever length rounding gives it.
+TEST(line_maps, poles_are_not_sampled)
+{
+    sizing_run r(model_sphere, {.scale = 3, .offset = {1e-16, 1e-16, -3}});
+    r.params().flags = params_anisotropic;
+    ASSERT_EQ(r.import(), 0);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(dcm_compute_line_backmaps(r.model()), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), ""); // complaints of directions without length
+}
+
 // One corner of a unit square wants 1, the others 4, and sizes grow by 0.5 a unit of length.
 TEST(line_maps, sizes_grow_along_curves)
 {

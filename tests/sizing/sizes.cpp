@@ -181,6 +181,32 @@ TEST(curvature, torus)
     }
 }
 
+// Stretched elements are straight, and the circles that they follow bend within the surface: on top of a torus, where
+// these have no curvature of their own, an element reaches as far as its width allows. Those of a cone are straight.
+TEST(face_size, stretches_no_further_than_the_surface_runs_straight)
+{
+    for (const double scale : {0.01, 1.0, 100.0}) {
+        sizing_run torus(model_torus, {.scale = scale}), cone(model_cone, {.scale = scale});
+        for (sizing_run *r : {&torus, &cone}) {
+            r->params().flags |= params_anisotropic;
+            r->params().min_size_relative = 1e-9;
+            ASSERT_EQ(r->import(), 0);
+        }
+        aniso_metric metric;
+        int in_layer = 0;
+        ASSERT_EQ(size_face_metric(torus.model().faces[0], {0, pi / 2}, nullptr, in_layer, metric), 0);
+        const double across = metric_size_along(metric, {1, 0, 0}), along = metric_size_along(metric, {0, 1, 0});
+        EXPECT_NEAR(across, scale * factor8, 1e-4 * scale);
+        EXPECT_GT(along, 3 * across);
+        const double cut_off = along * along / (8 * 3 * scale); // by a chord of the circle
+        EXPECT_LT(cut_off, 0.5 * across);
+
+        const dcm_face &face = cone.model().faces[0];
+        ASSERT_EQ(size_face_metric(face, {0, 1}, nullptr, in_layer, metric), 0);
+        EXPECT_NEAR(metric.sizes[1], cone.params().max_size, 1e-4 * scale);
+    }
+}
+
 // ---- The face mesher's record ----
 
 struct counted_surface {

@@ -169,14 +169,15 @@ TEST(one_face, lies_on_its_surface)
 
 TEST(one_face, refuses_what_is_no_boundary)
 {
-    boundary twice = square(), point = square(), beyond = square();
+    boundary twice = square(), point = square(), beyond = square(), nowhere = square();
+    nowhere.points[3].x = std::nan("");
     twice.edges.push_back({2, 1});
     point.edges.push_back({3, 3});
     beyond.edges.push_back({1, 41});
     const struct {
         boundary given;
         int answer;
-    } cases[] = {{{}, -1}, {beyond, -1}, {twice, 0}, {point, 0}};
+    } cases[] = {{{}, -1}, {beyond, -1}, {nowhere, -1}, {twice, 0}, {point, 0}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         face_mesher mesher;

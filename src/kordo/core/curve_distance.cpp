@@ -5,6 +5,8 @@
 #include "kordo/core/identities.h"
 #include "kordo/core/polyline_distance.h"
 
+static constexpr double hook = 2; // its length over the distance that it seems to make
+
 struct distances {
     double max2 = 0, sum2 = 0;
     int count = 0;
@@ -32,7 +34,10 @@ template <class position> static void measure(const kordo_curve &a, const kordo_
         const double step2 = length2(p - sample(i - 1));
         const auto sample_of_b = [&](int k) { return of(b.samples[std::min(k, b.last_sample)]); };
         const int last = std::max(b.last_sample, b.first_sample + 1);
-        const double d2 = polyline_advance(sample_of_b, last, at, p, step2, std::min(tolerance2, 0.01 * step2));
+        const double near_enough2 = std::min(tolerance2, 0.01 * step2);
+        double d2 = polyline_advance(sample_of_b, last, at, p, step2, near_enough2);
+        if (d2 > step2) // perhaps b has a hook there, which is longer than a step
+            d2 = polyline_advance(sample_of_b, last, at, p, hook * hook * d2, near_enough2);
         found.max2 = std::max(found.max2, d2);
         found.sum2 += d2;
         found.count++;

@@ -81,6 +81,7 @@ static int carry_on(int status)
 // A phase of the whole model under its title.
 static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &), int level = title_level)
 {
+    TRY(kordo_check_interrupt(*model.process));
     send_title(model, title, level);
     return phase(model);
 }
@@ -98,9 +99,11 @@ static int analyse_in_debug(kordo_model &model)
 // A step on every face that is still there, until one fails.
 template <class function> static int for_every_face(kordo_model &model, const function &step)
 {
-    for (kordo_face *face : model.faces)
+    for (kordo_face *face : model.faces) {
+        TRY(kordo_check_interrupt(*model.process));
         if (kordo_face_is_present(face))
             TRY(step(*face));
+    }
     return status_ok;
 }
 
@@ -238,6 +241,23 @@ static bool is_made_from_mesh(const kordo_face &face)
            (orvel_cad_face_get_from_tesselation(face.cad_face, &flag) == status_ok && flag);
 }
 
+// A face without edges is there only when its surface closes by itself.
+static int report_unbounded(const kordo_face &face)
+{
+    orvel_cad_face *given = nullptr; // that of the model may be a copy with other parameters and no edges
+    int32_t edges = 0, id = 0;
+    char text[128];
+    TRY(orvel_cad_get_face(face.model->cad, face.face_id, &given));
+    TRY(orvel_cad_face_get_edge_count(given, &edges));
+    if (kordo_face_is_present(&face) || edges > 0 || face.model->process->options.message_level == 0 ||
+        orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
+        return status_ok;
+    format_text(text,
+                "The CAD face with id %ld has no edges, and its surface does not close by its periods and range\n", id);
+    kordo_message_emit(face.model->process, 0, text);
+    return status_ok;
+}
+
 // Every face gets a boundary that is closed in its parameter plane, or the one that the caller gave.
 static int process_uv_domain(kordo_face &face)
 {
@@ -248,7 +268,8 @@ static int process_uv_domain(kordo_face &face)
         return options.discard_input_2d_topology ? status_ok : import_2d_topology(face);
     const int status = kordo_face_process_uv_domain(face);
     face.curve_uv_grid.reset();
-    return carry_on(status);
+    TRY(carry_on(status));
+    return report_unbounded(face);
 }
 
 static int process_uv_domains(kordo_model &model)

@@ -59,8 +59,8 @@ static int read_end_properties(kordo_curve &curve, orvel_cad_edge *edge)
 
 // ---- Samples ----
 
-// How many steps lead from one point of an edge to the next: on a periodic surface a step of half a period could as well
-// go the other way round. That concerns the edges of poles, which are given by their two ends.
+// How many steps lead from one point of an edge to the next: on a periodic surface a step of half a period could as
+// well go the other way round. That concerns the edges of poles, which are given by their two ends.
 static int steps_between(const vec2 &a, const vec2 &b, const vec2 &period)
 {
     constexpr double longest_step = 0.1; // in periods

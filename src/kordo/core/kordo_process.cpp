@@ -60,6 +60,13 @@ static message_target target_of(kordo_process &process)
             "kordodbg"};
 }
 
+int kordo_check_interrupt(const kordo_process &process)
+{
+    int32_t stop = 0;
+    const bool asked = process.interrupt && process.interrupt(&stop, process.interrupt_data) == status_ok;
+    return asked && stop ? status_error : status_ok;
+}
+
 int kordo_message_emit(kordo_process *process, int code, const char *text)
 {
     return process ? message_send(target_of(*process), code, code, text) : status_error;

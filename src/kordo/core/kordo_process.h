@@ -136,6 +136,9 @@ void kordo_process_drop_input(kordo_process &process);
 // Sets an option; -1 for an unknown key or a value that it refuses.
 int kordo_set_param(kordo_process *process, const char *key, const char *value);
 
+// -1 when the caller wants the run to end.
+[[nodiscard]] int kordo_check_interrupt(const kordo_process &process);
+
 // Send a text under its code as it is, or with data under the number of the code. They answer the callback's status.
 int kordo_message_emit(kordo_process *process, int code, const char *text);
 int kordo_message_emit_data(kordo_process *process, int code, const int *integers, int integer_count,

@@ -6,6 +6,8 @@
 #include "mesh2cad/hybrid_build.h"
 #include "mesh2cad/import.h"
 
+#include <algorithm>
+
 static int send(int code, const char *text, const int *data, int data_count, void *sink)
 {
     kordo_process *process = static_cast<kordo_process *>(sink);
@@ -35,10 +37,25 @@ static mesh2cad_settings settings_of(kordo_process &process)
     return s;
 }
 
+// In files for printers each triangle has vertices of its own.
+static void report_loose_elements(kordo_process &process)
+{
+    const buffer<mesh2cad_working_face> &faces = process.conversion->faces;
+    const bool are_loose =
+        faces.count > 1 && std::all_of(faces.begin(), faces.end(), [](const auto &face) {
+            return std::all_of(std::begin(face.neighbours), std::end(face.neighbours), [](int f) { return f <= 0; });
+        });
+    if (are_loose && !process.options.process_3d_topology)
+        kordo_message_emit(&process, 0,
+                           "Warning : the elements of the input mesh share no vertices: each stays a face by itself, "
+                           "unless the option process_3d_topology joins them\n");
+}
+
 static int convert(kordo_process &process)
 {
     mesh2cad_context &conversion = *process.conversion;
     TRY(mesh2cad_import_mesh(conversion));
+    report_loose_elements(process);
     TRY(mesh2cad_classify(conversion));
     TRY(mesh2cad_build_cad(conversion, process.cad, process.dcad));
     process.owns_cad = 1;

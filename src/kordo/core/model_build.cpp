@@ -69,6 +69,7 @@ static int add_face(kordo_model &model, orvel_cad_face *cad_face)
     if (!face.cad_face)
         return status_no_memory;
     TRY(scan_edges(face));
+    TRY(kordo_face_find_periods(face));
     add_box(model.box, face.xyz_box);
     return model.faces.append(std::move(made));
 }
@@ -103,8 +104,10 @@ static void measure_face(kordo_face &face, int64_t &count)
 
 static int sample_faces(kordo_model &model, int64_t &count)
 {
-    for (kordo_face *face : model.faces)
+    for (kordo_face *face : model.faces) {
+        TRY(kordo_check_interrupt(*model.process));
         TRY(kordo_face_discretize_edges(*face));
+    }
     model.box.clear();
     for (kordo_face *face : model.faces) {
         measure_face(*face, count);

@@ -12,6 +12,9 @@
 // Sets `counts` anew.
 [[nodiscard]] int kordo_model_analyse_topology(kordo_model &model);
 
+// Gives a face that is open without them the periods of its surface, once its boxes are known.
+[[nodiscard]] int kordo_face_find_periods(kordo_face &face);
+
 // Makes the curves of a face, sampled, and its boxes.
 [[nodiscard]] int kordo_face_discretize_edges(kordo_face &face);
 

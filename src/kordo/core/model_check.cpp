@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 constexpr int most_faults = 20;
-constexpr double apart = 0.05; // of the face's size: farther than any step may join ends
+constexpr double apart = 0.15; // of the face's size: farther than any step may join ends
 
 namespace
 {

@@ -211,17 +211,22 @@ int kordo_read_input_periodicity(kordo_model &model)
 
 // ---- Classes ----
 
+static bool are_tied(const kordo_model &model, const kordo_face &a, const kordo_face &b)
+{
+    const int_map &classes = model.periodicity->face_class_of_face;
+    int of_a = 0, of_b = 0;
+    return int_map_get(classes, a.face_id, of_a) && int_map_get(classes, b.face_id, of_b) && of_a == of_b;
+}
+
 // Which faces of two groups correspond isn't known yet. Any of them may: a link between faces that are tied already is
 // left out.
 static int link_groups(kordo_model &model, const kordo_periodicity_spec &spec)
 {
-    const int_map &classes = model.periodicity->face_class_of_face;
     const kordo_face *first = kordo_periodicity_face_by_id(model, spec.ids[0].key(1));
     for (const int side : {1, 0})
         for (int i = 1; i <= spec.ids[side].count(); i++) {
             const kordo_face *face = kordo_periodicity_face_by_id(model, spec.ids[side].key(i));
-            int a = 0, b = 0;
-            if (int_map_get(classes, first->face_id, a) && int_map_get(classes, face->face_id, b) && a == b)
+            if (are_tied(model, *first, *face))
                 continue;
             if (kordo_face_class_add_pair(model, first->face_id, face->face_id,
                                           side == 1 ? spec.forward : kordo_point_map{}) == status_no_memory)
@@ -235,15 +240,31 @@ static bool is_between_two_faces(const kordo_periodicity_spec &spec)
     return spec.ids[0].count() == 1 && spec.ids[1].count() == 1;
 }
 
+// Ties two faces, unless that contradicts the declarations before. The caller's map is asked once more: one that fails
+// this time makes the declaration invalid after all.
+static int link_faces(kordo_model &model, kordo_periodicity_spec &spec)
+{
+    const int ids[2] = {spec.ids[0].key(1), spec.ids[1].key(1)};
+    const kordo_face &a = *kordo_periodicity_face_by_id(model, ids[0]),
+                     &b = *kordo_periodicity_face_by_id(model, ids[1]);
+    const bool tied = are_tied(model, a, b);
+    const int status = kordo_face_class_add_pair(model, a.face_id, b.face_id, spec.forward);
+    if (status == status_error && tied)
+        kordo_trace(model, 0, "The periodicity of the CAD faces with ids %ld and %ld contradicts the others\n", ids[0],
+                    ids[1]);
+    if (status == status_ok || status == status_no_memory || tied)
+        return status;
+    spec.valid = false;
+    return status_ok;
+}
+
 int kordo_build_periodicity_classes(kordo_model &model)
 {
-    const owned_row<kordo_periodicity_spec> &specs = model.periodicity->face_specs;
+    owned_row<kordo_periodicity_spec> &specs = model.periodicity->face_specs;
     TRY(kordo_periodicity_maps_new(model, 0));
-    for (const kordo_periodicity_spec *spec : specs)
+    for (kordo_periodicity_spec *spec : specs)
         if (spec->valid && is_between_two_faces(*spec))
-            TRY(kordo_face_class_add_pair(model, kordo_periodicity_face_by_id(model, spec->ids[0].key(1))->face_id,
-                                          kordo_periodicity_face_by_id(model, spec->ids[1].key(1))->face_id,
-                                          spec->forward));
+            TRY(link_faces(model, *spec));
     for (const kordo_periodicity_spec *spec : specs)
         if (spec->valid && !is_between_two_faces(*spec) && spec->ids[0].count() > 0)
             TRY(link_groups(model, *spec));

@@ -67,12 +67,17 @@ static int give_identities(kordo_curve &curve)
     return status_no_memory;
 }
 
+static bool is_too_short(const kordo_face &face, const vec2 &a, const vec2 &b)
+{
+    return !std::isinf(face.uv_diagonal) && length(b - a) < shortest_segment * face.uv_diagonal;
+}
+
 int kordo_face_insert_segment(kordo_face &face, const vec2 &a, const vec2 &b, kordo_curve *&segment)
 {
     kordo_model &model = *face.model;
     segment = nullptr;
     kordo_trace(model, 70, "INSERTING (%e, %e) -> (%e, %e) seg\n", a.x, a.y, b.x, b.y);
-    if (!std::isinf(face.uv_diagonal) && length(b - a) < shortest_segment * face.uv_diagonal) {
+    if (is_too_short(face, a, b)) {
         kordo_trace(model, 70, "REJECTED\n");
         return status_ok;
     }
@@ -131,7 +136,8 @@ static void decide_corners(closure &c)
             c.corners[u][v] = !a || !b ? corner_none : a == 1 && b == 1 ? corner_free : corner_inside;
             count[c.corners[u][v]]++;
         }
-    const bool corners_stand = c.face.flags & kordo_face_reversed || count[corner_inside] > 0 || count[corner_free] == 4;
+    const bool corners_stand =
+        c.face.flags & kordo_face_reversed || count[corner_inside] > 0 || count[corner_free] == 4;
     if (!corners_stand || count[corner_none] == 4) {
         std::fill_n(&c.corners[0][0], 4, corner_none);
         const bool u_bounded = none(0, 0) && none(0, 1), v_bounded = none(1, 0) && none(1, 1);
@@ -373,7 +379,8 @@ static int close_side(closure &c, int axis, int i, int j, int side, closing_edge
         return status_ok;
     }
     kordo_curve *segment = nullptr;
-    TRY(kordo_face_insert_segment(face, place_on_side(c, axis, from, side), place_on_side(c, axis, to, side), segment));
+    const vec2 start = place_on_side(c, axis, from, side), end = place_on_side(c, axis, to, side);
+    TRY(kordo_face_insert_segment(face, start, end, segment));
     if (segment) {
         segment->flags |= kordo_curve_boundary | kordo_curve_seam;
         if (c.period[axis] > 0)
@@ -385,8 +392,11 @@ static int close_side(closure &c, int axis, int i, int j, int side, closing_edge
         edge = closing_edge_of(*segment, kordo_first_end);
         return status_ok;
     }
-    if (!face.box_side[2 * axis + side])
+    if (!face.box_side[2 * axis + side]) {
+        if (!is_too_short(face, start, end)) // what is left may still be closed, round another part of the surface
+            face.flags |= kordo_face_to_discard;
         return status_ok;
+    }
     if (!slot.point) {
         c.stopped = true;
         return status_ok;

@@ -20,7 +20,8 @@
 
 #include <algorithm>
 
-constexpr int error_text = -1;                  // code of a message
+constexpr int error_text = -1; // code of a message
+constexpr int message_open_boundary = 8011;
 constexpr double longer_than_period = 1 + 1e-6; // in periods
 
 // Only exhausted memory ends the work on a face; all else shows in its boundary.
@@ -69,8 +70,33 @@ static int close_point_curves(kordo_face &face)
     return status_ok;
 }
 
+static bool runs_round(const kordo_curve &curve, const vec2 &period)
+{
+    const vec2 way = kordo_curve_end(curve, kordo_last_end).uv - kordo_curve_end(curve, kordo_first_end).uv;
+    return (period.x > 0 && std::abs(way.x) > 0.5 * period.x) || (period.y > 0 && std::abs(way.y) > 0.5 * period.y);
+}
+
+// An edge that the CAD calls a point, though it runs round the surface, has no place in space. Some programs fill gaps
+// in the parameter plane with such edges, a whole period long; the closure does without them.
+static void remove_false_points(kordo_face &face)
+{
+    const vec2 period = kordo_face_periods(face);
+    const double tolerance = face.model->process->options.sewing_tolerance.absolute;
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_edge(curve) || !(curve->flags & kordo_curve_degenerated_candidate) ||
+            curve->xyz_length <= tolerance || !runs_round(*curve, period))
+            continue;
+        kordo_trace(*face.model, 20, " removing a degenerated curve of length %e @%ld\n", curve->xyz_length,
+                    face.face_id);
+        for (const int id : curve->uv_point_ids)
+            kordo_face_dissociate_uv_point(*curve, id);
+        kordo_curve_remove(*curve);
+    }
+}
+
 static int prepare(kordo_face &face)
 {
+    remove_false_points(face);
     STEP(kordo_face_fit_surface_range(face));
     STEP(kordo_face_fix_uv_peaks(face));
     STEP(kordo_face_fix_hidden_periodicity_ends(face));
@@ -190,15 +216,125 @@ static int finish_boundary(kordo_face &face)
     return status_ok;
 }
 
-// The last chance of an open face.
+struct loose_end {
+    int edge; // the caller's id
+    vec3 at;
+};
+
+static int find_loose_ends(const kordo_face &face, buffer<loose_end> &ends)
+{
+    for (const kordo_curve *curve : face.curves)
+        for (const int end : {kordo_first_end, kordo_last_end}) {
+            int32_t id = 0;
+            if (!kordo_curve_is_edge(curve) || !curve->cad_edge ||
+                kordo_face_count_oriented_at_point(face, curve->uv_point_ids[end]) != 1)
+                continue;
+            TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
+            TRY(ends.append({id, kordo_curve_end(*curve, end).xyz}));
+        }
+    return status_ok;
+}
+
+// Tells where a boundary is open.
+static void report_loose_ends(const kordo_face &face, const buffer<loose_end> &ends)
+{
+    constexpr int most = 4;
+    int32_t id = 0;
+    if (face.model->process->options.message_level == 0 ||
+        orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
+        return;
+    for (int i = 0; i < std::min(ends.count, most); i++) {
+        const auto &[edge, at] = ends[i];
+        const int ids[2] = {id, edge};
+        char text[513];
+        format_text(text,
+                    "The boundary of the CAD face with id %ld is open: no other edge meets the CAD edge with id %ld at "
+                    "(%g, %g, %g)\n",
+                    id, edge, at.x, at.y, at.z);
+        kordo_message_emit_data(face.model->process, message_open_boundary, ids, 2, at.data(), 3, text);
+    }
+}
+
+// Whether the curves that are left lie well inside the box that all of them had: only holes remain.
+static bool has_lost_outline(kordo_face &face, const kordo_box<vec2> &box)
+{
+    constexpr double margin = 0.001; // of the box
+    const vec2 least = margin * box.extents();
+    kordo_face_update_uv_box(face);
+    const vec2 low = face.uv_box.low - box.low, high = box.high - face.uv_box.high;
+    return low.x > least.x && low.y > least.y && high.x > least.x && high.y > least.y;
+}
+
+// ---- Loops with a gap ----
+
+static double boundary_length(const kordo_face &face)
+{
+    double length = 0;
+    for (const kordo_curve *curve : face.curves)
+        length += kordo_curve_is_edge(curve) ? curve->xyz_length : 0;
+    return length;
+}
+
+// The other curve that ends where one does, and `end` there.
+static const kordo_curve *next_curve(const kordo_face &face, const kordo_curve &curve, int &end)
+{
+    const int point = kordo_curve_uv_point(curve, end).id;
+    for (const kordo_curve *other : face.curves)
+        for (const int k : {kordo_first_end, kordo_last_end})
+            if (other != &curve && kordo_curve_is_edge(other) && kordo_curve_uv_point(*other, k).id == point) {
+                end = k;
+                return other;
+            }
+    return nullptr;
+}
+
+// The length of the shortest chain of edges that nearly closes: an outline or a hole, but for a gap.
+static double shortest_open_loop(const kordo_face &face)
+{
+    constexpr double widest_gap = 0.25; // of the chain
+    const auto degree = [&](const kordo_curve &curve, int end) {
+        return kordo_face_count_oriented_at_point(face, curve.uv_point_ids[end]);
+    };
+    double shortest = INFINITY;
+    for (const kordo_curve *curve : face.curves)
+        for (const int first : {kordo_first_end, kordo_last_end}) {
+            if (!kordo_curve_is_edge(curve) || degree(*curve, first) != 1)
+                continue;
+            const kordo_curve *last = curve;
+            int end = 1 - first;
+            double length = curve->xyz_length;
+            for (int k = 0; k < face.curves.count() && degree(*last, end) == 2; k++) {
+                const kordo_curve *next = next_curve(face, *last, end);
+                if (!next)
+                    break;
+                last = next;
+                end = 1 - end;
+                length += last->xyz_length;
+            }
+            const double gap = ::length(kordo_curve_end(*last, end).xyz - kordo_curve_end(*curve, first).xyz);
+            if (degree(*last, end) == 1 && gap < widest_gap * length)
+                shortest = std::min(shortest, length);
+        }
+    return shortest;
+}
+
+// The last chance of an open face: it joins ends that lie apart, and removes the curves that find nothing. That is for
+// hairs, and may not undo a whole loop.
 static int attach_or_discard(kordo_face &face)
 {
     kordo_model &model = *face.model;
     kordo_trace(model, 20, "last chance corr@%ld\n", face.face_id);
+    buffer<loose_end> loose_ends;
+    TRY(find_loose_ends(face, loose_ends));
+    kordo_face_update_uv_box(face);
+    const kordo_box<vec2> box = face.uv_box;
+    const double least_length = boundary_length(face) - 0.5 * shortest_open_loop(face);
     kordo_face_set_orientation_flag(face);
     STEP(kordo_face_identify_uv_topology(face));
     judge(face);
     STEP(kordo_face_remove_redundant_point_curves(face));
+    if (has_lost_outline(face, box) || boundary_length(face) < least_length)
+        face.flags &= ~kordo_face_uv_ok;
     if (face.flags & kordo_face_uv_ok) {
         model.suspect_face_definition_count++;
         return status_ok;
@@ -207,7 +343,9 @@ static int attach_or_discard(kordo_face &face)
         return status_ok;
     kordo_trace(model, 10, " removing face %ld \n", face.face_id);
     model.removed_undefined_count++;
-    return kordo_face_discard(face, kordo_discard_undefined);
+    TRY(kordo_face_discard(face, kordo_discard_undefined));
+    report_loose_ends(face, loose_ends);
+    return status_ok;
 }
 
 // ---- Seam points ----
@@ -258,6 +396,10 @@ int kordo_face_process_uv_domain(kordo_face &face)
     TRY(clean(face));
     TRY(close_along_sides(face));
     TRY(finish_boundary(face));
+    if (!is_removed(face) && face.flags & kordo_face_to_discard) {
+        face.model->removed_undefined_count++;
+        TRY(kordo_face_discard(face, kordo_discard_undefined_curves));
+    }
     if (!(face.flags & (kordo_face_removed | kordo_face_uv_ok)))
         TRY(attach_or_discard(face));
     if (!is_removed(face)) {

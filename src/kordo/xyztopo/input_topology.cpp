@@ -111,18 +111,53 @@ static bool is_one_point(const kordo_model &model, const input_end &a, const inp
     return !point_a || !point_b || point_a == point_b;
 }
 
-// Lowers `gap` to the distance between the ends of a curve when another use of its edge has them at the same two places:
-// an edge that runs around a blunt tip is open, however close its ends.
-static void find_gap(const kordo_curve &a, const kordo_curve &b, double &gap)
+// The two places where a use of an edge ends, whatever pieces it was cut into.
+struct use_ends {
+    int key = 0;
+    int count = 0;
+    vec3 places[2];
+};
+
+static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
+{
+    uses.clear();
+    for (const input_end &end : ends) {
+        const int key = end.curve->edge_key, vertex = kordo_curve_vertex(*end.curve, end.end).id;
+        if (std::any_of(ends.begin(), ends.end(), [&](const input_end &other) {
+                return other.curve != end.curve && other.curve->edge_key == key &&
+                       kordo_curve_vertex(*other.curve, other.end).id == vertex;
+            }))
+            continue; // between two pieces
+        use_ends *use = std::find_if(uses.begin(), uses.end(), [key](const use_ends &u) { return u.key == key; });
+        if (use == uses.end()) {
+            TRY(uses.append({key, 0, {}}));
+            use = &uses.back();
+        }
+        if (use->count < 2)
+            use->places[use->count] = kordo_curve_end(*end.curve, end.end).xyz;
+        use->count++;
+    }
+    return status_ok;
+}
+
+// The distance between the ends of an edge when two of its uses have them at the same two places: an edge that runs
+// around a blunt tip is open, however close its ends. Otherwise infinite.
+static int find_gap(const buffer<input_end> &ends, double &gap)
 {
     constexpr double share = 0.3;
-    const vec3 p = kordo_curve_end(a, 0).xyz, q = kordo_curve_end(a, 1).xyz;
-    const vec3 r = kordo_curve_end(b, 0).xyz, s = kordo_curve_end(b, 1).xyz;
-    const double mismatch2 =
-        std::min(std::max(length2(p - r), length2(q - s)), std::max(length2(p - s), length2(q - r)));
-    const double chord2 = length2(q - p);
-    if (a.edge_key != b.edge_key && mismatch2 < share * share * chord2)
-        gap = std::min(gap, std::sqrt(chord2));
+    buffer<use_ends> uses;
+    gap = INFINITY;
+    TRY(find_use_ends(ends, uses));
+    for (const use_ends &a : uses)
+        for (const use_ends &b : uses) {
+            const vec3 &p = a.places[0], &q = a.places[1], &r = b.places[0], &s = b.places[1];
+            const double mismatch2 =
+                std::min(std::max(length2(p - r), length2(q - s)), std::max(length2(p - s), length2(q - r)));
+            const double chord2 = length2(q - p);
+            if (a.key != b.key && a.count == 2 && b.count == 2 && mismatch2 < share * share * chord2)
+                gap = std::min(gap, std::sqrt(chord2));
+        }
+    return status_ok;
 }
 
 // The ends of the uses of an input edge that lie together become one vertex: ids of edges are enough to connect faces.
@@ -137,10 +172,8 @@ static int identify_close_ends(kordo_model &model, const input_edges &input)
     for (int key = 1; key <= input.curves.keys.count(); key++) {
         ends.clear();
         TRY(visit_curves(model, input, input.curves.keys.key(key), add_ends));
-        double gap = INFINITY;
-        for (int i = 0; i < ends.count; i += 2)
-            for (int j = i + 2; j < ends.count; j += 2)
-                find_gap(*ends[i].curve, *ends[j].curve, gap);
+        double gap = 0;
+        TRY(find_gap(ends, gap));
         heap_sort_by_weight(ends.count, ends.data);
         for (int i = 0; i < ends.count; i++)
             for (int j = i + 1; j < ends.count && ends[j].weight - ends[i].weight <= reach; j++)
@@ -383,6 +416,40 @@ static int identify_edges(kordo_model &model, const input_edges &input)
     return status_ok;
 }
 
+// Whether a curve closes a gap in the boundary of its face, and belongs to no other face yet.
+static bool closes_a_gap(const kordo_model &model, const kordo_curve *curve)
+{
+    return kordo_curve_is_present(curve) && !input_edge_of(model, *curve) && kordo_curve_has_length(curve) &&
+           !(curve->flags & (kordo_curve_seam | kordo_curve_point_curve)) &&
+           kordo_curve_xyz_edge(*curve).use_count == 1;
+}
+
+// Two neighbours may lack the same edge. What closes their boundaries in its place is one edge again.
+static int identify_closed_gaps(kordo_model &model)
+{
+    for (const kordo_face *face : model.faces) {
+        if (!kordo_face_is_present(face))
+            continue;
+        for (kordo_curve *curve : face->curves) {
+            if (!closes_a_gap(model, curve))
+                continue;
+            const int_set &around = kordo_curve_vertex(*curve, kordo_first_end).edge_ids;
+            for (int i = 1; i <= around.count(); i++) {
+                kordo_curve *other = model.edge_curve_refs[around.key(i)].curve;
+                if (!closes_a_gap(model, other) || other->face == face ||
+                    !kordo_curves_join_same_vertices(*curve, *other))
+                    continue;
+                const double reach = closeness(*curve, *other) * curve->xyz_length;
+                if (mean_distance(*curve, *other) <= reach * reach) {
+                    kordo_model_merge_xyz_edges(model, curve->xyz_edge_id, other->xyz_edge_id);
+                    break;
+                }
+            }
+        }
+    }
+    return status_ok;
+}
+
 int kordo_import_input_topology(kordo_model &model)
 {
     input_edges input;
@@ -392,7 +459,8 @@ int kordo_import_input_topology(kordo_model &model)
     TRY(identify_close_ends(model, input));
     TRY(project_created_points(model, input));
     TRY(collapse_short_pieces(model, input));
-    return identify_edges(model, input);
+    TRY(identify_edges(model, input));
+    return identify_closed_gaps(model);
 }
 
 // ---- What the import must not leave behind ----

@@ -94,7 +94,18 @@ static int cut_opposite(const kordo_curve &curve, int end)
     return status_ok;
 }
 
-// Makes one edge of a free curve and another one at the same vertex that lies on it.
+// Whether a curve of the same face that starts or ends where `curve` does lies on the other side of the seam.
+static bool is_opposite(const kordo_curve &curve, int end, const kordo_curve &other)
+{
+    if (other.face != curve.face || !kordo_curve_has_length(&other))
+        return false;
+    const int id = kordo_curve_vertex(curve, end).id;
+    const int other_end = kordo_curve_vertex(other, kordo_first_end).id == id ? kordo_first_end : kordo_last_end;
+    return leads_round(*curve.face, kordo_curve_end(curve, end), kordo_curve_end(other, other_end));
+}
+
+// Makes one edge of a free curve and another one at the same vertex that lies on it. Where parts touch, the sewing may
+// have given the other side of the seam to the neighbour.
 static void join_edges(const kordo_curve &curve, int end)
 {
     kordo_model &model = *curve.face->model;
@@ -103,7 +114,8 @@ static void join_edges(const kordo_curve &curve, int end)
     for (int i = 1; i <= ids.count() && kordo_curve_is_free(&curve); i++) {
         const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
         double largest = 0, mean = 0;
-        if (other == &curve || !kordo_curve_is_free(other) || !kordo_curves_join_same_vertices(curve, *other) ||
+        if (other == &curve || !other || !(kordo_curve_is_free(other) || is_opposite(curve, end, *other)) ||
+            !kordo_curves_join_same_vertices(curve, *other) ||
             !kordo_curves_xyz_distance(curve, *other, tolerance * tolerance,
                                        kordo_curve_compare_orientation(curve, *other), largest, mean) ||
             !kordo_curves_can_identify(curve, *other))
@@ -119,11 +131,15 @@ int kordo_close_self_periodic_faces(kordo_model &model)
     for (kordo_face *face : model.faces) {
         if (!face)
             continue;
+        if (std::none_of(face->curves.begin(), face->curves.end(), kordo_curve_is_free))
+            continue;
         for (int i = 0; i < face->curves.count(); i++) // cuts append to the curves
-            for (int end = 0; end < 2 && kordo_curve_is_free(face->curves[i]); end++) {
-                join_ends(*face->curves[i], end);
+            for (int end = 0; end < 2 && kordo_curve_has_length(face->curves[i]); end++) {
+                if (kordo_curve_is_free(face->curves[i]))
+                    join_ends(*face->curves[i], end);
                 TRY(cut_opposite(*face->curves[i], end));
-                join_edges(*face->curves[i], end);
+                if (kordo_curve_is_free(face->curves[i]))
+                    join_edges(*face->curves[i], end);
             }
     }
     return status_ok;

@@ -1,0 +1,178 @@
+// Where the sizes are coarse beside the bends of a surface, elements hide its shape: three of them go round a pipe, or
+// a side on a bent curve passes by the corner beyond it, and its triangle lies folded over. Folded ones take another
+// diagonal where that helps; the other sides are split, the longest ones first.
+
+#include "foundation/heap_sort.h"
+#include "postprocess/edge_split.h"
+#include "postprocess/edge_swap.h"
+#include "postprocess/facing.h"
+#include "postprocess/passes.h"
+#include "postprocess/poles.h"
+#include "run/smesh_setup.h"
+
+constexpr int most_passes = 3;
+constexpr smesh_split_options in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
+
+namespace
+{
+
+// The normals of a face's elements around a vertex.
+struct normal_sum {
+    const smesh_face_info *face = nullptr;
+    int count = 0;
+    vec3 sum;
+
+    // Whether they differ from each other, or one of them from the rest.
+    bool is_bent() const { return length(sum) < 0.97 * count; }
+};
+
+struct coarse_side {
+    int element = 0, a = 0, b = 0;
+    double weight = 0; // its squared length, by which they are sorted
+};
+
+} // namespace
+
+// ---- What hides the shape ----
+
+// Whether a side lies a quarter of its length below the surface, as it does when it takes more than some 100 degrees of
+// a circle.
+static bool is_too_deep(const smesh &mesh, const smesh_element &element, int side)
+{
+    constexpr double deepest = 0.25;
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int next = element.next(side), ends[2] = {support.corners[side], support.corners[next]};
+    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
+    vec2 uv[2];
+    smesh_get_side_uv(mesh, ends, uv);
+    const vec2 middle = 0.5 * (uv[0] + uv[1]);
+    vec3 xyz;
+    return orvel_cad_face_surface(support.face->cad, middle.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
+                                  nullptr) == status_ok &&
+           length(xyz - 0.5 * (a + b)) > deepest * length(b - a);
+}
+
+// ---- Folded triangles ----
+
+// Gives a folded triangle and a neighbour the other diagonal when neither of the new ones is folded.
+static int unfold(smesh &mesh, int i, bool &unfolded)
+{
+    unfolded = false;
+    for (int side = 0; side < 3 && !unfolded; side++) {
+        const smesh_element &t = mesh.element(i);
+        const int a = t.corners[side], b = t.corners[t.next(side)], neighbour = smesh_element_neighbour(mesh, i, side);
+        if (!neighbour || smesh_find_curve_edge(mesh, a, b))
+            continue;
+        const smesh_element &u = mesh.element(neighbour);
+        if (u.supports.count == 0 || mesh.support(u, 0).face != mesh.support(t, 0).face)
+            continue;
+        const int *beside = mesh.support(u, 0).corners, *own = mesh.support(t, 0).corners;
+        const int at_a = corner_of(u, a), at_b = corner_of(u, b), d = beside[3 - at_a - at_b];
+        const int parts[2][3] = {{own[side], d, own[t.previous(side)]}, {own[t.next(side)], own[t.previous(side)], d}};
+        if (smesh_facing(mesh, parts[0]) > 0 && smesh_facing(mesh, parts[1]) > 0)
+            TRY(smesh_swap_edge(mesh, i, side, neighbour, {.quality_factor = 0}, unfolded));
+    }
+    return status_ok;
+}
+
+// ---- The search ----
+
+// Adds a side, unless it is much shorter than the sizes want it: then what is wrong there is not that it is coarse.
+// Edges that lie beside their surface make such places, and more points would make them worse.
+static int add_side(const smesh &mesh, int i, int side, buffer<coarse_side> &sides)
+{
+    constexpr double much_shorter = 0.25;
+    const smesh_element &element = mesh.element(i);
+    const int ends[2] = {element.corners[side], element.corners[element.next(side)]};
+    const double length2 = smesh_side_length2(mesh, element, side);
+    double wanted = 0;
+    for (const int vertex : ends) {
+        const aniso_metric &size = mesh.sizes[vertex - 1];
+        const int count = mesh.option_flags & smesh_option_anisotropic ? 3 : 1;
+        wanted = std::max<double>(wanted, *std::min_element(size.sizes, size.sizes + count));
+    }
+    return length2 > much_shorter * much_shorter * wanted * wanted ? sides.append({i, ends[0], ends[1], length2})
+                                                                   : status_ok;
+}
+
+static int find_sides(const smesh &mesh, int i, const buffer<normal_sum> &normals, buffer<coarse_side> &sides,
+                      buffer<int> &folded)
+{
+    const smesh_element &element = mesh.element(i);
+    int bent = 0;
+    for (int k = 0; k < 3; k++)
+        bent += normals[element.corners[k]].is_bent();
+    if (bent > 0 && smesh_facing(mesh, mesh.support(element, 0).corners) < 0)
+        return folded.append(i);
+    for (int side = 0; bent > 1 && side < 3; side++) {
+        const int a = element.corners[side], b = element.corners[element.next(side)];
+        if (normals[a].is_bent() && normals[b].is_bent() && !smesh_find_curve_edge(mesh, a, b) &&
+            is_too_deep(mesh, element, side))
+            TRY(add_side(mesh, i, side, sides));
+    }
+    return status_ok;
+}
+
+// Few elements lean away from their neighbours: these alone are held against the surface. The elements of a face stand
+// in a row, but for those that a split has added.
+static int find_coarse(const smesh &mesh, buffer<coarse_side> &sides, buffer<int> &folded)
+{
+    buffer<normal_sum> normals;
+    TRY(normals.resize(mesh.vertices.count + 1));
+    const auto face_of = [&](int i) {
+        const smesh_element &element = mesh.element(i);
+        return is_live(element) && element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+    };
+    for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
+        const smesh_face_info *face = face_of(first);
+        for (; end <= mesh.elements.count && face_of(end) == face; end++)
+            for (int k = 0; face && k < 3; k++) {
+                normal_sum &at = normals[mesh.element(end).corners[k]];
+                if (at.face != face)
+                    at = {face, 0, {}};
+                at.count++;
+                at.sum += mesh.element(end).normal;
+            }
+        for (int i = first; face && i < end; i++)
+            TRY(find_sides(mesh, i, normals, sides, folded));
+    }
+    return status_ok;
+}
+
+static int longest_side(const smesh &mesh, const smesh_element &element)
+{
+    int longest = 0;
+    for (int side = 1; side < 3; side++)
+        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
+            longest = side;
+    return longest;
+}
+
+int mpp_show_shape(smesh &mesh)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    bool changed = true;
+    for (int pass = 1; pass <= most_passes && changed; pass++) {
+        changed = false;
+        buffer<coarse_side> sides;
+        buffer<int> folded;
+        TRY(find_coarse(mesh, sides, folded));
+        for (const int i : folded) {
+            bool unfolded = false;
+            TRY(unfold(mesh, i, unfolded));
+            changed |= unfolded;
+            if (!unfolded)
+                TRY(add_side(mesh, i, longest_side(mesh, mesh.element(i)), sides));
+        }
+        surface_mesher_sort_jobs(sides.count, sides.data);
+        for (const coarse_side &s : sides) { // a side may be there twice, but the element beside it has lost it by then
+            bool split = false;
+            int flipped = 0;
+            if (corner_of(mesh.element(s.element), s.a) >= 0 && corner_of(mesh.element(s.element), s.b) >= 0)
+                TRY(smesh_split_edge(mesh, s.element, s.a, s.b, in_the_middle, split, flipped));
+            changed |= split;
+        }
+    }
+    return status_ok;
+}

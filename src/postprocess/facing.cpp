@@ -1,0 +1,33 @@
+#include "postprocess/facing.h"
+
+#include "foundation/geometry.h"
+#include "postprocess/poles.h"
+
+// Adds the direction in which element normals point there; nothing where the surface has none.
+static void add_outside(orvel_cad_face *face, const vec2 &uv, vec3 &sum)
+{
+    vec3 xyz, su, sv;
+    if (orvel_cad_face_surface(face, uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr) !=
+        status_ok)
+        return;
+    const vec3 outside = cross(sv, su);
+    if (length2(outside) > 0)
+        sum += outside / length(outside);
+}
+
+double smesh_facing(const smesh &mesh, const int (&supports)[3])
+{
+    orvel_cad_face *face = mesh.vertex_supports[supports[0]].face();
+    vec2 uv[3];
+    vec3 xyz[3], normal, at_corners, in_middle;
+    smesh_get_triangle_uv(mesh, supports, uv);
+    for (int k = 0; k < 3; k++) {
+        xyz[k] = mesh.vertex(mesh.vertex_supports[supports[k]].vertex).xyz;
+        add_outside(face, uv[k], at_corners);
+    }
+    add_outside(face, (uv[0] + uv[1] + uv[2]) / 3, in_middle);
+    triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
+    const double sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
+    return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),
+                    sense * dot(normal, in_middle));
+}

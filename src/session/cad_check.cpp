@@ -1,0 +1,453 @@
+// Looks over the caller's CAD for what people get wrong when they describe one: ids that join what lies apart or part
+// what lies together, functions that fail or whose derivatives are those of another surface, points beside their
+// surface. It only tells, in the ids that the caller gave. A sound CAD may be imprecise, so whatever lies as close as
+// that stays unsaid.
+#include "session/cad_check.h"
+
+#include "foundation/geometry.h"
+#include "sizing/cad_entities.h"
+
+#include <algorithm>
+
+// What lies together: closer than this part of the edge's length.
+static constexpr double together_on_edge = 1e-3;
+
+int cad_point_on_surface(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
+{
+    return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+}
+
+// ---- Edges ----
+
+bool cad_look_at(const edge_use &use, double part, vec2 &uv, vec3 &xyz)
+{
+    const double t = use.t[0] + part * (use.t[1] - use.t[0]);
+    return orvel_cad_edge_curve(use.edge, t, uv.data(), nullptr, nullptr) == status_ok &&
+           cad_point_on_surface(use.face, uv, xyz) == status_ok && std::isfinite(length2(xyz)) &&
+           std::isfinite(length2(uv));
+}
+
+static double measure_way(const edge_use &use)
+{
+    constexpr double places[] = {0.3, 0.7}, step = 1e-4;
+    double speed = 0;
+    for (const double place : places) {
+        vec2 uv;
+        vec3 p, q;
+        if (cad_look_at(use, place - step, uv, p) && cad_look_at(use, place + step, uv, q))
+            speed += length(q - p) / (2 * step);
+    }
+    return speed / std::size(places);
+}
+
+static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge)
+{
+    edge_use use{};
+    int32_t degenerated = 0;
+    use.face = face;
+    use.edge = edge;
+    TRY(orvel_cad_face_get_id(face, &use.face_id));
+    TRY(orvel_cad_edge_get_id(edge, &use.id));
+    TRY(orvel_cad_edge_get_extremities(edge, &use.points[0], &use.points[1]));
+    TRY(orvel_cad_edge_get_uv_extremities(edge, &use.corners[0], &use.corners[1]));
+    TRY(orvel_cad_edge_get_range(edge, &use.t[0], &use.t[1]));
+    TRY(orvel_cad_edge_get_degenerated(edge, &degenerated));
+    use.is_degenerated = degenerated != 0;
+    use.is_known = true;
+    for (int k = 0; k < look_count && use.is_known; k++) {
+        const double part = static_cast<double>(k) / (look_count - 1);
+        use.is_known = cad_look_at(use, part, use.uv[k], use.at[k]);
+        if (!use.is_known)
+            check.tell(of_functions, {use.id, use.face_id},
+                       "The CAD edge with id %ld has no place on the CAD face with id %ld at t = %g, where u = %g and "
+                       "v = %g\n",
+                       use.id, use.face_id, use.t[0] + part * (use.t[1] - use.t[0]), use.uv[k].x, use.uv[k].y);
+        if (k > 0) {
+            use.length += length(use.at[k] - use.at[k - 1]);
+            use.uv_length += length(use.uv[k] - use.uv[k - 1]);
+        }
+    }
+    use.way = use.is_known ? measure_way(use) : 0;
+    return check.uses.append(use);
+}
+
+static int read_uses(cad_check &check)
+{
+    TRY(cad_visit_faces(check.session.used.cad, [&](orvel_cad_face *face) {
+        orvel_cad_surface_fn surface = nullptr;
+        void *data = nullptr;
+        if (orvel_cad_face_get_surf(face, &surface, &data) != status_ok || !surface)
+            return status_ok; // given by a mesh
+        return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return read_use(check, face, edge); });
+    }));
+    vec3 low{INFINITY, INFINITY, INFINITY}, high = -low;
+    for (const edge_use &use : check.uses)
+        for (const vec3 &p : use.at)
+            for (int i = 0; i < 3 && use.is_known; i++) {
+                low[i] = std::min(low[i], p[i]);
+                high[i] = std::max(high[i], p[i]);
+            }
+    check.size = low.x <= high.x ? length(high - low) : 0;
+    return status_ok;
+}
+
+// ---- Edges given by points ----
+
+// They have each point twice: in the parameter plane and in space.
+static int check_given_points(cad_check &check, const edge_use &use)
+{
+    int32_t count = 0;
+    const double *uv = nullptr, *xyz = nullptr;
+    TRY(orvel_cad_edge_get_support_vertices(use.edge, &count, nullptr, &uv, &xyz));
+    double worst = 0;
+    for (int i = 0; i < look_count && count > 0 && use.is_known; i++) {
+        const int k = (count - 1) * i / (look_count - 1);
+        vec3 on_surface;
+        if (cad_point_on_surface(use.face, {uv[2 * k], uv[2 * k + 1]}, on_surface) == status_ok)
+            worst = std::max(worst, length(on_surface - vec3{xyz[3 * k], xyz[3 * k + 1], xyz[3 * k + 2]}));
+    }
+    if (worst > check.reach(use))
+        check.tell(
+            of_offsets, {use.id, use.face_id},
+            "The points of the CAD edge with id %ld lie up to %g from where the CAD face with id %ld has their u "
+            "and v\n",
+            use.id, worst, use.face_id);
+    return status_ok;
+}
+
+// ---- Edges given by functions ----
+
+// The derivative is wrong when it is so at all of some places: one place may be a corner of the curve.
+static void check_edge_function(cad_check &check, const edge_use &use)
+{
+    constexpr double places[] = {0.31, 0.5, 0.68}, step = 1e-4, most = 0.3; // of the derivative's length
+    int32_t count = 0;
+    if (!use.is_known ||
+        orvel_cad_edge_get_support_vertices(use.edge, &count, nullptr, nullptr, nullptr) != status_ok || count > 0)
+        return;
+    vec2 uv, given, found;
+    double t = 0;
+    for (const double place : places) {
+        const double range = use.t[1] - use.t[0];
+        vec2 before, after;
+        t = use.t[0] + place * range;
+        if (orvel_cad_edge_curve(use.edge, t, uv.data(), given.data(), nullptr) != status_ok ||
+            orvel_cad_edge_curve(use.edge, t - step * range, before.data(), nullptr, nullptr) != status_ok ||
+            orvel_cad_edge_curve(use.edge, t + step * range, after.data(), nullptr, nullptr) != status_ok)
+            return;
+        found = (after - before) / (2 * step * range);
+        if (!(length(given - found) > most * std::max(length(given), length(found))))
+            return;
+    }
+    check.tell(
+        of_functions, {use.id, use.face_id},
+        "The function of the CAD edge with id %ld on the CAD face with id %ld gives a wrong derivative: at t = %g "
+        "it is (%g, %g), but its points have (%g, %g)\n",
+        use.id, use.face_id, t, given.x, given.y, found.x, found.y);
+}
+
+// ---- Edges with one id ----
+
+namespace
+{
+
+constexpr int line_count = 257; // enough to follow an edge around its surface when its angles are in degrees
+
+struct edge_line {
+    vec3 at[line_count];
+    double length = 0;
+
+    bool draw(const edge_use &use)
+    {
+        vec2 uv;
+        length = 0;
+        for (int k = 0; k < line_count; k++) {
+            if (!cad_look_at(use, static_cast<double>(k) / (line_count - 1), uv, at[k]))
+                return false;
+            length += k > 0 ? ::length(at[k] - at[k - 1]) : 0;
+        }
+        return true;
+    }
+    double distance_to(const vec3 &p) const
+    {
+        double nearest2 = INFINITY, t = 0;
+        for (int k = 1; k < line_count; k++)
+            nearest2 = std::min(nearest2, point_segment_dist2(p, at[k - 1], at[k], t));
+        return std::sqrt(nearest2);
+    }
+};
+
+} // namespace
+
+// Most edges of a curve have the same parameter, or run the other way.
+static double distance_by_parameter(const edge_use &a, const edge_use &b)
+{
+    double along = 0, against = 0;
+    for (int k = 0; k < look_count; k++) {
+        along = std::max(along, length(a.at[k] - b.at[k]));
+        against = std::max(against, length(a.at[k] - b.at[look_count - 1 - k]));
+    }
+    return std::min(along, against);
+}
+
+// How far one edge lies from another at most.
+static double distance_of_lines(const edge_line &from, const edge_line &to)
+{
+    constexpr int step = 8;
+    double farthest = 0;
+    for (int k = 0; k < line_count; k += step)
+        farthest = std::max(farthest, to.distance_to(from.at[k]));
+    return farthest;
+}
+
+static int sort_by_id(const cad_check &check, buffer<int> &order)
+{
+    TRY(order.reserve_exact(check.uses.count));
+    for (int i = 0; i < check.uses.count; i++)
+        if (check.uses[i].is_known && !check.uses[i].is_degenerated)
+            TRY(order.append(i));
+    std::sort(order.begin(), order.end(),
+              [&](int i, int j) { return std::pair(check.uses[i].id, i) < std::pair(check.uses[j].id, j); });
+    return status_ok;
+}
+
+static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
+{
+    if (check.is_told(of_curves))
+        return;
+    constexpr double longer = 2; // as two parameters of one curve hardly make it
+    const double reach = std::min(check.reach(a), check.reach(b));
+    if (distance_by_parameter(a, b) <= reach && std::max(a.way, b.way) <= longer * std::min(a.way, b.way))
+        return;
+    edge_line line_a, line_b;
+    if (!line_a.draw(a) || !line_b.draw(b))
+        return;
+    const double from_a = distance_of_lines(line_a, line_b), from_b = distance_of_lines(line_b, line_a);
+    if (std::min(from_a, from_b) > reach) { // else one of them may be a part of the other
+        check.tell(
+            of_curves, {a.id, a.face_id, b.face_id},
+            "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart: edges with one id must "
+            "lie on one curve\n",
+            a.id, a.face_id, b.face_id, std::min(from_a, from_b));
+        return;
+    }
+    const bool a_is_longer = line_a.length > line_b.length;
+    const edge_use &far = a_is_longer ? a : b, &near = a_is_longer ? b : a;
+    const double ratio = std::max(line_a.length, line_b.length) / std::min(line_a.length, line_b.length);
+    if (std::max(from_a, from_b) <= reach && ratio > longer)
+        check.tell(
+            of_curves, {a.id, far.face_id, near.face_id},
+            "The CAD edge with id %ld runs around the CAD face with id %ld: it is %g times as long there as on the "
+            "CAD face with id %ld\n",
+            a.id, far.face_id, ratio, near.face_id);
+}
+
+static void check_curves(cad_check &check, const buffer<int> &order)
+{
+    for (int i = 1, first = 0; i < order.count; i++) {
+        const edge_use &a = check.uses[order[first]], &b = check.uses[order[i]];
+        if (check.have_one_id(a, b))
+            compare_uses(check, a, b);
+        else
+            first = i;
+    }
+}
+
+// ---- Edges that lie on each other without one id ----
+
+namespace
+{
+
+struct free_edge {
+    int use;
+    double place; // of its nearer end along a direction in which few points of a CAD lie side by side
+};
+
+} // namespace
+
+static double place_along(const vec3 &p)
+{
+    return dot(p, {0.5139, 0.6317, 0.5804});
+}
+
+static int list_free_edges(const cad_check &check, const buffer<int> &order, buffer<free_edge> &edges)
+{
+    for (int i = 0; i < order.count; i++) {
+        const edge_use &use = check.uses[order[i]];
+        const auto has_its_id = [&](int k) {
+            return k >= 0 && k < order.count && check.have_one_id(use, check.uses[order[k]]);
+        };
+        if (!has_its_id(i - 1) && !has_its_id(i + 1) && use.length > 0)
+            TRY(edges.append({order[i], std::min(place_along(use.at[0]), place_along(use.at[look_count - 1]))}));
+    }
+    std::sort(edges.begin(), edges.end(), [](const free_edge &a, const free_edge &b) { return a.place < b.place; });
+    return status_ok;
+}
+
+// Faces are connected by the ids of their edges alone, unless they are sewn.
+static int check_neighbours(cad_check &check, const buffer<int> &order)
+{
+    buffer<free_edge> edges;
+    TRY(list_free_edges(check, order, edges));
+    for (const free_edge *a = edges.begin(); a != edges.end() && !check.is_told(of_neighbours); a++) {
+        const edge_use &use = check.uses[a->use];
+        const double reach = together_on_edge * use.length;
+        for (const free_edge *b = a + 1; b != edges.end() && b->place - a->place <= reach; b++) {
+            const edge_use &other = check.uses[b->use];
+            if (distance_by_parameter(use, other) <= reach)
+                check.tell(
+                    of_neighbours, {use.id, other.id, use.face_id, other.face_id},
+                    "The CAD edges with ids %ld and %ld on the CAD faces with ids %ld and %ld lie on each other, "
+                    "but do not connect the faces: that takes one id, or the option process_3d_topology\n",
+                    use.id, other.id, use.face_id, other.face_id);
+        }
+    }
+    return status_ok;
+}
+
+// ---- Ends with one id ----
+
+namespace
+{
+
+struct edge_end {
+    int face; // the first use of the face; 0 where ids count in the whole model
+    int id;
+    int use, end;
+};
+
+// The ends that have one id must lie together: those of points in space, those of corners in the parameter plane.
+struct end_check {
+    cad_check &check;
+    bool of_corners;
+
+    vec3 place(const edge_end &e) const
+    {
+        const edge_use &use = check.uses[e.use];
+        const int k = e.end == 0 ? 0 : look_count - 1;
+        return of_corners ? vec3{use.uv[k].x, use.uv[k].y, 0} : use.at[k];
+    }
+    double reach(const edge_end &e) const
+    {
+        const edge_use &use = check.uses[e.use];
+        return of_corners ? apart_on_edge * use.uv_length : check.reach(use);
+    }
+};
+
+} // namespace
+
+// Where most of the ends [first, last) lie, as far as one of the first few is there.
+static vec3 common_place(const end_check &ends, const edge_end *first, const edge_end *last)
+{
+    constexpr int tries = 20;
+    const edge_end *const last_tried = first + std::min<ptrdiff_t>(tries, last - first);
+    vec3 best;
+    for (ptrdiff_t most = 0; first < last_tried && first + most < last; first++) {
+        const vec3 place = ends.place(*first);
+        const ptrdiff_t together = std::count_if(
+            first, last, [&](const edge_end &e) { return length(ends.place(e) - place) <= ends.reach(e); });
+        if (together > most) {
+            most = together;
+            best = place;
+        }
+    }
+    return best;
+}
+
+static void tell_end(const end_check &ends, const edge_end &e, double distance)
+{
+    const edge_use &use = ends.check.uses[e.use];
+    const char *begins = e.end == 0 ? "begins" : "ends", *first = e.end == 0 ? "first" : "last";
+    if (ends.of_corners)
+        ends.check.tell(of_ends, {use.id, use.face_id, e.id},
+                        "In the parameter plane of the CAD face with id %ld the CAD edge with id %ld %s %g from the "
+                        "other edges at uv extremity %ld, which is said to be its %s one\n",
+                        use.face_id, use.id, begins, distance, e.id, first);
+    else
+        ends.check.tell(
+            of_ends, {use.id, use.face_id, e.id},
+            "The CAD edge with id %ld on the CAD face with id %ld %s %g from the point with id %ld, which is "
+            "said to be its %s end\n",
+            use.id, use.face_id, begins, distance, e.id, first);
+}
+
+static int check_ends(cad_check &check, bool of_corners)
+{
+    const end_check ends{check, of_corners};
+    buffer<edge_end> sorted;
+    TRY(sorted.reserve_exact(2 * check.uses.count));
+    for (int i = 0, face = 0; i < check.uses.count; i++) {
+        const edge_use &use = check.uses[i];
+        if (use.face != check.uses[face].face)
+            face = i;
+        for (int end = 0; end < 2; end++) {
+            const int id = of_corners ? use.corners[end] : use.points[end];
+            if (use.is_known && id != 0)
+                TRY(sorted.append({of_corners ? face : 0, id, i, end}));
+        }
+    }
+    std::sort(sorted.begin(), sorted.end(), [](const edge_end &a, const edge_end &b) {
+        return std::tuple(a.face, a.id, a.use, a.end) < std::tuple(b.face, b.id, b.use, b.end);
+    });
+    for (const edge_end *first = sorted.begin(), *last = first; first != sorted.end(); first = last) {
+        while (last != sorted.end() && last->face == first->face && last->id == first->id)
+            last++;
+        const vec3 place = common_place(ends, first, last);
+        for (const edge_end *e = first; e != last; e++)
+            if (const double distance = length(ends.place(*e) - place); distance > ends.reach(*e))
+                tell_end(ends, *e, distance);
+    }
+    return status_ok;
+}
+
+// ---- The whole ----
+
+static int check_extent(veldra_session &session)
+{
+    int32_t faces = 0, wires = 0, elements = 0;
+    TRY(orvel_cad_get_face_count(session.used.cad, &faces));
+    TRY(orvel_cad_get_wire_count(session.used.cad, &wires));
+    TRY(orvel_cad_get_polygonal_face_count(session.used.cad, &elements));
+    if (faces == 0 && wires == 0 && elements == 0)
+        veldra_session_message_text(&session, "The CAD has neither faces nor wires\n");
+    return status_ok;
+}
+
+// Nothing repairs the model: it must tell more.
+static int check_unrepaired(cad_check &check)
+{
+    for (const edge_use &use : check.uses)
+        if (use.is_known && !use.is_degenerated && use.length <= 1e-9 * check.size)
+            check.tell(
+                of_curves, {use.id, use.face_id},
+                "The CAD edge with id %ld on the CAD face with id %ld is a single point in space, and not said to "
+                "be degenerated\n",
+                use.id, use.face_id);
+    return check_ends(check, true);
+}
+
+int veldra_session_check_cad(veldra_session &session)
+{
+    if (!session.kordo)
+        return status_error;
+    const kordo_options &repair = session.kordo->options;
+    const bool is_repaired = session.settled.use_kordo && repair.process_topology;
+    cad_check check{session, is_repaired, {}};
+    buffer<int> order;
+    TRY(check_extent(session));
+    TRY(read_uses(check));
+    for (const edge_use &use : check.uses) {
+        TRY(check_given_points(check, use));
+        check_edge_function(check, use);
+    }
+    TRY(cad_check_faces(check));
+    if (!is_repaired)
+        TRY(check_unrepaired(check));
+    if (is_repaired && repair.discard_input_topology)
+        return status_ok; // its ids count for nothing
+    TRY(sort_by_id(check, order));
+    check_curves(check, order);
+    if (!is_repaired || !repair.process_3d_topology)
+        TRY(check_neighbours(check, order));
+    return check_ends(check, false);
+}

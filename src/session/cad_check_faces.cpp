@@ -1,0 +1,226 @@
+// Faces: whether the derivatives of a surface and its periods are those of its points, and whether all edges bound one
+// piece of it.
+#include "session/cad_check.h"
+
+#include <algorithm>
+
+// ---- Derivatives ----
+
+namespace
+{
+
+// A derivative as the surface function gives it, and as its points have it.
+struct derivative {
+    vec3 given, found;
+
+    bool is_wrong() const
+    {
+        constexpr double most = 0.3; // of the length
+        return length(given - found) > most * std::max(length(given), length(found));
+    }
+};
+
+struct uv_box {
+    vec2 low{INFINITY, INFINITY}, high{-INFINITY, -INFINITY};
+
+    vec2 at(const vec2 &part) const { return {low.x + part.x * (high.x - low.x), low.y + part.y * (high.y - low.y)}; }
+};
+
+} // namespace
+
+static bool compare_derivative(orvel_cad_face *face, const vec2 &uv, int axis, double step, derivative &d)
+{
+    vec2 before = uv, after = uv;
+    before[axis] -= step;
+    after[axis] += step;
+    vec3 p, q, xyz, su, sv;
+    if (cad_point_on_surface(face, before, p) != status_ok || cad_point_on_surface(face, after, q) != status_ok ||
+        orvel_cad_face_surface(face, uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr) !=
+            status_ok)
+        return false;
+    d = {axis == 0 ? su : sv, (q - p) / (2 * step)};
+    return std::isfinite(length2(d.found));
+}
+
+// A derivative is wrong when it is so at all of some places inside the face: one place may be a crease or a pole.
+static void check_derivative(cad_check &check, const edge_use &of_face, const uv_box &box, int axis)
+{
+    constexpr double part = 1e-4; // of the face, to either side
+    constexpr vec2 places[] = {{0.5, 0.5}, {0.31, 0.42}, {0.66, 0.27}, {0.37, 0.71}, {0.74, 0.63}};
+    const vec2 extents = box.high - box.low;
+    const double widest = std::max(extents.x, extents.y);
+    const double step =
+        part * (extents[axis] > part * widest ? extents[axis] : widest); // one edge may run along u or v
+    int wrong = 0;
+    vec2 uv;
+    derivative d;
+    for (const vec2 &place : places) {
+        derivative here;
+        if (!compare_derivative(of_face.face, box.at(place), axis, step, here))
+            continue;
+        if (!here.is_wrong())
+            return;
+        wrong++;
+        d = here;
+        uv = box.at(place);
+    }
+    if (wrong > 2)
+        check.tell(
+            of_surfaces, {of_face.face_id},
+            "The surface function of the CAD face with id %ld gives a wrong derivative: at u = %g, v = %g S%s is "
+            "(%g, %g, %g), but its points have (%g, %g, %g)\n",
+            of_face.face_id, uv.x, uv.y, axis == 0 ? "u" : "v", d.given.x, d.given.y, d.given.z, d.found.x, d.found.y,
+            d.found.z);
+}
+
+// ---- Periods ----
+
+static int check_periods(cad_check &check, const edge_use &of_face)
+{
+    int32_t periodic[2] = {0, 0};
+    double periods[2] = {0, 0};
+    TRY(orvel_cad_face_get_surface_periodicity(of_face.face, &periodic[0], &periodic[1], &periods[0], &periods[1]));
+    for (int axis = 0; axis < 2; axis++) {
+        vec2 uv = of_face.uv[0];
+        vec3 again;
+        uv[axis] += periods[axis];
+        if (!periodic[axis] || cad_point_on_surface(of_face.face, uv, again) != status_ok)
+            continue;
+        const double distance = length(again - of_face.at[0]);
+        if (distance > apart_in_model * check.size)
+            check.tell(
+                of_surfaces, {of_face.face_id},
+                "The surface of the CAD face with id %ld does not have the period %g in %s: its points at %s = %g "
+                "and %g lie %g apart\n",
+                of_face.face_id, periods[axis], axis == 0 ? "u" : "v", axis == 0 ? "u" : "v", of_face.uv[0][axis],
+                uv[axis], distance);
+    }
+    return status_ok;
+}
+
+// ---- Outlines ----
+
+namespace
+{
+
+// What an edge covers of u or of v.
+struct edge_interval {
+    const edge_use *use;
+    double low, high;
+};
+
+} // namespace
+
+static int list_intervals(const edge_use *first, const edge_use *last, int axis, buffer<edge_interval> &intervals)
+{
+    TRY(intervals.reserve_exact(static_cast<int>(last - first)));
+    for (const edge_use *use = first; use != last; use++) {
+        edge_interval interval{use, INFINITY, -INFINITY};
+        for (const vec2 &uv : use->uv) {
+            interval.low = std::min(interval.low, uv[axis]);
+            interval.high = std::max(interval.high, uv[axis]);
+        }
+        TRY(intervals.append(interval));
+    }
+    return status_ok;
+}
+
+// An arc may reach farther than its few known places.
+static void look_closer(edge_interval &interval, int axis)
+{
+    constexpr int steps = 64;
+    for (int k = 1; k < steps; k++) {
+        vec2 uv;
+        vec3 xyz;
+        if (!cad_look_at(*interval.use, static_cast<double>(k) / steps, uv, xyz))
+            continue;
+        interval.low = std::min(interval.low, uv[axis]);
+        interval.high = std::max(interval.high, uv[axis]);
+    }
+}
+
+// The first interval that lies beyond all before it by more than `least`; the end when there is none.
+static const edge_interval *find_gap(buffer<edge_interval> &intervals, double least)
+{
+    std::sort(intervals.begin(), intervals.end(),
+              [](const edge_interval &a, const edge_interval &b) { return a.low < b.low; });
+    double reached = INFINITY;
+    for (const edge_interval &i : intervals) {
+        if (i.low - reached > least)
+            return &i;
+        reached = reached == INFINITY ? i.high : std::max(reached, i.high);
+    }
+    return intervals.end();
+}
+
+// Whether each end of the edges meets another one: they form loops.
+static bool are_closed(const edge_interval *first, const edge_interval *last)
+{
+    constexpr double gap = 0.01; // of the edge's length
+    const auto end_of = [](const edge_use &use, int end) { return use.uv[end == 0 ? 0 : look_count - 1]; };
+    for (const edge_interval *a = first; a != last; a++)
+        for (const int end : {0, 1}) {
+            const vec2 at = end_of(*a->use, end);
+            const bool meets = std::any_of(first, last, [&](const edge_interval &b) {
+                return (b.use != a->use && length(end_of(*b.use, end) - at) <= gap * a->use->uv_length) ||
+                       length(end_of(*b.use, 1 - end) - at) <= gap * a->use->uv_length;
+            });
+            if (!meets)
+                return false;
+        }
+    return true;
+}
+
+// The boundary of a face is one outline with holes inside, unless the surface comes round again. Loops beside each
+// other would make two faces.
+static int check_outline(cad_check &check, const edge_use *first, const edge_use *last, const uv_box &box)
+{
+    constexpr double margin = 0.01; // of the face
+    int32_t periodic = 0;
+    TRY(orvel_cad_face_has_surface_periodicity(first->face, &periodic));
+    for (int axis = 0; axis < 2 && !periodic; axis++) {
+        const double least = margin * (box.high[axis] - box.low[axis]);
+        buffer<edge_interval> intervals;
+        TRY(list_intervals(first, last, axis, intervals));
+        if (find_gap(intervals, least) == intervals.end())
+            continue;
+        for (edge_interval &interval : intervals)
+            look_closer(interval, axis);
+        const edge_interval *beyond = find_gap(intervals, least);
+        if (beyond == intervals.end() || !are_closed(intervals.begin(), beyond) || !are_closed(beyond, intervals.end()))
+            continue;
+        const edge_use &a = *intervals[0].use, &b = *beyond->use;
+        check.tell(
+            of_outlines, {a.face_id, a.id, b.id},
+            "The CAD edges with ids %ld and %ld belong to separate loops of the CAD face with id %ld, neither of "
+            "them inside the other: a hole must lie inside, another part be another face\n",
+            a.id, b.id, a.face_id);
+        return status_ok;
+    }
+    return status_ok;
+}
+
+// ---- The whole ----
+
+int cad_check_faces(cad_check &check)
+{
+    for (const edge_use *first = check.uses.begin(), *last = first; first != check.uses.end(); first = last) {
+        uv_box box;
+        bool is_known = true;
+        for (; last != check.uses.end() && last->face == first->face; last++) {
+            is_known &= last->is_known;
+            for (const vec2 &uv : last->uv)
+                for (int i = 0; i < 2; i++) {
+                    box.low[i] = std::min(box.low[i], uv[i]);
+                    box.high[i] = std::max(box.high[i], uv[i]);
+                }
+        }
+        if (!is_known)
+            continue; // told already
+        for (const int axis : {0, 1})
+            check_derivative(check, *first, box, axis);
+        TRY(check_periods(check, *first));
+        TRY(check_outline(check, first, last, box));
+    }
+    return status_ok;
+}

@@ -1,0 +1,344 @@
+// Models and settings as users get them wrong: the mesher repairs them, or names what is wrong by its ids.
+#include "session_on_model.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+
+// ---- A drilled box, to be spoilt ----
+
+// Faces 1 below, 2 above, 3 to 6 around, 7 the hole. Edges 5 to 8 lie around face 2, with the points 5 to 8 at their
+// beginnings and the circle 14 inside; each is on a side face too: 5 on face 3, 6 on face 4.
+
+// The plane of an edge mapped: where u and v go, and a shift.
+struct uv_map {
+    vec2 u{1, 0}, v{0, 1}, shift{0, 0};
+};
+
+// A part of another edge, mapped.
+struct drawn_edge {
+    orvel_cad_edge *old;
+    uv_map map;
+    double first, last;
+    double slope = 1; // of the derivative, in parts of the right one
+
+    ~drawn_edge() { orvel_cad_edge_delete(old); }
+    static int at(double t, double *uv, double *duv, double *dduv, void *data)
+    {
+        const auto &[old, map, first, last, slope] = *static_cast<const drawn_edge *>(data);
+        vec2 p[3];
+        orvel_cad_edge_curve(old, first + t * (last - first), p[0].data(), p[1].data(), p[2].data());
+        double *const out[3] = {uv, duv, dduv};
+        for (int i = 0; i < 3; i++)
+            for (int k = 0; k < 2 && out[i]; k++)
+                out[i][k] =
+                    std::pow(last - first, i) * (p[i].x * map.u[k] + p[i].y * map.v[k]) + (i == 0 ? map.shift[k] : 0);
+        for (int k = 0; k < 2 && duv; k++)
+            duv[k] *= slope;
+        return 0;
+    }
+};
+
+struct spoilt_model : session_on_model {
+    bool as_it_is; // edges are points then, and nothing is repaired
+    std::deque<drawn_edge> drawn;
+
+    spoilt_model(maker make, bool raw) : session_on_model(make, {.callbacks = !raw}), as_it_is(raw)
+    {
+        set("process_topology", raw ? "0" : "1");
+        set("global_physical_size", "0.2");
+    }
+
+    orvel_cad_face *face(int id)
+    {
+        orvel_cad_face *found = nullptr;
+        orvel_cad_get_face(model->cad, id, &found);
+        return found;
+    }
+    orvel_cad_edge *edge(int face_id, int id)
+    {
+        orvel_cad_edge *found = nullptr;
+        for (int32_t i = 1, here = -1; here != id; i++) {
+            EXPECT_EQ(orvel_cad_face_get_edge(face(face_id), i, &found), 0) << id;
+            orvel_cad_edge_get_id(found, &here);
+        }
+        return found;
+    }
+    // Another edge on a face, after one that is there; its points in space are shifted.
+    void draw(int face_id, int id, orvel_cad_edge *like, const uv_map &map, double part = 1, const vec3 &shift = {})
+    {
+        double tmin = 0, tmax = 0;
+        orvel_cad_edge_get_range(like, &tmin, &tmax);
+        drawn.emplace_back(orvel_cad_edge_new_copy(like), map, tmin, tmin + part * (tmax - tmin));
+        orvel_cad_edge *made = nullptr;
+        if (as_it_is) {
+            constexpr int count = 65;
+            vec2 uv[count];
+            vec3 xyz[count];
+            for (int k = 0; k < count; k++) {
+                drawn_edge::at(k / (count - 1.0), uv[k].data(), nullptr, nullptr, &drawn.back());
+                orvel_cad_face_surface(face(face_id), uv[k].data(), xyz[k].data(), nullptr, nullptr, nullptr, nullptr,
+                                       nullptr);
+                xyz[k] += shift;
+            }
+            made = orvel_cad_edge_new_newton1(face(face_id), id, count, uv[0].data(), xyz[0].data());
+        } else {
+            made = orvel_cad_edge_new(face(face_id), id, 0, 1, drawn_edge::at, &drawn.back());
+        }
+        int32_t ends[2];
+        orvel_cad_edge_get_extremities(like, &ends[0], &ends[1]);
+        orvel_cad_edge_set_extremities(made, ends[0], ends[1]);
+        orvel_cad_edge_get_uv_extremities(like, &ends[0], &ends[1]);
+        orvel_cad_edge_set_uv_extremities(made, ends[0], ends[1]);
+    }
+    void redraw(int face_id, int id, const uv_map &map, double part = 1, const vec3 &shift = {})
+    {
+        orvel_cad_edge *old = edge(face_id, id);
+        draw(face_id, id, old, map, part, shift);
+        orvel_cad_edge_delete(old);
+    }
+};
+
+// A surface whose derivatives are a multiple of the right ones.
+template <int percent> int surface_with_derivatives(const double uv[2], double xyz[3], double du[3], double dv[3],
+                                                    double duu[3], double duv[3], double dvv[3], void *data)
+{
+    const int status = evaluate_model_surface(uv, xyz, du, dv, duu, duv, dvv, data);
+    for (double *d : {du, dv})
+        for (int k = 0; k < 3 && d; k++)
+            d[k] *= percent / 100.0;
+    return status;
+}
+
+// A surface that stays where it is beyond one turn.
+int surface_of_one_turn(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                        double dvv[3], void *data)
+{
+    const double within[2] = {std::clamp(uv[0], 0.0, 2 * std::numbers::pi), uv[1]};
+    return evaluate_model_surface(within, xyz, du, dv, duu, duv, dvv, data);
+}
+
+// Face 1 of a model with another surface and id, and every step-th of its edges.
+template <orvel_cad_surface_fn surface> cad_model_ptr with_surface(cad_model_ptr model, int id, int32_t step)
+{
+    orvel_cad_face *old = nullptr;
+    orvel_cad_get_face(model->cad, 1, &old);
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, id, surface, &model->surfaces[0]);
+    orvel_cad_face_set_tag(face, 1);
+    for (int32_t i = 1; i <= 4; i += step) {
+        orvel_cad_edge *edge = nullptr;
+        orvel_cad_face_get_edge(old, i, &edge);
+        orvel_cad_edge_attach(orvel_cad_edge_new_copy(edge), face);
+    }
+    orvel_cad_face_delete(old);
+    return model;
+}
+
+template <orvel_cad_surface_fn surface> cad_model_ptr square_of(orvel_context *context, const model_options &options)
+{
+    return with_surface<surface>(model_square(context, options), 9, 1);
+}
+
+// Of the cylinder only the two circles are given.
+template <orvel_cad_surface_fn surface>
+cad_model_ptr cylinder_without_seam(orvel_context *context, const model_options &options)
+{
+    return with_surface<surface>(model_cylinder(context, options), 1, 2);
+}
+
+// ---- The table ----
+
+struct mistake {
+    const char *name;
+    void (*make)(spoilt_model &);
+    const char *said[2]; // with the preprocessing, and without; empty: the mesh is that of the sound model
+    session_on_model::maker model = model_drilled_box;
+};
+
+constexpr double degrees = 57.29577951308232; // of a radian
+
+const mistake mistakes[] = {
+    {"the outline lacks an edge",
+     [](auto &on) { orvel_cad_edge_delete(on.edge(2, 6)); },
+     {"The boundary of the CAD face with id 2 is open: no other edge meets the CAD edge with id 5 at (2, 0, 1)",
+      "The boundary of the CAD face with id 2 is open: no other edge meets the CAD edge with id 5 at (2, 0, 1)"}},
+    {"a hole with a gap",
+     [](auto &on) { on.redraw(2, 14, {}, 0.85); },
+     {"The boundary of the CAD face with id 2 is open: no other edge meets the CAD edge with id 14", ""}},
+    {"two curves with one id",
+     [](auto &on) { orvel_cad_edge_set_id(on.edge(2, 6), 5), orvel_cad_edge_set_id(on.edge(4, 6), 5); },
+     {"The CAD edges with id 5 on the CAD faces with ids 2 and 4 lie 2 apart",
+      "The CAD edges with id 5 on the CAD faces with ids 2 and 4 lie 2 apart"}},
+    {"a curve with two ids",
+     [](auto &on) { orvel_cad_edge_set_id(on.edge(2, 6), 99); },
+     {"The CAD edges with ids 6 and 99 on the CAD faces with ids 4 and 2 lie on each other",
+      "The CAD edges with ids 6 and 99 on the CAD faces with ids 4 and 2 lie on each other"}},
+    {"an end with the id of another point",
+     [](auto &on) { orvel_cad_edge_set_extremities(on.edge(2, 6), 6, 8); },
+     {"The CAD edge with id 6 on the CAD face with id 2 ends 2 from the point with id 8",
+      "The CAD edge with id 6 on the CAD face with id 2 ends 2 from the point with id 8"}},
+    {"ends exchanged",
+     [](auto &on) { orvel_cad_edge_set_extremities(on.edge(2, 6), 7, 6); },
+     {"The CAD edge with id 6 on the CAD face with id 2 begins 2 from the point with id 7",
+      "The CAD edge with id 6 on the CAD face with id 2 begins 2 from the point with id 7"}},
+    {"an end at the wrong corner of the parameter plane",
+     [](auto &on) {
+         int32_t first = 0, last = 0;
+         orvel_cad_edge_get_uv_extremities(on.edge(2, 6), &first, &last);
+         orvel_cad_edge_set_uv_extremities(on.edge(2, 6), last, first);
+     },
+     {"", "In the parameter plane of the CAD face with id 2 the CAD edge with id 6 ends 2 from the other edges"}},
+    {"an edge twice", [](auto &on) { on.draw(2, 6, on.edge(2, 6), {}); }, {"", ""}},
+    {"an edge of another face",
+     [](auto &on) { on.draw(3, 7, on.edge(5, 7), {}); },
+     {"The CAD edges with id 7 on the CAD faces with ids 2 and 3 lie 2 apart",
+      "The CAD edges with id 7 on the CAD faces with ids 2 and 3 lie 2 apart"}},
+    {"half of an edge",
+     [](auto &on) { on.redraw(3, 5, {}, 0.5); },
+     {"The CAD edge with id 5 on the CAD face with id 3 ends 1 from the point with id 6",
+      "The CAD edge with id 5 on the CAD face with id 3 ends 1 from the point with id 6"}},
+    {"u and v exchanged",
+     [](auto &on) {
+         on.redraw(3, 5, {{0, 1}, {1, 0}});
+     },
+     {"The CAD edges with id 5 on the CAD faces with ids 2 and 3 lie 1 apart",
+      "The CAD edges with ids 1 and 5 cross on the CAD face with id 3"}},
+    {"degrees for radians",
+     [](auto &on) {
+         on.redraw(7, 14, {{degrees, 0}});
+     },
+     {"The CAD edge with id 14 runs around the CAD face with id 7",
+      "The CAD edge with id 14 runs around the CAD face with id 7"}},
+    {"a hole outside its face",
+     [](auto &on) {
+         on.redraw(2, 14, {{1, 0}, {0, 1}, {3, 0}});
+     },
+     {"The CAD edges with ids 5 and 14 belong to separate loops of the CAD face with id 2",
+      "The CAD edges with ids 5 and 14 belong to separate loops of the CAD face with id 2"}},
+    {"a coordinate that is no number",
+     [](auto &on) {
+         on.redraw(3, 5, {.shift = {std::nan(""), 0}});
+     },
+     {"The CAD edge with id 5 has no place on the CAD face with id 3 at t = 0, where u = nan",
+      "The boundary of the CAD face with id 3 is open"}},
+    {"points beside the surface",
+     [](auto &on) {
+         on.redraw(3, 5, {}, 1, {0, 0, 0.7});
+     },
+     {"", "The points of the CAD edge with id 5 lie up to 0.7 from where the CAD face with id 3 has their u and v"}},
+    {"a face without edges",
+     [](auto &on) {
+         for (const int id : {1, 10, 5, 9})
+             orvel_cad_edge_delete(on.edge(3, id));
+     },
+     {"The CAD face with id 3 has no edges, and its surface does not close", "The CAD face with id 3 has no edges"}},
+    {"a wrong period",
+     [](auto &on) { orvel_cad_face_set_surface_periodicity(on.face(7), 1, 0, 3, 0); },
+     {"The surface of the CAD face with id 7 does not have the period 3 in u",
+      "The surface of the CAD face with id 7 does not have the period 3 in u"}},
+    {"neither a seam nor a period",
+     [](auto &) {},
+     {"", "The boundary of the CAD face with id 1 is open"},
+     cylinder_without_seam<evaluate_model_surface>},
+    {"no seam where a surface ends",
+     [](auto &) {},
+     {"The surface of the CAD face with id 1 closes in u, where the face has no edge",
+      "The boundary of the CAD face with id 1 is open"},
+     cylinder_without_seam<surface_of_one_turn>},
+    {"one loop on a sphere, without its side",
+     [](auto &on) {
+         const double u[2] = {0, 2 * std::numbers::pi}, v[2] = {-std::numbers::pi / 2, std::numbers::pi / 2};
+         orvel_cad_face_set_surface_parametric_range(on.face(1), u, v);
+         for (const int id : {2, 3, 3})
+             orvel_cad_edge_delete(on.edge(1, id));
+         on.redraw(1, 1, {.shift = {0, 2}});
+     },
+     {"The CAD edge with id 1 runs around the CAD face with id 1 between two poles",
+      "The boundary of the CAD face with id 1 is open"},
+     model_sphere},
+    {"a pole that is not said to be one",
+     [](auto &on) { orvel_cad_edge_set_degenerated(on.edge(1, 2), 0); },
+     {"", "The CAD edge with id 2 on the CAD face with id 1 is a single point in space"},
+     model_sphere},
+    {"derivatives half as long",
+     [](auto &) {},
+     {"The surface function of the CAD face with id 9 gives a wrong derivative",
+      "The surface function of the CAD face with id 9 gives a wrong derivative"},
+     square_of<surface_with_derivatives<50>>},
+    {"an edge's derivative half as long",
+     [](auto &on) { on.redraw(3, 5, {}), on.drawn.back().slope = 0.5; },
+     {"The function of the CAD edge with id 5 on the CAD face with id 3 gives a wrong derivative", ""}},
+    {"no derivatives",
+     [](auto &) {},
+     {"The surface function of the CAD face with id 9 gives a wrong derivative",
+      "The surface function of the CAD face with id 9 gives a wrong derivative"},
+     square_of<surface_with_derivatives<0>>},
+    {"a size that no mesh can have",
+     [](auto &on) { on.set("min_size", "1e-9r"), on.set("global_physical_size", "1e-9r"); },
+     {"more than a mesh can have", "more than a mesh can have"}},
+};
+
+int answer_size(int32_t, const double *, double *size, void *)
+{
+    *size = 0.1;
+    return 0;
+}
+
+} // namespace
+
+TEST(mistakes, in_a_model_are_repaired_or_named)
+{
+    for (const mistake &m : mistakes)
+        for (const bool as_it_is : {false, true}) {
+            SCOPED_TRACE(std::string(m.name) + (as_it_is ? ", as it is" : ""));
+            spoilt_model on(m.model, as_it_is);
+            m.make(on);
+            const int status = on.compute();
+            const std::string said = m.said[as_it_is];
+            EXPECT_NE(on.said.find(said), std::string::npos) << on.said;
+            if (said.empty()) {
+                EXPECT_EQ(status, 0) << on.said;
+                EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "");
+            }
+        }
+}
+
+TEST(mistakes, are_not_seen_in_sound_models)
+{
+    for (const model_case &model : all_models())
+        for (const bool as_it_is : {false, true}) {
+            spoilt_model on(model.make, as_it_is);
+            on.set("global_physical_size", "0.1r");
+            EXPECT_EQ(on.compute(), 0);
+            EXPECT_EQ(on.said, "") << model.name << as_it_is;
+        }
+}
+
+// What counts for nothing, or not as it was meant.
+TEST(mistakes, in_settings_are_told)
+{
+    session_on_model on(model_box);
+    orvel_veldra_set_sizemap_iso_cad_face(on.session, answer_size, nullptr);
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("physical_size_mode at \"local\""), std::string::npos) << on.said;
+    on.said.clear();
+    on.set("physical_size_mode", "local");
+    on.set("min_size", "0.2");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("smaller than min_size, 0.2"), std::string::npos) << on.said;
+    on.said.clear();
+    on.set("min_size", "0.01");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+
+    EXPECT_EQ(orvel_veldra_set_param(on.session, "max_sise", "1"), -1);
+    EXPECT_EQ(orvel_veldra_set_param(on.session, "physical_size_mode", "1"), -1);
+    EXPECT_EQ(orvel_veldra_set_param(on.session, "element_generation", "quads"), 0);
+    EXPECT_EQ(orvel_veldra_set_param(on.session, "sewing_tolerance", "small"), -1);
+    EXPECT_EQ(on.said, "There is no option max_sise\n"
+                       "The option physical_size_mode cannot be \"1\": it stays as it is\n"
+                       "The option element_generation cannot be \"quads\": it stays as it is\n"
+                       "The option sewing_tolerance cannot be \"small\": it stays as it is\n");
+}

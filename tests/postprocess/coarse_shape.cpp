@@ -1,0 +1,120 @@
+// Few elements round a surface must still show its shape.
+#include "postprocess/edge_swap.h"
+#include "postprocess/element_grid.h"
+#include "postprocess/facing.h"
+#include "postprocess/passes.h"
+#include "support/models.h"
+#include "support/smesh_check.h"
+#include "support/smesh_model.h"
+
+#include <gtest/gtest.h>
+
+static const double pi = std::acos(-1);
+
+namespace
+{
+
+struct context_owner {
+    orvel_context *context = orvel_context_new();
+    ~context_owner() { orvel_context_delete(context); }
+};
+
+// A mesh of some triangles on a cone of radius 1 and height 2.
+struct cone_mesh : context_owner {
+    cad_model_ptr model = model_cone(context);
+    smesh mesh;
+
+    explicit cone_mesh(const face_elements &elements)
+    {
+        EXPECT_EQ(make_given_smesh(mesh, context, model->cad, {elements}), 0);
+        smesh_update_triangle_normals(mesh);
+    }
+
+    int folded() const
+    {
+        return static_cast<int>(std::count_if(mesh.elements.begin(), mesh.elements.end(), [this](const auto &element) {
+            return is_live(element) && smesh_facing(mesh, mesh.support(element, 0).corners) < 0;
+        }));
+    }
+};
+
+const double third = 2 * pi / 3;
+
+} // namespace
+
+// Sides that take a third of the circle pass under the vertices above them.
+TEST(coarse_shape, unfolds_triangles_beside_a_bent_curve)
+{
+    const double up = 0.1;
+    cone_mesh cone({{{0, 0},
+                     {third, 0},
+                     {2 * third, 0},
+                     {3 * third, 0},
+                     {0.5 * third, up},
+                     {1.5 * third, up},
+                     {2.5 * third, up},
+                     {0, 1},
+                     {2 * pi, 1},
+                     {0, 2},
+                     {2 * pi, 2}},
+                    {{0, 1, 4},
+                     {1, 2, 5},
+                     {2, 3, 6},
+                     {0, 4, 7},
+                     {4, 1, 5},
+                     {5, 2, 6},
+                     {6, 3, 8},
+                     {7, 4, 9},
+                     {4, 5, 9},
+                     {5, 6, 10},
+                     {6, 8, 10}}});
+    EXPECT_EQ(cone.folded(), 3);
+    const int vertices = cone.mesh.vertices.count;
+    const auto want = [&](float size) {
+        for (aniso_metric &wanted : cone.mesh.sizes)
+            wanted.size() = size;
+    };
+    want(100); // these sides are not coarse
+    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
+    EXPECT_EQ(cone.mesh.vertices.count, vertices);
+    want(1);
+    smesh_watch watch(cone.mesh);
+    watch.before.uv_areas.clear(); // at the tip
+    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
+    EXPECT_EQ(watch.check(1e-3), "");
+    EXPECT_EQ(cone.folded(), 0);
+}
+
+// The other diagonal of the first two would leave one of them on its back, though they are sound in the parameter
+// plane.
+TEST(coarse_shape, no_swap_folds_a_triangle)
+{
+    cone_mesh cone({{{0, 0},
+                     {third, 0},
+                     {2 * third, 0},
+                     {2 * pi, 0},
+                     {2.5, 0.5},
+                     {4, 0.1},
+                     {3, 1},
+                     {0, 1.5},
+                     {2 * pi, 1.5},
+                     {0, 2},
+                     {2 * pi, 2}},
+                    {{4, 5, 6},
+                     {4, 6, 7},
+                     {0, 1, 4},
+                     {0, 4, 7},
+                     {1, 2, 5},
+                     {1, 5, 4},
+                     {2, 3, 5},
+                     {3, 8, 5},
+                     {8, 6, 5},
+                     {7, 6, 9},
+                     {6, 8, 10}}});
+    for (const int side : {0, 1, 2}) {
+        bool swapped = false;
+        const int folded = cone.folded(), neighbour = smesh_element_neighbour(cone.mesh, 1, side);
+        ASSERT_EQ(smesh_swap_edge(cone.mesh, 1, side, neighbour, {.quality_factor = 0}, swapped), 0);
+        EXPECT_LE(cone.folded(), folded);
+    }
+}
