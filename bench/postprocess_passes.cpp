@@ -3,7 +3,6 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/postprocess.h"
-#include "run/smesh_setup.h"
 #include "support/smesh_model.h"
 
 #include <benchmark/benchmark.h>

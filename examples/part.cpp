@@ -219,7 +219,7 @@ int main(int argc, char **argv)
         TopExp::MapShapes(shape, TopAbs_FACE, p.faces);
     }
     if (p.faces.IsEmpty()) {
-        std::fprintf(stderr, "%s has no faces\n", argv[1]);
+        std::fprintf(stderr, shape.IsNull() ? "Cannot read %s\n" : "%s has no faces\n", argv[1]);
         return 1;
     }
 
@@ -242,16 +242,20 @@ int main(int argc, char **argv)
 
     orvel_mesh *mesh = nullptr;
     int32_t triangles = 0, quadrangles = 0;
+    bool written = false;
     if (status == 0 && orvel_veldra_compute_mesh(session) >= 0 && orvel_veldra_get_mesh(session, &mesh) == 0) {
         const std::string name = file.stem().string() + ".mesh";
         orvel_mesh_get_triangle_count(mesh, &triangles);
         orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
-        orvel_mesh_write_mesh(mesh, name.c_str());
-        std::printf("%s: %d faces, %d triangles, %d quadrangles\n", name.c_str(), p.faces.Extent(), triangles,
-                    quadrangles);
+        written = orvel_mesh_write_mesh(mesh, name.c_str()) == 0;
+        if (written)
+            std::printf("%s: %d faces, %d triangles, %d quadrangles\n", name.c_str(), p.faces.Extent(), triangles,
+                        quadrangles);
+        else
+            std::fprintf(stderr, "Cannot write %s\n", name.c_str());
     }
     orvel_veldra_session_delete(session);
     orvel_cad_delete(cad);
     orvel_context_delete(context);
-    return triangles + quadrangles > 0 ? 0 : 1;
+    return written && triangles + quadrangles > 0 ? 0 : 1;
 }

@@ -3,7 +3,6 @@
 
 #include "facemesh/metric_length.h"
 #include "facemesh/quality.h"
-#include "foundation/geometry.h"
 
 #include <algorithm>
 #include <cmath>

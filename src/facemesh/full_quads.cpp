@@ -4,6 +4,7 @@
 // it is to cut, so the elements along the boundary are changed first where cutting them would fold.
 #include "facemesh/full_quads.h"
 
+#include "facemesh/metric_length.h"
 #include "facemesh/poles.h"
 #include "facemesh/quads.h"
 #include "foundation/multimap.h"
@@ -461,10 +462,18 @@ struct split {
     int done = 0; // stamp of the triangles that were cut
 };
 
-static int add_split_point(mesh2d &mesh, const vec2 &uv, int &point)
+// Adds a point that cuts a side or an element. Every cut needs its points: where the surface gives no answer they stay
+// between the ones around them, with the size at a corner.
+static int add_split_point(mesh2d &mesh, const vec2 &uv, const vec3 &between, int corner, int &point)
 {
-    TRY(mesh2d_add_point(mesh, uv, {}, point));
-    TRY(mesh2d_place_vertex(mesh, point, uv));
+    bool placed;
+    TRY(mesh2d_add_point(mesh, uv, between, point));
+    TRY(mesh2d_try_to_place_vertex(mesh, point, uv, placed));
+    if (!placed) {
+        TRY(mesh2d_keep_vertex_size(mesh, corner));
+        mesh.sizes[point] = mesh.sizes[corner];
+        mesh.flags |= mesh2d_surface_failed;
+    }
     mesh.points[point].flags = mesh2d_point_inserted;
     return status_ok;
 }
@@ -484,7 +493,8 @@ static int mesh2d_fullquad_edge_midpoint(split &s, int t, int k, int &point)
         if (point != no_midpoint)
             mesh.points[point].flags = (mesh.points[point].flags & ~mesh2d_point_set_aside) | mesh2d_point_inserted;
     } else {
-        TRY(add_split_point(mesh, edge_middle(mesh, ends.a, ends.b), point));
+        const vec3 between = 0.5 * (mesh.points[ends.a].xyz + mesh.points[ends.b].xyz);
+        TRY(add_split_point(mesh, edge_middle(mesh, ends.a, ends.b), between, ends.a, point));
         if (triangle.kinds[k])
             TRY(hash_stored(pair_map_set(mesh.midpoints, ends, point)));
     }
@@ -530,11 +540,14 @@ static int put_triangle(split &s, cut_element &element, const int (&vertices)[3]
 static int mesh2d_fullquad_centre(mesh2d &mesh, const cut_element &element, int &centre)
 {
     element_outline outline(mesh, element.corners, element.count);
-    for (int i = 0; i < element.count; i++)
+    vec3 between;
+    for (int i = 0; i < element.count; i++) {
         outline.places[2 * i + 1] = mesh.points[element.sides[i]].uv;
+        between += mesh.points[element.sides[i]].xyz / element.count;
+    }
     vec2 uv;
     find_centre(outline, uv);
-    return add_split_point(mesh, uv, centre);
+    return add_split_point(mesh, uv, between, element.corners[0], centre);
 }
 
 // A quadrangle at every corner: the centre, the point before the corner, the corner and the point after it.

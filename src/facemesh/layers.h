@@ -12,6 +12,9 @@
 // close with the nearest vertex ahead, which would be one on the far wall.
 [[nodiscard]] int mesh2d_layers_add_points_ahead(mesh2d &mesh, mesh2d_insert_workspace &workspace);
 
+// Lists the rows at the vertices of the given edges, without points yet. Entry 0 is unused.
+[[nodiscard]] int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges);
+
 // Makes the layer points and elements of all rows, of no thickness yet.
 [[nodiscard]] int mesh2d_layers_assemble(mesh2d &mesh, const mesh2d_boundary_edges &edges);
 

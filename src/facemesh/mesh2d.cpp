@@ -3,6 +3,7 @@
 #include "facemesh/mesh2d.h"
 
 #include "facemesh/delaunay.h"
+#include "foundation/interrupt.h"
 
 #include <algorithm>
 #include <climits>
@@ -237,10 +238,7 @@ int mesh2d_add_boundary_edge(mesh2d_boundary_edges &list, const mesh2d_boundary_
 
 int mesh2d_check_interrupt(const mesh2d &mesh)
 {
-    int32_t stop = 0;
-    const bool asked =
-        mesh.point_count > large_face && mesh.interrupt && mesh.interrupt(&stop, mesh.interrupt_data) == status_ok;
-    return asked && stop ? status_error : status_ok;
+    return mesh.point_count > large_face ? check_interrupt(mesh.interrupt, mesh.interrupt_data) : status_ok;
 }
 
 // ---- Stamps and colours ----

@@ -370,6 +370,14 @@ inline void mesh2d_triangle_changed(mesh2d &mesh, int t)
     }
 }
 
+// Stamps a triangle and its vertices as changed at a value of the optimisation counter.
+inline void mesh2d_set_changed(mesh2d &mesh, int t, int stamp)
+{
+    mesh.shapes[t].changed = stamp;
+    for (int v : mesh.triangles[t].vertices)
+        mesh.point_changed[v] = stamp;
+}
+
 // ---- Life and growth ----
 
 // A mesh over the box of a face's boundary, in the real plane: the box is normalised and cut in two triangles. Null

@@ -307,7 +307,7 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     const int imported = mesh2d_import_mesh(mesh);
     mesh.imported_mesh = nullptr;
     if (imported != status_ok)
-        return imported == status_no_memory ? imported : status_ok;
+        return carry_on(imported);
     mesh.flags = (mesh.flags & ~mesh2d_rejected) | mesh2d_imported;
     if (patch.flags & structured_polygon)
         mesh.flags |= mesh2d_balanced;
@@ -317,7 +317,7 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     if (mesher.layer_count > 0) {
         const int layered = mesh2d_layers_build(mesh, 1);
         if (layered != status_ok)
-            return layered == status_no_memory ? layered : status_ok;
+            return carry_on(layered);
         TRY(mesh2d_quad_postprocess(mesh));
     }
     mesher.structured_kept = 1;

@@ -229,7 +229,9 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
         mesh.triangles[t].mark = mesh.triangles[n].mark = mesh2d_mark_free;
         any = true;
     }
-    return any ? mesh2d_quad_pair_free_triangles(mesh, 0, asked_thresholds(mesh)) : status_ok;
+    quad_thresholds wanted = asked_thresholds(mesh); // may allow any corner, and the same quadrangles would come back
+    wanted.equiangle_skew = std::min(wanted.equiangle_skew, flat.equiangle_skew);
+    return any ? mesh2d_quad_pair_free_triangles(mesh, 0, wanted) : status_ok;
 }
 
 // ---- Finished meshes ----

@@ -32,11 +32,8 @@ void mesh2d_stamp_triangle(mesh2d &mesh, int t, int stamp)
     if (mesh.shapes.empty())
         return;
     mesh.shapes[t].quality = 0;
-    if (!stamp)
-        return;
-    mesh.shapes[t].changed = stamp;
-    for (int v : mesh.triangles[t].vertices)
-        mesh.point_changed[v] = stamp;
+    if (stamp)
+        mesh2d_set_changed(mesh, t, stamp);
 }
 
 int mesh2d_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv)
@@ -53,7 +50,7 @@ int mesh2d_try_to_place_vertex(mesh2d &mesh, int vertex, const vec2 &uv, bool &p
 {
     const int status = mesh2d_place_vertex(mesh, vertex, uv);
     placed = status == status_ok;
-    return status == status_no_memory ? status : status_ok;
+    return carry_on(status);
 }
 
 int mesh2d_insert_in_region(mesh2d &mesh, mesh2d_insert_workspace &workspace, int point, const int *region, int count,

@@ -191,7 +191,7 @@ static int mesh2d_periodic_recover_edges(mesh2d &mesh, const buffer<mesh2d_seam_
         TRY(add_edge(mesh, second.point, pair.b));
     }
     // A chain that can't be had does no harm to the face.
-    return mesh2d_recover_boundary_edges(mesh, nullptr) == status_no_memory ? status_no_memory : status_ok;
+    return carry_on(mesh2d_recover_boundary_edges(mesh, nullptr));
 }
 
 int mesh2d_periodic_seams(mesh2d_frontal_context &context)

@@ -33,6 +33,6 @@ struct mesh_dump {
     // The same for a run that goes on when the folder cannot be written to.
     template <class... values> [[nodiscard]] int try_write(const char *name_format, const values &...v)
     {
-        return write(name_format, v...) == status_no_memory ? status_no_memory : status_ok;
+        return carry_on(write(name_format, v...));
     }
 };

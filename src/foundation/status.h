@@ -7,19 +7,16 @@ constexpr int status_error = -1;     // a bad argument, a missing object, a wron
 constexpr int status_no_memory = -5; // exhausted memory
 
 // Runs an operation and returns its status to the caller when it is not 0: also when it is 1, and then the caller's
-// other steps are left out. Where they must run all the same, use TRY_OR_WARN. A function of the user that answers 1
-// looks like a warning, too: make a failure of it where it is called.
-#define TRY(call)                                                                                                      \
-    do {                                                                                                               \
-        if (const int try_status_ = (call); try_status_ != 0)                                                          \
-            return try_status_;                                                                                        \
+// other steps are left out. A function of the user that answers 1 looks like a warning, too: make a failure of it where
+// it is called.
+#define TRY(call)                                             \
+    do {                                                      \
+        if (const int try_status_ = (call); try_status_ != 0) \
+            return try_status_;                               \
     } while (0)
 
-// Like TRY, but a 1 only raises `warned`, the status that the caller answers in the end.
-#define TRY_OR_WARN(call, warned)                                                                                      \
-    do {                                                                                                               \
-        if (const int try_status_ = (call); try_status_ == status_warning)                                             \
-            (warned) = status_warning;                                                                                 \
-        else if (try_status_ != 0)                                                                                     \
-            return try_status_;                                                                                        \
-    } while (0)
+// What is left of a step's status where the run goes on without what the step could not do: exhausted memory.
+[[nodiscard]] constexpr int carry_on(int status)
+{
+    return status == status_no_memory ? status : status_ok;
+}

@@ -57,11 +57,6 @@ static vec2 clamp_into(const uv_range &range, const vec2 &uv)
     return {std::min(std::max(uv.x, range.low.x), range.high.x), std::min(std::max(uv.y, range.low.y), range.high.y)};
 }
 
-static int evaluate(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
-{
-    return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
-}
-
 // Drops a part of absurd length from a step, and lets what would cross a border end near it.
 static void limit_step(const uv_range &range, const vec2 &at, vec2 &step)
 {
@@ -125,7 +120,7 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
         double next_distance2 = 0;
         const auto take_step = [&] {
             next = clamp_into(range, at + step);
-            const int status = evaluate(face, next, s);
+            const int status = surface_point(face, next, s);
             next_distance2 = length2(s - p);
             return status;
         };
@@ -216,7 +211,7 @@ static int invert_on_periodic_surface(const vec3 &p, orvel_cad_face *face, const
         for (int j = 0; j < samples_a_side; j++) {
             const vec2 sample = origin + vec2{i * period.x / (samples_a_side - 1), j * period.y / (samples_a_side - 1)};
             vec3 xyz;
-            if (evaluate(face, sample, xyz) == status_ok && length2(xyz - p) < nearest) {
+            if (surface_point(face, sample, xyz) == status_ok && length2(xyz - p) < nearest) {
                 nearest = length2(xyz - p);
                 uv = sample;
             }

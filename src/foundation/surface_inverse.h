@@ -1,8 +1,13 @@
-// From a point in space back to its parameters on a face.
+// From parameters on a face to the point in space, and back.
 #pragma once
 
 #include "foundation/vec.h"
 #include "orvel_cad.h"
+
+[[nodiscard]] inline int surface_point(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
+{
+    return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+}
 
 // How far a projection may go, and what it answers besides the point. It searches the parametric range, a whole period
 // beyond it where the surface is periodic, and wherever `near` lies; a start outside stays, with an infinite residual.

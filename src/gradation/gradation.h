@@ -10,6 +10,8 @@ struct dcm;
 struct dcm_face;
 struct veldra_params;
 
+constexpr int volume_algorithm_octree = 2; // of the options volume_gradation_algorithm and volume_proximity_algorithm
+
 // ---- The graph along which sizes are graded ----
 
 struct gradation_graph_edge {

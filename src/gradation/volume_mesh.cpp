@@ -7,8 +7,6 @@
 
 #include <algorithm>
 
-constexpr int octree_algorithm = 2; // value of the option volume_gradation_algorithm
-
 // The volume mesher; deleted before its input, which it doesn't read then.
 struct volume_mesher {
     surface_input input;
@@ -99,7 +97,7 @@ int gradation_volume_pairs_ralm(const dcm &model, buffer<int_pair> &pairs)
 
 int gradation_volume_pairs(const dcm &model, buffer<int_pair> &pairs)
 {
-    return model.run->params.volume_gradation_algorithm == octree_algorithm
+    return model.run->params.volume_gradation_algorithm == volume_algorithm_octree
                ? gradation_volume_pairs_octant(model, pairs)
                : gradation_volume_pairs_ralm(model, pairs);
 }

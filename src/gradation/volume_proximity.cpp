@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <memory>
 
-constexpr int octree_algorithm = 2; // value of the option volume_proximity_algorithm
-
 // ---- The session ----
 
 // For a search that asks, which the one by octree does not: whether it takes longer than the caller allows, in times of
@@ -30,7 +28,7 @@ static void set_params(prox_session &session, const veldra_process &run)
     const veldra_params &params = run.params;
     char number[64];
     (void)prox_session_set_param(session, run.debug ? "debug" : "verbose", run.debug ? "5" : "0");
-    if (params.volume_proximity_algorithm == octree_algorithm)
+    if (params.volume_proximity_algorithm == volume_algorithm_octree)
         (void)prox_session_set_param(session, "accelerator", "o");
     (void)prox_session_set_param(session, "holes", "0");
     if (params.gradation > 0) {

@@ -11,10 +11,9 @@
 #include "linemesh/proximity.h"
 
 constexpr int repair_cycles = 5;
-constexpr int most_sweeps = 10000; // of a face in one cycle
-constexpr int most_growth = 3;     // of the line vertices, by repairs, and of the segments of a face
-constexpr int spare_segments =
-    500; // that a face may have beyond that: a small one needs many more to follow its curves
+constexpr int most_sweeps = 10000;  // of a face in one cycle
+constexpr int most_growth = 3;      // of the line vertices, by repairs, and of the segments of a face
+constexpr int spare_segments = 500; // beyond that: a small face needs many more to follow its curves
 
 // ---- Chords ----
 
@@ -343,8 +342,8 @@ static void drop_pairs(line_mesh_face &face)
     face.grid.reset(); // they stand in it
 }
 
-// Sweeps one face until nothing changes; `found` becomes true when a crossing was met.
-static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
+// Makes the grid and the pairs that a face lacks.
+static int prepare_face(line_mesh_face &face)
 {
     if (!face.pairs.empty() && !is_paired_up(face))
         drop_pairs(face);
@@ -352,6 +351,13 @@ static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bo
         TRY(line_mesh_face_build_grid(face));
     if ((face.flags & line_face_full_quads) && face.pairs.empty())
         TRY(line_mesh_face_build_pairs(face));
+    return status_ok;
+}
+
+// Sweeps one face until nothing changes; `found` becomes true when a crossing was met.
+static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
+{
+    TRY(prepare_face(face));
     face.flags &= ~line_face_to_process;
     face_sweep sweep(face, may_split);
     TRY(sweep.run());
@@ -378,17 +384,24 @@ int line_mesh_fix_crossings(line_mesher &mesher)
     for (line_mesh_segment *group : mesher.groups)
         group->stamp = 1;
 
-    constexpr unsigned state = line_face_valid | line_face_to_process | line_face_unmeshed;
+    const auto is_due = [](const line_mesh_face &face) {
+        constexpr unsigned state = line_face_valid | line_face_to_process | line_face_unmeshed;
+        return (face.flags & state) == (line_face_valid | line_face_to_process) && !face.segments.empty();
+    };
     const int64_t most_vertices = int64_t{most_growth} * mesher.vertices.count;
     bool any = true;
     for (int cycle = 1; any; cycle++) {
         // Once repairs have come to an end, what is left is only marked.
         const bool grown = mesher.vertices.count >= most_vertices, last = grown || cycle > repair_cycles;
-        if ((mesher.flags & line_mesher_correct_intersections) && !grown)
+        if ((mesher.flags & line_mesher_correct_intersections) && !grown) {
+            for (line_mesh_face &face : mesher.faces)
+                if ((face.flags & line_face_full_quads) && is_due(face))
+                    TRY(prepare_face(face)); // it is looked at by its pairs
             TRY(line_mesh_fix_3d_proximity(mesher));
+        }
         any = false;
         for (line_mesh_face &face : mesher.faces) {
-            if ((face.flags & state) != (line_face_valid | line_face_to_process) || face.segments.empty())
+            if (!is_due(face))
                 continue;
             bool found = false;
             TRY(line_mesh_fix_face_crossings(face, !last, found));

@@ -1,6 +1,7 @@
 // Boundaries of different faces may touch in space although each face by itself is sound, where sheets nearly touch for
 // example. Segments that meet are halved as long as they leave their curves, until the curves' own distance parts them.
 // Curves that lie on each other, as those of neighbours that nobody has sewn do, can't be parted and are left alone.
+// Where full quadrangles are wanted, only the sides of each full-quadrangle face are kept apart, pair by pair.
 #include "linemesh/proximity.h"
 
 #include "foundation/geometry.h"
@@ -136,6 +137,9 @@ static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment 
 
 static int refine(line_mesh_segment &segment)
 {
+    int changes = 0;
+    if (segment.pair) // both halves of it, or the edge would become odd
+        return line_mesh_split_segment_in_half(*segment.edge->face, segment.index, changes);
     if (line_segment_xyz_deviation2(segment) <= least_deviation2(segment) || line_segment_is_imposed(segment))
         return status_ok;
     line_mesh_segment *created = nullptr;
@@ -164,29 +168,54 @@ static bool find_common_face(line_mesh_segment &a, line_mesh_segment &b, line_me
     return false;
 }
 
-// Whether a place stands between a segment and the curve behind it, or so closely in front of it that an element there
-// would be folded over.
-static bool cuts_off(const line_mesh_segment &segment, const vec3 &place)
+// What the face mesher starts from: one segment, or with full quadrangles the chord across a pair.
+struct chord {
+    const line_mesh_segment &first, &last;
+
+    const vec3 &start() const { return line_segment_vertex(first, 0).xyz; }
+    const vec3 &end() const { return line_segment_vertex(last, 1).xyz; }
+    double curve_length() const { return &first == &last ? first.length : first.length + last.length; }
+
+    void box(vec3 &low, vec3 &high) const
+    {
+        for (int k = 0; k < 3; k++) {
+            low[k] = std::min(start()[k], end()[k]);
+            high[k] = std::max(start()[k], end()[k]);
+        }
+    }
+};
+
+static chord chord_of(const line_mesh_segment &segment)
 {
-    // Over the distance between the segment and its curve.
+    if (!segment.pair)
+        return {segment, segment};
+    const line_mesh_pair &pair = segment.edge->face->pairs[segment.pair];
+    return {*pair.first, *pair.second};
+}
+
+// Whether a place stands between a chord and the curve behind it, or so closely in front of it that an element there
+// would be folded over.
+static bool cuts_off(const chord &line, const vec3 &place)
+{
+    // Over the distance between the chord and its curve.
     constexpr double largest_offset = 0.6; // of the place from the plane of both
-    constexpr double least_room = 0.5;     // in front of the segment
-    const vec3 a = line_segment_vertex(segment, 0).xyz, chord = line_segment_vertex(segment, 1).xyz - a;
+    constexpr double least_room = 0.5;     // in front of the chord
+    const vec3 a = line.start(), chord = line.end() - a;
     const double whole = length2(chord), along = dot(place - a, chord);
     if (!(along > 0 && along < whole))
         return false;
     // Where the curve passes the place.
-    const vec3 *support = segment.edge->support_xyz;
-    int i = segment.first_support + 1;
-    while (i < segment.last_support && dot(support[i] - a, chord) < along)
+    const vec3 *support = line.first.edge->support_xyz;
+    int i = line.first.first_support + 1;
+    while (i < line.last.last_support && dot(support[i] - a, chord) < along)
         i++;
-    const vec3 from = i == segment.first_support + 1 ? a : support[i - 1];
-    const vec3 to = i == segment.last_support ? a + chord : support[i];
+    const vec3 from = i == line.first.first_support + 1 ? a : support[i - 1];
+    const vec3 to = i == line.last.last_support ? a + chord : support[i];
     const double step = dot(to - from, chord);
     const vec3 curve = step > 0 ? from + (along - dot(from - a, chord)) / step * (to - from) : from;
     const vec3 foot = a + along / whole * chord, gap = curve - foot, off = place - foot;
     const double width2 = length2(gap), share = width2 > 0 ? dot(off, gap) / width2 : 0;
-    return width2 > least_deviation2(segment) && share > -least_room && share < 1 &&
+    return width2 > least_deviation2(line.first) && share > -least_room && share < 1 &&
            length2(off - share * gap) < largest_offset * largest_offset * width2;
 }
 
@@ -200,11 +229,14 @@ static void stamp_twins(const line_mesh_segment &segment, int stamp)
 // where the face is narrower than its boundary bends, or runs to a point.
 static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int &hits)
 {
+    if (twins[0]->pair && twins[0]->pair == twins[1]->pair) // one chord stands for both
+        return status_ok;
     for (int i = 0; i < 2; i++) {
         line_mesh_segment &segment = *twins[i];
+        const chord line = chord_of(segment);
         const auto is_left_out = [&](int end) {
             const line_mesh_vertex &vertex = line_segment_vertex(*twins[1 - i], end);
-            return cuts_off(segment, vertex.xyz) && !line_chord_cuts_off(segment, segment, line_vertex_uv(vertex));
+            return cuts_off(line, vertex.xyz) && !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
         };
         if (!is_left_out(0) && !is_left_out(1))
             continue;
@@ -219,14 +251,16 @@ static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int
 static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits)
 {
     const int changed_since = mesher.stamp++, count = mesher.groups.count;
+    const bool full_quads = mesher.flags & line_mesher_full_quads;
     for (int s = 1; s <= count; s++) {
         line_mesh_segment &segment = *mesher.groups[s - 1];
         if (!is_examined(segment) || segment.stamp < changed_since)
             continue;
         segment.visit = ++visit;
+        const chord line = chord_of(segment);
         vec3 low, high;
-        line_mesh_entity_bbox(segment, low, high);
-        const double chord2 = length2(high - low), bulge2 = segment.length * segment.length - chord2;
+        line.box(low, high);
+        const double chord2 = length2(high - low), bulge2 = line.curve_length() * line.curve_length() - chord2;
         const double margin = std::max(touch * std::sqrt(chord2), bulge2 > 0 ? 0.5 * std::sqrt(bulge2) : 0);
         const vec3 around{margin, margin, margin};
         grid3d_box_iter it;
@@ -242,10 +276,11 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
             other.visit = visit;
             line_mesh_segment *twins[2];
             if (find_common_face(segment, other, twins)) {
-                TRY(part_across_face(twins, mesher.stamp, hits));
+                if (!full_quads || (twins[0]->pair && twins[1]->pair))
+                    TRY(part_across_face(twins, mesher.stamp, hits));
                 continue;
             }
-            if (share_point(segment, other) || !line_segments_intersect_3d(segment, other) ||
+            if (full_quads || share_point(segment, other) || !line_segments_intersect_3d(segment, other) ||
                 are_inseparable(segment, other))
                 continue;
             stamp_twins(segment, mesher.stamp);
@@ -261,7 +296,7 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
 int line_mesh_fix_3d_proximity(line_mesher &mesher)
 {
     const int count = mesher.groups.count;
-    if ((mesher.flags & line_mesher_full_quads) || count == 0)
+    if (count == 0)
         return status_ok;
     if (!mesher.grid) {
         const int cells = static_cast<int>(std::min<int64_t>(INT32_MAX, int64_t{cells_per_group} * count));

@@ -2,6 +2,7 @@
 #include "linemesh/segment.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 
 // ---- Split ----
 
@@ -62,8 +63,7 @@ static int place_split_point(const line_mesh_segment &segment, bool forward, dou
     point.uv = between(edge.support_uv);
     point.uv_abscissa = between(edge.support_uv_length);
     if (edge.mesher->evaluate_surface)
-        return orvel_cad_face_surface(edge.face->cad, point.uv.data(), point.xyz.data(), nullptr, nullptr, nullptr,
-                                      nullptr, nullptr);
+        return surface_point(edge.face->cad, point.uv, point.xyz);
     return status_ok;
 }
 

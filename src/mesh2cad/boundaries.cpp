@@ -4,8 +4,6 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/classify.h"
 
-constexpr double degree = 3.141593 / 180;
-
 // Pairs of vertices, those of one class after those of another.
 struct edge_groups {
     buffer<int_pair> edges;
@@ -146,7 +144,7 @@ static bool is_corner_between(const mesh2cad_context &context, int a, int v, int
 {
     const auto is_feature = [&](int w) { return hash_find(context.feature_edges, {v, w}) > 0; };
     const double c = angle_cosine_3d(context.vertex(a).xyz, context.vertex(v).xyz, context.vertex(b).xyz);
-    if (c >= std::cos(135 * degree) && (is_feature(a) || is_feature(b)))
+    if (c >= std::cos(135 * mesh2cad_degree) && (is_feature(a) || is_feature(b)))
         return true;
     return context.settings.respect_tags && tags_differ(context, {a, v}, {v, b});
 }
@@ -192,7 +190,7 @@ static int mark_flat_corners(border_analysis &a, int i)
         if (!is_corner) {
             const vec2 to_a = direction(0), to_b = direction(1);
             const double norm2 = length2(to_a) * length2(to_b);
-            is_corner = norm2 > 0 && dot(to_a, to_b) >= std::cos(20 * degree) * std::sqrt(norm2);
+            is_corner = norm2 > 0 && dot(to_a, to_b) >= std::cos(20 * mesh2cad_degree) * std::sqrt(norm2);
         }
         if (is_corner)
             make_corner(a.context, face.vertex(v).vertex);

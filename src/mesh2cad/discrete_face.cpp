@@ -1,7 +1,6 @@
 // The surface that a flattened patch spans between its vertices, and copies of it.
 #include "mesh2cad/discrete_face.h"
 
-#include "foundation/geometry.h"
 #include "mesh2cad/mesh2cad.h"
 
 // ---- Evaluation ----

@@ -168,30 +168,13 @@ static int copy_tag_system(const hybrid_cad_copy &copy)
 
 // ---- The copy ----
 
-// Calls `visit` for every entity of a kind.
-template <class entity, class function> static int for_every(orvel_cad *cad, int (*count)(orvel_cad *, int32_t *),
-                                                             int (*get)(orvel_cad *, int32_t, entity **),
-                                                             function &&visit)
-{
-    int32_t n = 0;
-    TRY(count(cad, &n));
-    for (int32_t i = 1; i <= n; i++) {
-        entity *at = nullptr;
-        TRY(get(cad, i, &at));
-        TRY(visit(at));
-    }
-    return status_ok;
-}
-
 int hybrid_cad_copy_geometry(const hybrid_cad_copy &copy)
 {
     TRY(copy_tag_system(copy));
-    TRY(for_every(copy.from, orvel_cad_get_face_count, orvel_cad_get_face,
-                  [&](orvel_cad_face *face) { return copy_face(copy, face); }));
-    TRY(for_every(copy.from, orvel_cad_get_wire_count, orvel_cad_get_wire,
-                  [&](orvel_cad_wire *wire) { return copy_wire(copy, wire); }));
-    return for_every(copy.from, orvel_cad_get_polygonal_face_count, orvel_cad_get_polygonal_face,
-                     [&](orvel_cad_polygonal_face *face) { return copy_polygon(copy, face); });
+    TRY(cad_visit_faces(copy.from, [&](orvel_cad_face *face) { return copy_face(copy, face); }));
+    TRY(cad_visit_wires(copy.from, [&](orvel_cad_wire *wire) { return copy_wire(copy, wire); }));
+    return cad_visit_all(copy.from, orvel_cad_get_polygonal_face_count, orvel_cad_get_polygonal_face,
+                         [&](orvel_cad_polygonal_face *face) { return copy_polygon(copy, face); });
 }
 
 // ---- Periodicity ----

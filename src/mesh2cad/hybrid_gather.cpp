@@ -1,6 +1,5 @@
 // All meshes of a CAD in one, which becomes faces, edges and wires like the mesh of a caller who has no CAD. Meshes
 // that meet share no vertices: their edges have the same ids, and that joins them later.
-#include "mesh2cad/element_types.h"
 #include "mesh2cad/hybrid_build.h"
 #include "mesh2cad/mesh_reader.h"
 #include "sizing/cad_entities.h"

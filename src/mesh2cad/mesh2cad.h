@@ -17,6 +17,8 @@ struct hybrid_cad_translation;
 struct mesh2cad_parent;
 struct mesh2cad_class;
 
+constexpr double mesh2cad_degree = 3.141593 / 180; // in radians
+
 // ---- What the preprocessing hands in ----
 
 constexpr int mesh2cad_deformation_low = 0;

@@ -1,6 +1,5 @@
 // Keeps a growing patch from covering itself. Its vertices and sides are entered in a constrained triangulation of the
 // plane around it: a side that would cross another one can't be had there.
-#include "foundation/geometry.h"
 #include "mesh2cad/flattening.h"
 
 constexpr double widest_box = 2000; // half its width, in longest sides of the first triangle

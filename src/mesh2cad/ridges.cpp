@@ -7,8 +7,6 @@
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/dump.h"
 
-constexpr double degree = 3.141593 / 180;
-
 int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair edge)
 {
     TRY(hash_stored(pair_hash_insert_unordered(edges, edge)));
@@ -122,7 +120,7 @@ static void report_ridges(const mesh2cad_context &context)
 
 int mesh2cad_detect_ridges(mesh2cad_context &context)
 {
-    ridge_search search{context, std::cos(context.settings.ridge_angle * degree), {}, {}};
+    ridge_search search{context, std::cos(context.settings.ridge_angle * mesh2cad_degree), {}, {}};
     TRY(search.border_edges.resize(context.vertices.count + 1));
     TRY(search.crowded_edges.resize(context.vertices.count + 1));
     for (int f = 1; f <= context.faces.count; f++) {
@@ -216,8 +214,8 @@ static bool line_through(const mesh2cad_context &context, int v, int line[2])
 {
     int found = 0;
     for (const int w : context.surface.of(v)) {
-        if (context.vertex(w).feature_count == 0 || (!hash_find(context.cut_edges, {v, w}) &&
-                                                     !hash_find(context.feature_edges, {v, w})))
+        if (context.vertex(w).feature_count == 0 ||
+            (!hash_find(context.cut_edges, {v, w}) && !hash_find(context.feature_edges, {v, w})))
             continue;
         if (found == 2)
             return false;
@@ -295,7 +293,7 @@ static int extend_lines(mesh2cad_context &context, const pair_hash &edges)
 static int cut_weak_folds(mesh2cad_context &context)
 {
     constexpr double weak = 0.8; // part of the ridge angle
-    const double cosine = std::cos(weak * context.settings.ridge_angle * degree);
+    const double cosine = std::cos(weak * context.settings.ridge_angle * mesh2cad_degree);
     for (int id = 1; id <= context.faces.count; id++) {
         const mesh2cad_working_face &f = context.face(id);
         const face_shape shape = shape_of(context, f);

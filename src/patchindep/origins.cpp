@@ -38,7 +38,7 @@ static int parent_vertex(const hyperpatch_record &patch, int vertex)
 // Where a corner of an element lies on its face; null when the element was changed after its place had been noted.
 static const smesh_vertex_support *find_corner(const smesh &mesh, const smesh_element &element, int vertex)
 {
-    for (int k = 0; k < element.supports.count && element.supports.count == element.setup_support_count; k++)
+    for (int k = 0; k < element.supports.count && has_setup_supports(element); k++)
         for (const int corner : mesh.support(element, k).corners)
             if (corner != smesh_no_support && mesh.vertex_supports[corner].vertex == vertex)
                 return &mesh.vertex_supports[corner];

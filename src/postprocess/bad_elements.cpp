@@ -60,7 +60,7 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     bool near_free_curve = false;
     TRY(is_near_free_curve(mesh, element, near_free_curve));
     const int side = smesh_shortest_side(mesh, element);
-    const bool long_enough = !(mesh.option_flags & smesh_option_anisotropic) && is_long_enough(mesh, element, side);
+    const bool long_enough = !mesh.has_option(smesh_option_anisotropic) && is_long_enough(mesh, element, side);
     const bool stays = element.quality < least_quality ? long_enough && is_needle(mesh, element, side)
                                                        : long_enough || !near_free_curve;
     if (stays)
@@ -78,9 +78,9 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
 
 int mpp_collapse_bad_elements(smesh &mesh, bool across_faces)
 {
-    if (mesh.option_flags & smesh_option_full_quadrangles)
+    if (mesh.has_option(smesh_option_full_quadrangles))
         return status_ok;
-    const double least_quality = mesh.option_flags & smesh_option_anisotropic
+    const double least_quality = mesh.has_option(smesh_option_anisotropic)
                                      ? std::max(least_bad_quality, bad_quality * mesh.inverse_anisotropic_ratio)
                                      : bad_quality;
     for (int collapses = 1; collapses > 0;) {

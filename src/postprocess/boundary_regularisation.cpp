@@ -17,7 +17,7 @@ constexpr double split_tolerance = 0.01;
 static double size_at(const smesh &mesh, int v, const vec3 &direction)
 {
     const aniso_metric &size = mesh.sizes[v - 1];
-    return mesh.option_flags & smesh_option_anisotropic ? metric_size_along(size, direction) : size.size();
+    return mesh.has_option(smesh_option_anisotropic) ? metric_size_along(size, direction) : size.size();
 }
 
 // The distance of two vertices in units of the size wanted there; 0 when there is none.

@@ -2,7 +2,7 @@
 // a side on a bent curve passes by the corner beyond it, and its triangle lies folded over. Folded ones take another
 // diagonal where that helps; the other sides are split, the longest ones first.
 
-#include "foundation/heap_sort.h"
+#include "foundation/surface_inverse.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/facing.h"
@@ -11,7 +11,6 @@
 #include "run/smesh_setup.h"
 
 constexpr int most_passes = 3;
-constexpr smesh_split_options in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
 
 namespace
 {
@@ -24,11 +23,6 @@ struct normal_sum {
 
     // Whether they differ from each other, or one of them from the rest.
     bool is_bent() const { return length(sum) < 0.97 * count; }
-};
-
-struct coarse_side {
-    int element = 0, a = 0, b = 0;
-    double weight = 0; // its squared length, by which they are sorted
 };
 
 } // namespace
@@ -47,8 +41,7 @@ static bool is_too_deep(const smesh &mesh, const smesh_element &element, int sid
     smesh_get_side_uv(mesh, ends, uv);
     const vec2 middle = 0.5 * (uv[0] + uv[1]);
     vec3 xyz;
-    return orvel_cad_face_surface(support.face->cad, middle.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                  nullptr) == status_ok &&
+    return surface_point(support.face->cad, middle, xyz) == status_ok &&
            length(xyz - 0.5 * (a + b)) > deepest * length(b - a);
 }
 
@@ -79,7 +72,7 @@ static int unfold(smesh &mesh, int i, bool &unfolded)
 
 // Adds a side, unless it is much shorter than the sizes want it: then what is wrong there is not that it is coarse.
 // Edges that lie beside their surface make such places, and more points would make them worse.
-static int add_side(const smesh &mesh, int i, int side, buffer<coarse_side> &sides)
+static int add_side(const smesh &mesh, int i, int side, buffer<smesh_long_side> &sides)
 {
     constexpr double much_shorter = 0.25;
     const smesh_element &element = mesh.element(i);
@@ -88,14 +81,14 @@ static int add_side(const smesh &mesh, int i, int side, buffer<coarse_side> &sid
     double wanted = 0;
     for (const int vertex : ends) {
         const aniso_metric &size = mesh.sizes[vertex - 1];
-        const int count = mesh.option_flags & smesh_option_anisotropic ? 3 : 1;
+        const int count = mesh.has_option(smesh_option_anisotropic) ? 3 : 1;
         wanted = std::max<double>(wanted, *std::min_element(size.sizes, size.sizes + count));
     }
     return length2 > much_shorter * much_shorter * wanted * wanted ? sides.append({i, ends[0], ends[1], length2})
                                                                    : status_ok;
 }
 
-static int find_sides(const smesh &mesh, int i, const buffer<normal_sum> &normals, buffer<coarse_side> &sides,
+static int find_sides(const smesh &mesh, int i, const buffer<normal_sum> &normals, buffer<smesh_long_side> &sides,
                       buffer<int> &folded)
 {
     const smesh_element &element = mesh.element(i);
@@ -115,17 +108,14 @@ static int find_sides(const smesh &mesh, int i, const buffer<normal_sum> &normal
 
 // Few elements lean away from their neighbours: these alone are held against the surface. The elements of a face stand
 // in a row, but for those that a split has added.
-static int find_coarse(const smesh &mesh, buffer<coarse_side> &sides, buffer<int> &folded)
+static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
     buffer<normal_sum> normals;
     TRY(normals.resize(mesh.vertices.count + 1));
-    const auto face_of = [&](int i) {
-        const smesh_element &element = mesh.element(i);
-        return is_live(element) && element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-    };
+    const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
     for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
-        const smesh_face_info *face = face_of(first);
-        for (; end <= mesh.elements.count && face_of(end) == face; end++)
+        const smesh_face_info *face = live_face(first);
+        for (; end <= mesh.elements.count && live_face(end) == face; end++)
             for (int k = 0; face && k < 3; k++) {
                 normal_sum &at = normals[mesh.element(end).corners[k]];
                 if (at.face != face)
@@ -139,15 +129,6 @@ static int find_coarse(const smesh &mesh, buffer<coarse_side> &sides, buffer<int
     return status_ok;
 }
 
-static int longest_side(const smesh &mesh, const smesh_element &element)
-{
-    int longest = 0;
-    for (int side = 1; side < 3; side++)
-        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
-            longest = side;
-    return longest;
-}
-
 int mpp_show_shape(smesh &mesh)
 {
     if (mesh.state_flags & smesh_state_quadrangles)
@@ -155,7 +136,7 @@ int mpp_show_shape(smesh &mesh)
     bool changed = true;
     for (int pass = 1; pass <= most_passes && changed; pass++) {
         changed = false;
-        buffer<coarse_side> sides;
+        buffer<smesh_long_side> sides;
         buffer<int> folded;
         TRY(find_coarse(mesh, sides, folded));
         for (const int i : folded) {
@@ -163,16 +144,9 @@ int mpp_show_shape(smesh &mesh)
             TRY(unfold(mesh, i, unfolded));
             changed |= unfolded;
             if (!unfolded)
-                TRY(add_side(mesh, i, longest_side(mesh, mesh.element(i)), sides));
+                TRY(add_side(mesh, i, smesh_longest_side(mesh, mesh.element(i)), sides));
         }
-        surface_mesher_sort_jobs(sides.count, sides.data);
-        for (const coarse_side &s : sides) { // a side may be there twice, but the element beside it has lost it by then
-            bool split = false;
-            int flipped = 0;
-            if (corner_of(mesh.element(s.element), s.a) >= 0 && corner_of(mesh.element(s.element), s.b) >= 0)
-                TRY(smesh_split_edge(mesh, s.element, s.a, s.b, in_the_middle, split, flipped));
-            changed |= split;
-        }
+        TRY(smesh_split_long_sides(mesh, sides, changed));
     }
     return status_ok;
 }

@@ -68,8 +68,7 @@ static int support_beside(const smesh &mesh, const buffer<int_pair> &pairs, int 
 
 static bool lies_on_its_face_alone(const smesh &mesh, const smesh_element &element)
 {
-    return element.supports.count == element.setup_support_count && element.supports.count > 0 &&
-           mesh.support(element, 0).face;
+    return has_setup_supports(element) && element.supports.count > 0 && mesh.support(element, 0).face;
 }
 
 static bool lies_on(const smesh &mesh, const smesh_collapsed_element &made, const smesh_face_info *face)
@@ -94,16 +93,6 @@ static bool keeps_sense(const smesh &mesh, const smesh_element &element, const s
 }
 
 // ---- Second-order nodes ----
-
-static int node_between(const smesh_element &element, int a, int b)
-{
-    for (int k = 0; k < element.corner_count; k++) {
-        const int from = element.corners[k], to = element.corners[element.next(k)];
-        if ((from == a && to == b) || (from == b && to == a))
-            return element.nodes[k];
-    }
-    return 0;
-}
 
 // Each triangle between the two vertices leaves one of its sides, with one node.
 static int pair_nodes(const smesh &mesh, int removed, int kept, buffer<int_pair> &pairs)

@@ -10,11 +10,6 @@ constexpr double straight = 1e-4; // how far the cosine of a straight angle may 
 
 // ---- Questions about edges and vertices ----
 
-static bool has(const smesh &mesh, unsigned option)
-{
-    return (mesh.option_flags & option) != 0;
-}
-
 static bool has_property(orvel_cad_edge *edge, int property)
 {
     int32_t present = 0;
@@ -68,7 +63,8 @@ smesh_held_edges smesh_find_held_edges(const smesh &mesh, int vertex, int other,
 bool smesh_is_removable(const smesh &mesh, int v)
 {
     const int k = kind(mesh.vertex(v));
-    return (k == smesh_kind_free || (k == smesh_kind_required_curve && !has(mesh, smesh_option_respect_required))) &&
+    return (k == smesh_kind_free ||
+            (k == smesh_kind_required_curve && !mesh.has_option(smesh_option_respect_required))) &&
            !int_set_find(mesh.protected_vertices, v);
 }
 
@@ -80,10 +76,10 @@ static bool is_held_by_entities(const smesh &mesh, int v, const smesh_held_edges
     if (edges.count == 0)
         return false;
     const bool along_required = edges.side && kind(mesh.edge(edges.side)) != smesh_kind_free;
-    if (options.constrained && has(mesh, smesh_option_respect_tags) &&
+    if (options.constrained && mesh.has_option(smesh_option_respect_tags) &&
         (!edges.side || !edges.same_tags || (edges.classified == 0 && edges.count == 1)))
         return true;
-    if (!has(mesh, smesh_option_respect_required))
+    if (!mesh.has_option(smesh_option_respect_required))
         return false;
     if (edges.classified > 0 && !(edges.classified == 2 && along_required))
         return true;
@@ -102,7 +98,7 @@ static bool merges_held_edges(const smesh &mesh, int a, int b, bool by_tags)
         if (!twin)
             continue;
         const smesh_edge &other = mesh.edge(twin);
-        if ((has(mesh, smesh_option_respect_required) && kind(edge) != smesh_kind_free &&
+        if ((mesh.has_option(smesh_option_respect_required) && kind(edge) != smesh_kind_free &&
              kind(other) != smesh_kind_free) ||
             (by_tags && edge.tag != other.tag && edge.tag != 0 && other.tag != 0))
             return true;
@@ -113,15 +109,15 @@ static bool merges_held_edges(const smesh &mesh, int a, int b, bool by_tags)
 static void restrict_by_entities(const smesh &mesh, const int (&ends)[2], const smesh_collapse_options &options,
                                  bool (&may_go)[2])
 {
-    const bool by_tags = options.constrained && has(mesh, smesh_option_respect_tags);
-    if (!by_tags && !has(mesh, smesh_option_respect_required))
+    const bool by_tags = options.constrained && mesh.has_option(smesh_option_respect_tags);
+    if (!by_tags && !mesh.has_option(smesh_option_respect_required))
         return;
     for (int i = 0; i < 2; i++) {
         if (!may_go[i])
             continue;
         const smesh_held_edges edges = smesh_find_held_edges(mesh, ends[i], ends[1 - i], smesh_edge_on_curve);
         // The border of an open sheet is its shape.
-        if (options.constrained && has(mesh, smesh_option_respect_geometry) && edges.side &&
+        if (options.constrained && mesh.has_option(smesh_option_respect_geometry) && edges.side &&
             mesh.edge(edges.side).flags & smesh_edge_open) {
             may_go[0] = may_go[1] = false;
             return;
@@ -300,7 +296,7 @@ void smesh_collapse_restrict_ends(const smesh &mesh, const int (&ends)[2], const
 {
     for (int i = 0; i < 2; i++)
         may_go[i] = may_go[i] && smesh_is_removable(mesh, ends[i]) &&
-                    !(has(mesh, smesh_option_avoid_triangles_near_boundary) && is_near_boundary(mesh, ends[i]));
+                    !(mesh.has_option(smesh_option_avoid_triangles_near_boundary) && is_near_boundary(mesh, ends[i]));
     if (may_go[0] || may_go[1])
         restrict_by_entities(mesh, ends, options, may_go);
     for (int i = 0; i < 2; i++)
@@ -308,6 +304,6 @@ void smesh_collapse_restrict_ends(const smesh &mesh, const int (&ends)[2], const
             const smesh_end_class end = smesh_collapse_classify_end(mesh, ends[i], ends[1 - i]);
             may_go[i] = !end.is_corner && !end.is_pinned;
         }
-    if (has(mesh, smesh_option_respect_geometry) && (may_go[0] || may_go[1]))
+    if (mesh.has_option(smesh_option_respect_geometry) && (may_go[0] || may_go[1]))
         restrict_by_geometry(mesh, ends, options, may_go);
 }

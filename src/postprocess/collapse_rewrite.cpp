@@ -2,7 +2,6 @@
 // vertex, and the removed one stays as a deleted record that the incidence maps may still name.
 
 #include "postprocess/collapse.h"
-#include "postprocess/cuts.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
@@ -100,7 +99,7 @@ static void write_supports(smesh &mesh, smesh_element &element, const smesh_coll
         second[0] = made.supports[0];
         second[1] = made.supports[2];
         second[2] = made.supports[3];
-    } else if (element.corner_count == 4 && element.supports.count == element.setup_support_count)
+    } else if (element.corner_count == 4 && has_setup_supports(element))
         element.supports.count = element.setup_support_count = 1; // the second was for its other half
 }
 
@@ -209,7 +208,7 @@ static int merge_tags(const smesh &mesh, smesh_edge &edge, int tag)
         return status_ok;
     if (edge.tag == 0)
         edge.tag = tag;
-    else if (mesh.tags && mesh.option_flags & smesh_option_create_tag_on_collision) {
+    else if (mesh.tags && mesh.has_option(smesh_option_create_tag_on_collision)) {
         const int32_t both[2] = {edge.tag, tag};
         int32_t composite = 0;
         TRY(orvel_tag_system_get_composite_tag(mesh.tags, both, 2, &composite));

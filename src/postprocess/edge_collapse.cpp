@@ -101,8 +101,7 @@ static int find_shapes(const smesh &mesh, const int (&ends)[2], buffer<int> *blo
 static int choose_end(const smesh &mesh, const collapse_shapes &shapes, const smesh_collapse_options &options,
                       const bool (&may_go)[2])
 {
-    const bool keeps_shape =
-        options.constrained && !options.relaxed && mesh.option_flags & smesh_option_respect_geometry;
+    const bool keeps_shape = options.constrained && !options.relaxed && mesh.has_option(smesh_option_respect_geometry);
     const double least = keeps_shape ? least_shape_cosine : least_cosine;
     const int first = may_go[1] && (!may_go[0] || shapes.ends[0].quality <= shapes.ends[1].quality) ? 1 : 0;
     for (const int i : {first, 1 - first})
@@ -179,8 +178,8 @@ static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_co
     if (!ok || (!reduced && options.quality_factor > 0 && folds_second_order(mesh, plan)) ||
         makes_long_edge(mesh, plan))
         return status_ok;
-    const bool looks_around = options.check_intersections && mesh.element_grid &&
-                              mesh.option_flags & smesh_option_tiny_edge_avoid_intersections;
+    const bool looks_around =
+        options.check_intersections && mesh.element_grid && mesh.has_option(smesh_option_tiny_edge_avoid_intersections);
     possible = !looks_around || !smesh_collapse_check_intersections(mesh, plan);
     return status_ok;
 }

@@ -4,6 +4,7 @@
 #include "postprocess/edge_split.h"
 
 #include "foundation/geometry.h"
+#include "foundation/heap_sort.h"
 #include "postprocess/cuts.h"
 #include "postprocess/intersection.h"
 #include "postprocess/placement.h"
@@ -52,7 +53,7 @@ int smesh_edge_new_point(smesh &mesh, int a, int b, const int supports[2], const
         return status_ok;
     else if (!along_surface)
         TRY(smesh_place_on_face(mesh, supports, ratio, placed));
-    else if (mesh.option_flags & smesh_option_new_quadratic_nodes)
+    else if (mesh.has_option(smesh_option_new_quadratic_nodes))
         TRY(smesh_face_split_point_new(mesh, supports, ratio, placed));
     else
         TRY(smesh_face_split_point(mesh, supports, ratio, placed));
@@ -312,6 +313,20 @@ int smesh_split_edge(smesh &mesh, int element, int a, int b, const smesh_split_o
     if (!split)
         smesh_withdraw_vertex(mesh);
     return status;
+}
+
+int smesh_split_long_sides(smesh &mesh, buffer<smesh_long_side> &sides, bool &any_split)
+{
+    surface_mesher_sort_jobs(sides.count, sides.data);
+    for (const smesh_long_side &s : sides) { // a side may be there twice, but the element beside it has lost it by then
+        if (corner_of(mesh.element(s.element), s.a) < 0 || corner_of(mesh.element(s.element), s.b) < 0)
+            continue;
+        bool split = false;
+        int flipped = 0;
+        TRY(smesh_split_edge(mesh, s.element, s.a, s.b, smesh_in_the_middle, split, flipped));
+        any_split |= split;
+    }
+    return status_ok;
 }
 
 int smesh_protect_split(smesh &mesh, int vertex, std::initializer_list<int> ends)

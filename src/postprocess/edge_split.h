@@ -17,6 +17,16 @@ struct smesh_split_options {
 [[nodiscard]] int smesh_split_edge(smesh &mesh, int element, int a, int b, const smesh_split_options &options,
                                    bool &split, int &flipped);
 
+constexpr smesh_split_options smesh_in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
+
+struct smesh_long_side {
+    int element = 0, a = 0, b = 0;
+    double weight = 0; // its squared length, by which they are sorted
+};
+
+// Splits sides in the middle, the longest first: each is then the longest of its triangles, and these keep their shape.
+[[nodiscard]] int smesh_split_long_sides(smesh &mesh, buffer<smesh_long_side> &sides, bool &any_split);
+
 // Makes and places the new vertex alone; supports[] are the vertex supports of a and b on the face of an element that
 // has the side, by smesh_corner_support: without them it can only lie on a curve. With `along_surface` it may leave the
 // straight line in the parameter plane where that goes astray.

@@ -55,16 +55,6 @@ bool may_change(const smesh_element &element)
            kind(element) != smesh_kind_required && element.periodic_id == 0;
 }
 
-bool has_setup_supports(const smesh_element &element)
-{
-    return element.supports.count == element.setup_support_count;
-}
-
-const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)
-{
-    return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-}
-
 // Whether both triangles lie on one face and nowhere else.
 bool are_on_one_face(const swap_place &p)
 {
@@ -254,7 +244,7 @@ static bool measure(const swap_place &p, swap_measures &m)
 static swap_rule rule_of(const swap_place &p)
 {
     return {p.options.quality_factor, p.options.deviation_factor, p.mesh.inverse_anisotropic_ratio,
-            (p.mesh.option_flags & smesh_option_anisotropic) != 0};
+            p.mesh.has_option(smesh_option_anisotropic)};
 }
 
 // Whether the new qualities leave a chance, which most sides don't have.
@@ -271,7 +261,7 @@ static bool is_improved(const swap_place &p)
     swap_measures measures;
     const bool wanted = rule.deviation_factor > 0 && p.old_t.is_valid && p.old_u.is_valid;
     const bool known = wanted && measure(p, measures);
-    if (wanted && !known && p.mesh.option_flags & smesh_option_respect_geometry)
+    if (wanted && !known && p.mesh.has_option(smesh_option_respect_geometry))
         return false;
     return swap_is_accepted(rule, p.old_quality(), p.new_quality(), p.turns, known ? &measures : nullptr);
 }
@@ -318,17 +308,6 @@ static bool folds_back(const swap_place &p)
     return least_new < p.options.fold_tolerance - 1 && least_new <= least_old;
 }
 
-// The second-order node between two corners of a triangle.
-static int node_between(const smesh_element &element, int v, int w)
-{
-    for (int k = 0; k < 3; k++) {
-        const int from = element.corners[k], to = element.corners[element.next(k)];
-        if ((from == v && to == w) || (from == w && to == v))
-            return element.nodes[k];
-    }
-    return 0;
-}
-
 static bool has_nodes(const swap_place &p)
 {
     return p.first().flags & p.second().flags & smesh_element_second_order &&
@@ -370,7 +349,7 @@ static int makes_intersection(const swap_place &p, bool &does)
     if (p.options.check_intersections)
         TRY(smesh_make_grid_when_wanted(p.mesh));
     if (!p.options.check_intersections || !p.mesh.element_grid ||
-        !(p.mesh.option_flags & smesh_option_tiny_edge_avoid_intersections))
+        !p.mesh.has_option(smesh_option_tiny_edge_avoid_intersections))
         return status_ok;
     const auto is_old = [&](int item) { return item == p.t || item == p.u; };
     does = smesh_trial_intersects(p.mesh, smesh_trial_triangle(p.mesh, p.first(), p.a, p.d, p.c), is_old) ||
@@ -426,7 +405,7 @@ static int merge_tags(const swap_place &p, int (&tags)[2])
         return status_ok;
     if (tags[0] == 0 || tags[1] == 0)
         tags[0] = tags[1] = tags[0] + tags[1];
-    else if (p.mesh.tags && p.mesh.option_flags & smesh_option_create_tag_on_collision) {
+    else if (p.mesh.tags && p.mesh.has_option(smesh_option_create_tag_on_collision)) {
         int32_t composite = 0;
         TRY(orvel_tag_system_get_composite_tag(p.mesh.tags, tags, 2, &composite));
         tags[0] = tags[1] = composite;

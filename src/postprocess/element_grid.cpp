@@ -5,6 +5,7 @@
 #include "postprocess/element_grid.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "postprocess/jacobian.h"
 #include "run/smesh_parallel.h"
 
@@ -423,7 +424,7 @@ int smesh_edge_midpoint_deviation(const smesh &mesh, const smesh_vertex_support 
     distance2 = 0;
     const vec2 uv = 0.5 * (a.uv + b.uv);
     vec3 point;
-    TRY(orvel_cad_face_surface(a.face(), uv.data(), point.data(), nullptr, nullptr, nullptr, nullptr, nullptr));
+    TRY(surface_point(a.face(), uv, point));
     distance2 = length2(point - 0.5 * (mesh.vertex(a.vertex).xyz + mesh.vertex(b.vertex).xyz));
     return status_ok;
 }

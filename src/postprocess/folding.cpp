@@ -5,7 +5,7 @@
 // up to a curve; there it still looks between the straight side and the curve.
 
 #include "foundation/geometry.h"
-#include "postprocess/cuts.h"
+#include "foundation/surface_inverse.h"
 #include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
 #include "postprocess/second_order.h"
@@ -105,8 +105,7 @@ static double judge(node_search &search, const vec3 &xyz)
 static void mpp_untangle_candidate(node_search &search, const vec2 &uv, const double *weights)
 {
     vec3 xyz;
-    if (orvel_cad_face_surface(search.face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
-        status_ok)
+    if (surface_point(search.face, uv, xyz) != status_ok)
         return;
     const double from[2] = {length2(xyz - search.ends[0]), length2(xyz - search.ends[1])}, both = from[0] + from[1];
     search.is_near = search.is_near || both < 2.5 * length2(search.ends[1] - search.ends[0]);

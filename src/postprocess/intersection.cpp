@@ -272,11 +272,6 @@ struct mesh_triangle {
     }
 };
 
-const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)
-{
-    return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-}
-
 // Nearly all neighbours in a mesh turn away from each other, and that is soon seen.
 
 // Whether a plane through the corner that two triangles share lies clearly between the rest of them.

@@ -3,7 +3,6 @@
 // given up gets its former stamp back, so that the work ends. The last cycle looks at everything again, unless nothing
 // was found, and reports what is left.
 
-#include "foundation/geometry.h"
 #include "foundation/thread_pool.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
@@ -146,12 +145,6 @@ static void set_up_cycle(mpp_intersection_params &params, int cycle)
     case 20: params.swap_fold_tolerance = 1e-9; break;
     default: break;
     }
-}
-
-// A repair that the CAD refuses is left out; only exhausted memory ends the pass.
-static int carry_on(int status)
-{
-    return status == status_no_memory ? status : status_ok;
 }
 
 // Mends the shape of what the last cycles changed.

@@ -25,16 +25,9 @@ inline bool mpp_is_fixed(const smesh_element &element)
     return kind(element) == smesh_kind_boundary_layer || kind(element) == smesh_kind_required;
 }
 
-// The face of an element, null when it has none.
-inline const smesh_face_info *mpp_face_of(const smesh &mesh, int element)
-{
-    const smesh_element &e = mesh.element(element);
-    return e.supports.count > 0 ? mesh.support(e, 0).face : nullptr;
-}
-
 inline bool mpp_is_on_flat_face(const smesh &mesh, int element)
 {
-    const smesh_face_info *face = mpp_face_of(mesh, element);
+    const smesh_face_info *face = face_of(mesh, mesh.element(element));
     return face && face->flags & smesh_face_flat;
 }
 

@@ -2,7 +2,7 @@
 // triangle that pierces it, or rather through their projections: between two surfaces that don't meet, that parts the
 // meshes.
 
-#include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "postprocess/edge_collapse.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/edge_swap.h"
@@ -76,7 +76,7 @@ struct corner_record {
 static bool has_strayed(const smesh &mesh, int element, int vertex)
 {
     const smesh_vertex &v = mesh.vertex(vertex);
-    const smesh_face_info *face = mpp_face_of(mesh, element);
+    const smesh_face_info *face = face_of(mesh, mesh.element(element));
     if (!face || v.supports.count != 1 || mesh.support(v, 0).kind != smesh_support_face)
         return false;
     int inside = 0;
@@ -99,15 +99,14 @@ static double touching_distance2(const smesh &mesh, int e, int f)
 static int side_of_face(const smesh &mesh, const corner_record &corner, double touching2)
 {
     const smesh_vertex &v = mesh.vertex(corner.vertex);
-    const smesh_face_info *face = mpp_face_of(mesh, corner.other);
+    const smesh_face_info *face = face_of(mesh, mesh.element(corner.other));
     if (!face)
         return 0;
     vec3 xyz = v.xyz;
     mpp_face_point foot = corner.foot;
     if (v.supports.count == 1 && mesh.support(v, 0).kind == smesh_support_face) {
         const smesh_vertex_support &own = mesh.support(v, 0);
-        if (orvel_cad_face_surface(own.face(), own.uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                   nullptr) != status_ok)
+        if (surface_point(own.face(), own.uv, xyz) != status_ok)
             return 0;
         if (length2(xyz - v.xyz) > touching2 && mpp_project_on_element_face(mesh, xyz, corner.other, foot) != status_ok)
             return 0;
@@ -159,7 +158,7 @@ static int rate_corner(smesh &mesh, const smesh_shared_corners &shared, double t
                        bool &touches)
 {
     const smesh_vertex &v = mesh.vertex(corner.vertex);
-    const smesh_face_info *face = mpp_face_of(mesh, corner.other);
+    const smesh_face_info *face = face_of(mesh, mesh.element(corner.other));
     const int *end = shared.vertices + shared.count;
     if (!face || std::find(shared.vertices, end, corner.vertex) != end)
         return status_ok;
@@ -183,7 +182,8 @@ static int rate_corner(smesh &mesh, const smesh_shared_corners &shared, double t
 static int insert_foot(smesh &mesh, const corner_record &corner, bool flat, const mpp_intersection_params &params,
                        bool &done)
 {
-    const bool is_linked = mpp_vertex_linked_on_face(mesh, corner.vertex, mpp_face_of(mesh, corner.other)->cad);
+    const bool is_linked =
+        mpp_vertex_linked_on_face(mesh, corner.vertex, face_of(mesh, mesh.element(corner.other))->cad);
     const int last = mesh.vertices.count;
     int placed = 0;
     TRY(mpp_insert_point(mesh, {corner.vertex, corner.other, corner.container, params.third_cycle && !is_linked, flat},
@@ -219,7 +219,7 @@ int mpp_intersection_insert_corners(smesh &mesh, int e, int f, const smesh_share
         if (done)
             return status_ok;
     }
-    unrepairable = touches && mpp_face_of(mesh, e) != mpp_face_of(mesh, f);
+    unrepairable = touches && face_of(mesh, mesh.element(e)) != face_of(mesh, mesh.element(f));
     const double cosine = std::abs(dot(mesh.element(e).normal, mesh.element(f).normal));
     if (unrepairable || (!params.late_cycles && cosine < upright_cosine))
         return status_ok;
@@ -362,7 +362,7 @@ int mpp_intersection_split_curve_side(smesh &mesh, int e, int f, const mpp_inter
 static int find_crossing_side(const smesh &mesh, int e, int other, rated_side &crossing, rated_side &worst)
 {
     const smesh_element &element = mesh.element(e);
-    if (!mpp_face_of(mesh, e))
+    if (!face_of(mesh, mesh.element(e)))
         return status_ok;
     const int *supports = mesh.support(element, 0).corners;
     for (int k = 0; k < 3; k++) {

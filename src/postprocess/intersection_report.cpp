@@ -1,6 +1,7 @@
 // The last look at a mesh whose intersections were corrected: it tests every pair of neighbours in the element grid
 // once, repairs nothing and lists what still crosses.
 
+#include "foundation/interrupt.h"
 #include "postprocess/intersection.h"
 #include "postprocess/intersection_repair.h"
 #include "run/smesh_setup.h"
@@ -9,8 +10,7 @@ constexpr int elements_between_interrupts = 2000;
 
 bool mpp_is_interrupted(const smesh &mesh)
 {
-    int stop = 0;
-    return mesh.interrupt && mesh.interrupt(&stop, mesh.interrupt_data) == status_ok && stop;
+    return check_interrupt(mesh.interrupt, mesh.interrupt_data) != status_ok;
 }
 
 static bool touches_curve(const smesh &mesh, const smesh_element &element)

@@ -14,8 +14,9 @@ constexpr int partial_moves = 10;      // tried in place of a move that is refus
 constexpr double same_place = 1e-12;   // of the diagonal of the mesh
 constexpr double near_surface = 1e-10; // likewise: a projection ends there
 constexpr int most_projection_steps = 10;
-constexpr int steps_along_curve = 1000; // to the end of a range
-constexpr double wire_step = 0.01;      // longest move on a wire, in parts of its shortest edge
+constexpr double clearly_nearer2 = 0.25; // of a squared distance: no rounding
+constexpr int steps_along_curve = 1000;  // to the end of a range
+constexpr double wire_step = 0.01;       // longest move on a wire, in parts of its shortest edge
 constexpr int most_halvings = 11;
 
 // ---- What a support came from ----
@@ -132,8 +133,7 @@ static bool evaluate(orvel_cad_edge *edge, orvel_cad_face *face, double t, vec3 
     vec2 uv;
     is_in_space = orvel_cad_edge_curve3d(edge, t, xyz.data()) == status_ok;
     return is_in_space || (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) == status_ok &&
-                           orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                                  nullptr) == status_ok);
+                           surface_point(face, uv, xyz) == status_ok);
 }
 
 // Follows a curve from t towards an end of a range as long as that leads nearer to a point.
@@ -232,6 +232,41 @@ static int project_on_wire(visit &v, smesh_vertex_support &support)
 
 // ---- On faces and at points ----
 
+// Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came. Between the
+// points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back from the
+// far side.
+static int take_from_curve(const visit &v, orvel_cad_face *face, double residual, const vec2 &near, vec2 &uv,
+                           bool &found)
+{
+    const smesh &mesh = v.p.mesh;
+    const smesh_vertex &vertex = mesh.vertex(v.vertex);
+    vec2 period;
+    TRY(orvel_cad_face_get_surface_periodicity(face, nullptr, nullptr, &period.x, &period.y));
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &support = mesh.support(vertex, k);
+        if (support.kind != smesh_support_edge || !support.original || support.flags & smesh_support_set_aside)
+            continue;
+        auto *edge = static_cast<orvel_cad_edge *>(support.original);
+        orvel_cad_face *owner = nullptr;
+        TRY(orvel_cad_edge_get_face(edge, &owner));
+        vec2 at;
+        vec3 xyz;
+        if (owner != face ||
+            orvel_cad_edge_curve(edge, support.original_uv.x, at.data(), nullptr, nullptr) != status_ok ||
+            orvel_cad_face_surface(face, at.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
+                status_ok ||
+            !(length2(xyz - v.xyz()) < clearly_nearer2 * residual))
+            continue;
+        for (int axis = 0; axis < 2; axis++)
+            if (period[axis] > 0)
+                at[axis] += period[axis] * std::round((near[axis] - at[axis]) / period[axis]);
+        uv = at;
+        found = true;
+        return status_ok;
+    }
+    return status_ok;
+}
+
 // A mesh sewn from patches has vertices that lie off their faces: they go to the nearest point, or learn where it is
 // when a curve or another face holds them.
 static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_cad_face *face)
@@ -243,7 +278,12 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     vec2 uv = support.original_uv;
     vec3 target;
     const double near = near_surface * p.mesh.diagonal;
-    if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok || !(search.gain > 0))
+    if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok)
+        return status_ok;
+    bool found = search.gain > 0;
+    if (v.has_curve && search.residual > near * near)
+        TRY(take_from_curve(v, face, search.residual, support.original_uv, uv, found));
+    if (!found)
         return status_ok;
     const bool is_held = v.has_curve || v.is_placed();
     bool moved = is_held, whole = false;
@@ -263,8 +303,7 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
     projection &p = v.p;
     auto *face = static_cast<orvel_cad_face *>(support.original);
     vec3 target;
-    if (orvel_cad_face_surface(face, support.original_uv.data(), target.data(), nullptr, nullptr, nullptr, nullptr,
-                               nullptr) != status_ok)
+    if (surface_point(face, support.original_uv, target) != status_ok)
         return status_ok;
     bool moved = v.is_at(target);
     if (!moved && !v.is_placed() && !v.has_curve)

@@ -12,7 +12,7 @@ constexpr int most_passes = 3;
 // The grid against which splits and swaps are checked, where that is asked for.
 static int prepare_checks(smesh &mesh, bool &check)
 {
-    check = mesh.option_flags & smesh_option_correct_intersections && !(mesh.state_flags & smesh_state_quadrangles) &&
+    check = mesh.has_option(smesh_option_correct_intersections) && !(mesh.state_flags & smesh_state_quadrangles) &&
             !mesh.elements.empty();
     return check ? smesh_make_element_grid(mesh) : status_ok;
 }

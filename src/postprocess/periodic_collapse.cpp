@@ -107,7 +107,7 @@ int smesh_collapse_vertex_to_neighbour(smesh &mesh, int vertex, int skip, bool c
             continue;
         for (const int neighbour : {element.corners[element.next(at)], element.corners[element.previous(at)]}) {
             bool possible = true;
-            if (mesh.option_flags & smesh_option_tiny_edge_respect_geometry)
+            if (mesh.has_option(smesh_option_tiny_edge_respect_geometry))
                 TRY(smesh_can_collapse_edge(mesh, vertex, neighbour, possible));
             if (possible)
                 TRY(smesh_collapse_edge_periodic(mesh, vertex, neighbour, options, collapsed));

@@ -28,7 +28,7 @@ static int split_side(smesh &mesh, int element, const int_pair &side, bool face_
 {
     int flipped = 0;
     const int status = smesh_split_edge(mesh, element, side.a, side.b, {.face_only = face_only}, split, flipped);
-    return status == status_no_memory ? status : status_ok;
+    return carry_on(status);
 }
 
 // ---- Sides without a mesh edge ----

@@ -18,7 +18,8 @@ constexpr double same_ratio = 1e-11;
 constexpr double same_parameter = 1e-14;
 constexpr double ratio_astray = 0.17; // on a curve
 
-double smesh_ratio_of(const vec3 &x, const vec3 &a, const vec3 &b)
+// The ratio at which x lies between a and b; NaN when all three are one point.
+static double ratio_of(const vec3 &x, const vec3 &a, const vec3 &b)
 {
     const double from_a = length(x - a), from_b = length(x - b);
     return from_a + from_b > 0 ? from_a / (from_a + from_b) : NAN;
@@ -26,10 +27,10 @@ double smesh_ratio_of(const vec3 &x, const vec3 &a, const vec3 &b)
 
 void smesh_set_size_between(smesh &mesh, int vertex, int a, int b)
 {
-    const double ratio = smesh_ratio_of(mesh.vertex(vertex).xyz, mesh.vertex(a).xyz, mesh.vertex(b).xyz);
+    const double ratio = ratio_of(mesh.vertex(vertex).xyz, mesh.vertex(a).xyz, mesh.vertex(b).xyz);
     aniso_metric &size = mesh.sizes[vertex - 1];
     size = mesh.sizes[(ratio > 0.5 ? b : a) - 1]; // directions have no mean
-    if (!(mesh.option_flags & smesh_option_anisotropic) && std::isfinite(ratio))
+    if (!mesh.has_option(smesh_option_anisotropic) && std::isfinite(ratio))
         size.size() = static_cast<float>((1 - ratio) * mesh.sizes[a - 1].size() + ratio * mesh.sizes[b - 1].size());
 }
 
@@ -42,9 +43,8 @@ int smesh_bisect_on_face(orvel_cad_face *face, const vec2 (&uv)[2], const vec3 &
     for (int count = 1; count <= least_evaluations || high - low > shortest_bracket; count++) {
         place.s = 0.5 * (low + high);
         place.uv = uv[0] + place.s * (uv[1] - uv[0]);
-        TRY(orvel_cad_face_surface(face, place.uv.data(), place.xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                   nullptr));
-        place.ratio = smesh_ratio_of(place.xyz, a, b);
+        TRY(surface_point(face, place.uv, place.xyz));
+        place.ratio = ratio_of(place.xyz, a, b);
         if (ratio.holds(place.ratio) || !std::isfinite(place.ratio))
             break;
         (place.ratio < ratio.wanted ? low : high) = place.s;
@@ -68,7 +68,7 @@ bool smesh_straighten(orvel_cad_face *face, const smesh_surface_ends &ends, doub
         return false;
     place.uv = uv;
     place.xyz = xyz;
-    place.ratio = smesh_ratio_of(xyz, a, b);
+    place.ratio = ratio_of(xyz, a, b);
     return true;
 }
 
@@ -131,7 +131,7 @@ struct curve_path {
             return orvel_cad_edge_curve3d(edge, t(s), xyz.data());
         vec2 uv;
         TRY(orvel_cad_edge_curve(edge, t(s), uv.data(), nullptr, nullptr));
-        return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+        return surface_point(face, uv, xyz);
     }
 };
 
@@ -180,7 +180,7 @@ static int find_on_path(const curve_path &path, const curve_supports &where, dou
     for (int k = 0; k < 2; k++) {
         ends[k].s = k;
         TRY(path.at(k, ends[k].xyz));
-        ends[k].ratio = smesh_ratio_of(ends[k].xyz, where.a, where.b);
+        ends[k].ratio = ratio_of(ends[k].xyz, where.a, where.b);
         weights[k] = ends[k].ratio - wanted;
     }
     const double misfit = std::min(length2(where.a - ends[0].xyz) + length2(where.b - ends[1].xyz),
@@ -193,7 +193,7 @@ static int find_on_path(const curve_path &path, const curve_supports &where, dou
         const double share = step % 3 == 0 ? 0.5 : weights[0] / (weights[0] - weights[1]);
         place.s = ends[0].s + share * (ends[1].s - ends[0].s);
         TRY(path.at(place.s, place.xyz));
-        place.ratio = smesh_ratio_of(place.xyz, where.a, where.b);
+        place.ratio = ratio_of(place.xyz, where.a, where.b);
         const double weight = place.ratio - wanted;
         const int replaced = (weight < 0) == (weights[0] < 0) ? 0 : 1;
         ends[replaced] = place;

@@ -13,9 +13,6 @@ struct smesh_ratio {
     bool holds(double ratio) const { return ratio >= (1 - tolerance) * wanted && ratio <= (1 + tolerance) * wanted; }
 };
 
-// The ratio at which x lies between a and b; NaN when all three are one point.
-double smesh_ratio_of(const vec3 &x, const vec3 &a, const vec3 &b);
-
 // ---- On curves and wires ----
 
 // On all CAD edges under a mesh edge, which runs from a to b or back.

@@ -43,7 +43,7 @@ int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int eleme
 {
     nearest = {};
     const smesh_element &e = mesh.element(element);
-    const smesh_face_info *face = mpp_face_of(mesh, element);
+    const smesh_face_info *face = face_of(mesh, mesh.element(element));
     if (mpp_is_fixed(e) || !face)
         return status_ok;
     const smesh_vertex_support &corner =
@@ -51,8 +51,7 @@ int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int eleme
     if (corner.object != face->cad)
         return status_ok;
     const vec2 start = nearest.uv = corner.uv;
-    TRY(orvel_cad_face_surface(face->cad, start.data(), nearest.xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                               nullptr));
+    TRY(surface_point(face->cad, start, nearest.xyz));
     const double distance2 = length2(nearest.xyz - target);
     surface_projection search;
     search.near[0] = &start;
@@ -139,7 +138,7 @@ double mpp_curve_side_deviation(const smesh &mesh, int element, int side, const 
 {
     const smesh_element &e = mesh.element(element);
     const int a = e.corners[side], b = e.corners[e.next(side)], edge = smesh_find_curve_edge(mesh, a, b);
-    const smesh_face_info *face = mpp_face_of(mesh, element);
+    const smesh_face_info *face = face_of(mesh, mesh.element(element));
     curve_part part;
     if (!edge || !face || !find_curve_part(mesh, mesh.edge(edge), *face, part))
         return 0;
@@ -270,7 +269,7 @@ static int split_side(smesh &mesh, int element, int side, double ratio, bool kee
 static int split_curve_side(smesh &mesh, int element, const mpp_face_point &point, bool &done)
 {
     const smesh_element &e = mesh.element(element);
-    const smesh_face_info *face = mpp_face_of(mesh, element);
+    const smesh_face_info *face = face_of(mesh, mesh.element(element));
     double least = INFINITY, ratio = 0;
     int nearest = -1;
     for (int k = 0; !mpp_is_fixed(e) && k < 3; k++) {
@@ -388,7 +387,7 @@ static int swap_around(smesh &mesh, int element)
 {
     smesh_swap_options options;
     options.coplanar_cos = 0.9;
-    options.good_quality = mesh.option_flags & smesh_option_anisotropic ? 0.5 : 0.91;
+    options.good_quality = mesh.has_option(smesh_option_anisotropic) ? 0.5 : 0.91;
     options.quality_factor = options.deviation_factor = 1.01;
     options.fold_tolerance = 0.00015;
     const int last = mesh.elements.count;

@@ -3,17 +3,29 @@
 #include "postprocess/poles.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 
 constexpr double same_point = 1e-6; // of the diagonal of the mesh
 
-vec2 smesh_pole::seen_from(const vec2 &uv) const
+namespace
 {
-    double t = 0;
-    point_segment_dist2_2d(uv, ends[0], ends[1], t);
-    return ends[0] + t * (ends[1] - ends[0]);
-}
 
-bool smesh_find_pole(const smesh &mesh, int support, smesh_pole &pole)
+struct pole_side {
+    vec2 ends[2];
+
+    // The place of the pole nearest to uv.
+    vec2 seen_from(const vec2 &uv) const
+    {
+        double t = 0;
+        point_segment_dist2_2d(uv, ends[0], ends[1], t);
+        return ends[0] + t * (ends[1] - ends[0]);
+    }
+};
+
+} // namespace
+
+// Whether a vertex support belongs to a pole of its face.
+static bool find_pole(const smesh &mesh, int support, pole_side &pole)
 {
     const smesh_vertex_support &own = mesh.vertex_supports[support];
     const smesh_vertex &vertex = mesh.vertex(own.vertex);
@@ -33,9 +45,7 @@ bool smesh_find_pole(const smesh &mesh, int support, smesh_pole &pole)
         }
     const vec2 middle = 0.5 * (pole.ends[0] + pole.ends[1]);
     vec3 xyz;
-    return length2(pole.ends[1] - pole.ends[0]) > 0 &&
-           orvel_cad_face_surface(face->cad, middle.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) ==
-               status_ok &&
+    return length2(pole.ends[1] - pole.ends[0]) > 0 && surface_point(face->cad, middle, xyz) == status_ok &&
            length(xyz - vertex.xyz) <= same_point * mesh.diagonal;
 }
 
@@ -43,9 +53,9 @@ void smesh_get_side_uv(const smesh &mesh, const int supports[2], vec2 (&uv)[2])
 {
     for (int k = 0; k < 2; k++)
         uv[k] = mesh.vertex_supports[supports[k]].uv;
-    smesh_pole pole;
+    pole_side pole;
     for (int k = 0; k < 2; k++)
-        if (smesh_find_pole(mesh, supports[k], pole))
+        if (find_pole(mesh, supports[k], pole))
             uv[k] = pole.seen_from(uv[1 - k]);
 }
 
@@ -53,9 +63,9 @@ void smesh_get_triangle_uv(const smesh &mesh, const int supports[3], vec2 (&uv)[
 {
     for (int k = 0; k < 3; k++)
         uv[k] = mesh.vertex_supports[supports[k]].uv;
-    smesh_pole pole;
+    pole_side pole;
     for (int k = 0; k < 3; k++)
-        if (smesh_find_pole(mesh, supports[k], pole))
+        if (find_pole(mesh, supports[k], pole))
             uv[k] = pole.seen_from(0.5 * (uv[(k + 1) % 3] + uv[(k + 2) % 3]));
 }
 

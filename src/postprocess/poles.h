@@ -4,15 +4,6 @@
 
 #include "run/smesh.h"
 
-struct smesh_pole {
-    vec2 ends[2];
-
-    vec2 seen_from(const vec2 &uv) const; // the place of the pole nearest to uv
-};
-
-// Whether a vertex support belongs to a pole of its face.
-bool smesh_find_pole(const smesh &mesh, int support, smesh_pole &pole);
-
 // The parameters of the two ends of a side as the straight way joins them: an end at a pole lies opposite to the other.
 void smesh_get_side_uv(const smesh &mesh, const int supports[2], vec2 (&uv)[2]);
 

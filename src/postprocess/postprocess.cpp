@@ -4,8 +4,8 @@
 
 #include "postprocess/postprocess.h"
 
+#include "foundation/interrupt.h"
 #include "postprocess/element_grid.h"
-#include "postprocess/intersection_repair.h"
 #include "postprocess/passes.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
@@ -15,11 +15,6 @@ constexpr int most_ghost_rounds = 7;
 constexpr int first_relaxed_round = 4;
 constexpr double border_length_tolerance = 0.05;
 constexpr double border_straightness = 0.6;
-
-static bool has(const smesh &mesh, unsigned option)
-{
-    return (mesh.option_flags & option) != 0;
-}
 
 // ---- Steps ----
 
@@ -34,15 +29,9 @@ static void reset_findings(smesh &mesh)
         edge.pass_stamp = 1;
 }
 
-// The correction of crossing elements asks by itself, and whoever stops that gets the whole mesh: nobody asks later.
-static int check_interrupt(const smesh &mesh)
-{
-    return mpp_is_interrupted(mesh) ? status_error : status_ok;
-}
-
 static int optimise(smesh &mesh, bool across_faces)
 {
-    if (has(mesh, smesh_option_anisotropic) || mesh.optimisation_level < 1)
+    if (mesh.has_option(smesh_option_anisotropic) || mesh.optimisation_level < 1)
         return status_ok;
     TRY(mpp_swap_pass(mesh, across_faces));
     TRY(mpp_collapse_bad_elements(mesh, across_faces));
@@ -61,7 +50,7 @@ static int optimise_faces(smesh &mesh)
 
 static int prevent_intersections(smesh &mesh, bool &out_of_memory)
 {
-    if (!has(mesh, smesh_option_correct_intersections) || mesh.state_flags & smesh_state_quadrangles ||
+    if (!mesh.has_option(smesh_option_correct_intersections) || mesh.state_flags & smesh_state_quadrangles ||
         mesh.elements.empty())
         return status_ok;
     TRY(smesh_make_element_grid(mesh));
@@ -82,15 +71,15 @@ static int refine(smesh &mesh)
         TRY(mpp_refine_chordal_error(mesh));
     if (mesh.forced_max_size != 0)
         TRY(mpp_split_long_edges(mesh));
-    if (has(mesh, smesh_option_split_overconstrained_edges))
+    if (mesh.has_option(smesh_option_split_overconstrained_edges))
         TRY(mpp_split_overconstrained_edges(mesh));
-    return has(mesh, smesh_option_split_overconstrained_elements) ? mpp_split_overconstrained_elements(mesh)
-                                                                  : status_ok;
+    return mesh.has_option(smesh_option_split_overconstrained_elements) ? mpp_split_overconstrained_elements(mesh)
+                                                                        : status_ok;
 }
 
 static int split_folded_quadrangles(smesh &mesh)
 {
-    if (!has(mesh, smesh_option_rectify_split_quadrangle))
+    if (!mesh.has_option(smesh_option_rectify_split_quadrangle))
         return status_ok;
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).corner_count == 4)
@@ -107,7 +96,7 @@ static int create_nodes(smesh &mesh)
         TRY(mpp_quadratic_number_periodic_nodes(mesh));
         TRY(mpp_quadratic_place_periodic_nodes(mesh));
     }
-    if (!has(mesh, smesh_option_rectify_jacobian))
+    if (!mesh.has_option(smesh_option_rectify_jacobian))
         return status_ok;
     TRY(split_folded_quadrangles(mesh)); // the correction helps triangles only
     return mpp_correct_folding(mesh);
@@ -138,7 +127,7 @@ static int remove_tiny_edges(smesh &mesh)
 // What is left to patches that are glued later.
 static int clean_up(smesh &mesh)
 {
-    const bool glued_later = has(mesh, smesh_option_patch_independent);
+    const bool glued_later = mesh.has_option(smesh_option_patch_independent);
     if (!glued_later) {
         TRY(remove_ghosts(mesh));
         TRY(remove_tiny_edges(mesh));
@@ -146,17 +135,17 @@ static int clean_up(smesh &mesh)
     smesh_stamp_elements_near_edges(mesh);
     if (glued_later)
         return status_ok;
-    if (has(mesh, smesh_option_optimisation))
+    if (mesh.has_option(smesh_option_optimisation))
         TRY(optimise(mesh, true));
     return remove_tiny_edges(mesh);
 }
 
 static int rectify(smesh &mesh)
 {
-    if (mesh.element_order != 2 || !has(mesh, smesh_option_rectify_jacobian))
+    if (mesh.element_order != 2 || !mesh.has_option(smesh_option_rectify_jacobian))
         return status_ok;
     TRY(split_folded_quadrangles(mesh));
-    return has(mesh, smesh_option_rectify_respect_geometry) ? status_ok : mpp_rectify_jacobians(mesh);
+    return mesh.has_option(smesh_option_rectify_respect_geometry) ? status_ok : mpp_rectify_jacobians(mesh);
 }
 
 static int finish_nodes(smesh &mesh)
@@ -201,9 +190,11 @@ static void report_counters(const smesh &mesh)
 
 // ---- The run ----
 
+// The correction of crossing elements asks by itself whether to stop, and whoever stops that gets the whole mesh:
+// nobody asks later.
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
-    TRY(check_interrupt(mesh));
+    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     TRY(smesh_prepare(mesh));
     smesh_update_triangle_normals(mesh);
     if (mesh.pinched_edges > 0)
@@ -213,9 +204,9 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
         TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
     TRY(mpp_show_shape(mesh));
-    TRY(check_interrupt(mesh));
+    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     TRY(optimise_faces(mesh));
-    TRY(check_interrupt(mesh));
+    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));

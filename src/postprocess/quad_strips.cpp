@@ -7,9 +7,9 @@
 
 static bool must_stay(const smesh &mesh, const smesh_element &element)
 {
-    const smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+    const smesh_face_info *face = face_of(mesh, element);
     return is_live(element) && element.corner_count == 4 &&
-           (mesh.option_flags & smesh_option_full_quadrangles || (face && face->flags & smesh_face_full_quads));
+           (mesh.has_option(smesh_option_full_quadrangles) || (face && face->flags & smesh_face_full_quads));
 }
 
 static int_pair side_of(const smesh_element &quadrangle, int side)

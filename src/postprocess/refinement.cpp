@@ -1,25 +1,19 @@
 // Splits triangles that lie too far from the CAD, and sides that are too long. A pass goes once over the elements that
 // were there when it began; the next one sees to what the splits left.
 
-#include "foundation/heap_sort.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface_deviation.h"
+#include "run/smesh_setup.h"
 
 constexpr int most_chordal_passes = 2;
 constexpr int most_length_passes = 5;
-constexpr smesh_split_options in_the_middle{.ratio = 0.5, .ratio_tolerance = 0.1};
-
-static double side_length2(const smesh &mesh, const smesh_element &element, int side)
-{
-    return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
-}
 
 static int split_side(smesh &mesh, int element, int a, int b, bool &any_split)
 {
     bool split = false;
     int flipped = 0;
-    TRY(smesh_split_edge(mesh, element, a, b, in_the_middle, split, flipped));
+    TRY(smesh_split_edge(mesh, element, a, b, smesh_in_the_middle, split, flipped));
     any_split |= split;
     return status_ok;
 }
@@ -63,10 +57,7 @@ int mpp_refine_chordal_error(smesh &mesh)
             is_fine[i] = deviation2(mesh, element) <= allowed2;
             if (is_fine[i])
                 continue;
-            int longest = 0;
-            for (int side = 1; side < 3; side++)
-                if (side_length2(mesh, element, side) > side_length2(mesh, element, longest))
-                    longest = side;
+            const int longest = smesh_longest_side(mesh, element);
             TRY(split_side(mesh, i, element.corners[longest], element.corners[element.next(longest)], any_split));
         }
     }
@@ -75,44 +66,30 @@ int mpp_refine_chordal_error(smesh &mesh)
 
 // ---- Length ----
 
-namespace
-{
-
-struct long_side {
-    int element = 0, a = 0, b = 0;
-    double weight = 0; // its squared length, by which they are sorted
-};
-
-} // namespace
-
-static int find_long_sides(const smesh &mesh, buffer<long_side> &sides)
+static int find_long_sides(const smesh &mesh, buffer<smesh_long_side> &sides)
 {
     sides.clear();
     for (int i = 1; i <= mesh.elements.count; i++) {
         const smesh_element &element = mesh.element(i);
         for (int side = 0; is_live(element) && side < element.corner_count; side++) {
-            const double length2 = side_length2(mesh, element, side);
+            const double length2 = smesh_side_length2(mesh, element, side);
             if (length2 > mesh.forced_max_size2)
                 TRY(sides.append({i, element.corners[side], element.corners[element.next(side)], length2}));
         }
     }
-    surface_mesher_sort_jobs(sides.count, sides.data);
     return status_ok;
 }
 
-// The longest sides are split first: each is then the longest of its triangles, and these keep their shape.
 int mpp_split_long_edges(smesh &mesh)
 {
     if (mesh.state_flags & smesh_state_quadrangles)
         return status_ok;
-    buffer<long_side> sides;
+    buffer<smesh_long_side> sides;
     bool any_split = true;
     for (int pass = 1; pass <= most_length_passes && any_split; pass++) {
         any_split = false;
         TRY(find_long_sides(mesh, sides));
-        for (const long_side &s : sides) // each is there twice, but the element beside it has lost it by then
-            if (corner_of(mesh.element(s.element), s.a) >= 0 && corner_of(mesh.element(s.element), s.b) >= 0)
-                TRY(split_side(mesh, s.element, s.a, s.b, any_split));
+        TRY(smesh_split_long_sides(mesh, sides, any_split));
     }
     return status_ok;
 }

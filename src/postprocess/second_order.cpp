@@ -3,13 +3,13 @@
 
 #include "postprocess/second_order.h"
 
+#include "foundation/surface_inverse.h"
 #include "postprocess/cuts.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
 #include "postprocess/placement.h"
 #include "run/smesh_export.h"
-#include "run/smesh_setup.h"
 
 constexpr double side_tolerance = 0.02; // of the ratio of distances that makes the middle of a side
 constexpr double wire_tolerance = 0.05;
@@ -181,7 +181,7 @@ struct centre_search {
 static void mpp_quadratic_centre_candidate(centre_search &search, orvel_cad_face *face, const vec2 &uv)
 {
     vec3 xyz;
-    if (orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) != status_ok)
+    if (surface_point(face, uv, xyz) != status_ok)
         return;
     const double distance2 = length2(xyz - search.target);
     if (search.is_sound() && distance2 > search.distance2)

@@ -5,6 +5,7 @@
 
 #include "foundation/geometry.h"
 #include "foundation/status.h"
+#include "foundation/surface_inverse.h"
 
 #include <algorithm>
 
@@ -42,8 +43,7 @@ static bool go(deviation_search &s, vec2 step)
         smesh_surface_point next;
         next.uv = s.best.uv + step;
         s.evaluations++;
-        if (orvel_cad_face_surface(s.face, next.uv.data(), next.xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                   nullptr) != status_ok)
+        if (surface_point(s.face, next.uv, next.xyz) != status_ok)
             continue;
         next.distance2 = length2(next.xyz - s.target);
         if (!(next.distance2 < s.best.distance2))

@@ -3,6 +3,8 @@
 
 #include "postprocess/surface_path.h"
 
+#include "foundation/surface_inverse.h"
+
 #include <algorithm>
 
 constexpr double beside_end = 1e-5; // of the face's range: so far outside it may a point lie beside an end
@@ -56,11 +58,6 @@ struct lattice {
 
 } // namespace
 
-static int evaluate(const smesh_face_info &face, const vec2 &uv, vec3 &xyz)
-{
-    return orvel_cad_face_surface(face.cad, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
-}
-
 // Whether a place lies in the range of the face, or beside one of the ends.
 static bool is_usable(const lattice &l, const vec2 &uv)
 {
@@ -80,7 +77,7 @@ static int reach(lattice &l, int n, int from, const vec3 &from_xyz, double dista
 {
     node &at = l.nodes[n];
     if (at.state == visit::none) {
-        const bool is_there = is_usable(l, l.uv(n)) && evaluate(l.face, l.uv(n), at.xyz) == status_ok;
+        const bool is_there = is_usable(l, l.uv(n)) && surface_point(l.face.cad, l.uv(n), at.xyz) == status_ok;
         at.state = is_there ? visit::open : visit::barred;
     }
     distance += length(at.xyz - from_xyz);
@@ -197,7 +194,7 @@ static int smesh_lattice_path_setup(lattice &l)
     const vec2 &start = l.ends.uv[0];
     const auto step_length = [&](const vec2 &step, double &result) {
         vec3 xyz;
-        TRY(evaluate(l.face, start + step, xyz));
+        TRY(surface_point(l.face.cad, start + step, xyz));
         result = length(xyz - l.ends.xyz[0]);
         return status_ok;
     };

@@ -87,7 +87,7 @@ int mpp_swap_pass(smesh &mesh, bool across_faces)
 {
     smesh_swap_options options;
     options.coplanar_cos = flat_cosine;
-    options.good_quality = mesh.option_flags & smesh_option_anisotropic ? good_anisotropic_quality : good_quality;
+    options.good_quality = mesh.has_option(smesh_option_anisotropic) ? good_anisotropic_quality : good_quality;
     options.quality_factor = options.deviation_factor = least_gain;
     options.cross_face = options.check_intersections = across_faces;
     buffer<int> stack;

@@ -32,11 +32,6 @@ struct tiny_lengths {
 
 } // namespace
 
-static bool has(const smesh &mesh, unsigned option)
-{
-    return (mesh.option_flags & option) != 0;
-}
-
 static double length2_between(const smesh &mesh, int a, int b)
 {
     return length2(mesh.vertex(b).xyz - mesh.vertex(a).xyz);
@@ -62,8 +57,8 @@ static int collapse(smesh &mesh, int a, int b, const major_round &round, double 
 static int is_allowed(const smesh &mesh, int a, int b, bool &allowed)
 {
     allowed = true;
-    return has(mesh, smesh_option_tiny_edge_respect_geometry) ? smesh_can_collapse_edge(mesh, a, b, allowed)
-                                                              : status_ok;
+    return mesh.has_option(smesh_option_tiny_edge_respect_geometry) ? smesh_can_collapse_edge(mesh, a, b, allowed)
+                                                                    : status_ok;
 }
 
 // ---- Tiny edges ----
@@ -136,7 +131,7 @@ static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &leng
     TRY(is_allowed(mesh, a, b, allowed));
     const bool is_tiny = l2 < lengths.removed2;
     if (!allowed || (on_surface && mpp_is_held_by_quadrangle(mesh, a, b)) ||
-        !(is_tiny || (has(mesh, smesh_option_optimise_tiny_edges) && (round.is_first || !round.is_constrained))))
+        !(is_tiny || (mesh.has_option(smesh_option_optimise_tiny_edges) && (round.is_first || !round.is_constrained))))
         return status_ok;
     return on_surface ? collapse(mesh, a, b, round, is_tiny ? round.quality_factor : least_gain, collapsed)
                       : smesh_collapse_tiny_edge(mesh, a, b, round.is_constrained, collapsed);
@@ -173,21 +168,12 @@ static int remove_edges(smesh &mesh, const tiny_lengths &lengths, const major_ro
 
 // ---- Flat elements ----
 
-static int longest_side(const smesh &mesh, const smesh_element &element)
-{
-    int longest = 0;
-    for (int side = 1; side < element.corner_count; side++)
-        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
-            longest = side;
-    return longest;
-}
-
 // How many times as long as wide the sizes at its corners want an element to be, along its longest side.
 static double wanted_stretching(const smesh &mesh, const smesh_element &element)
 {
-    if (!has(mesh, smesh_option_anisotropic))
+    if (!mesh.has_option(smesh_option_anisotropic))
         return 1;
-    const int side = longest_side(mesh, element);
+    const int side = smesh_longest_side(mesh, element);
     const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[element.next(side)]).xyz,
                &c = mesh.vertex(element.corners[element.previous(side)]).xyz;
     const vec3 along = unit(b - a), across = unit(c - a - dot(c - a, along) * along);
@@ -210,7 +196,7 @@ static int collect_flat_elements(const smesh &mesh, buffer<weighted_id> &element
     elements.clear();
     for (int i = 1; i <= mesh.elements.count; i++) {
         const smesh_element &element = mesh.element(i);
-        const smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+        const smesh_face_info *face = face_of(mesh, element);
         if (is_flat(mesh, element) && !(face && face->flags & smesh_face_full_quads))
             TRY(elements.append({i, element.quality}));
     }
@@ -221,7 +207,7 @@ static int collect_flat_elements(const smesh &mesh, buffer<weighted_id> &element
 // The corner that the longest side of a triangle faces. For a quadrangle it is the one behind that side.
 static int corner_off_longest_side(const smesh &mesh, const smesh_element &element)
 {
-    return element.corners[element.next(element.next(longest_side(mesh, element)))];
+    return element.corners[element.next(element.next(smesh_longest_side(mesh, element)))];
 }
 
 static int try_element(smesh &mesh, int i, const major_round &round, bool first_pass, bool &collapsed)
@@ -234,7 +220,8 @@ static int try_element(smesh &mesh, int i, const major_round &round, bool first_
     TRY(is_allowed(mesh, a, b, allowed));
     if (allowed)
         TRY(collapse(mesh, a, b, round, round.quality_factor, collapsed));
-    if (allowed && !collapsed && !first_pass && element.corner_count == 3 && has(mesh, smesh_option_remove_slivers)) {
+    if (allowed && !collapsed && !first_pass && element.corner_count == 3 &&
+        mesh.has_option(smesh_option_remove_slivers)) {
         const int opposite = element.corners[element.next(next)];
         TRY(is_allowed(mesh, a, opposite, allowed));
         if (allowed)
@@ -273,16 +260,17 @@ int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left)
 {
     const double removed = mesh.tiny_edge_length, tried = std::max(removed, mesh.tiny_edge_optimisation_length);
     const tiny_lengths lengths{removed * removed, tried * tried};
-    const bool full_quadrangles = has(mesh, smesh_option_full_quadrangles);
+    const bool full_quadrangles = mesh.has_option(smesh_option_full_quadrangles);
     left = 0;
     for (major_round round;; round.is_first = false) {
         int edges_left = 0;
-        if (round.is_constrained || has(mesh, smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges)) {
+        if (round.is_constrained ||
+            mesh.has_option(smesh_option_remove_tiny_edges | smesh_option_optimise_tiny_edges)) {
             if (mesh.state_flags & smesh_state_quadrangles)
                 TRY(mpp_remove_tiny_strips(mesh, lengths.removed2, options_of(round, round.quality_factor)));
             TRY(remove_edges(mesh, lengths, round, edges_left));
         }
-        if (!full_quadrangles && (round.is_constrained || has(mesh, smesh_option_remove_slivers)))
+        if (!full_quadrangles && (round.is_constrained || mesh.has_option(smesh_option_remove_slivers)))
             TRY(remove_flat_elements(mesh, round, first, left));
         if (!round.is_constrained || (edges_left == 0 && left == 0))
             return status_ok;

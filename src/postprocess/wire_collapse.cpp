@@ -7,8 +7,8 @@
 
 static bool is_held(const smesh &mesh, int v, int other, bool constrained)
 {
-    const bool by_tags = constrained && mesh.option_flags & smesh_option_respect_tags;
-    const bool by_kinds = (mesh.option_flags & smesh_option_respect_required) != 0;
+    const bool by_tags = constrained && mesh.has_option(smesh_option_respect_tags);
+    const bool by_kinds = mesh.has_option(smesh_option_respect_required);
     const int vertex_kind = kind(mesh.vertex(v));
     if (int_set_find(mesh.protected_vertices, v) || vertex_kind == smesh_kind_imposed_count ||
         vertex_kind == smesh_kind_required || (by_kinds && vertex_kind != smesh_kind_free))

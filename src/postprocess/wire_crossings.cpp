@@ -2,6 +2,7 @@
 // ends of the edge are put into it, or the edge follows its wire too coarsely and is cut.
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/placement.h"
@@ -52,8 +53,7 @@ static bool find_centre(const smesh &mesh, int f, mpp_face_point &centre)
     centre = {};
     for (const int corner : support.corners)
         centre.uv += mesh.vertex_supports[corner].uv / 3;
-    return orvel_cad_face_surface(support.face->cad, centre.uv.data(), centre.xyz.data(), nullptr, nullptr, nullptr,
-                                  nullptr, nullptr) == status_ok;
+    return surface_point(support.face->cad, centre.uv, centre.xyz) == status_ok;
 }
 
 // ---- The ends of the wire edge in the mesh of the face ----

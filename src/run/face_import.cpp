@@ -9,9 +9,6 @@
 #include "run/smesh_build.h"
 #include "sizing/cad_eval.h"
 #include "sizing/process.h"
-#include "sizing/size_background.h"
-
-constexpr int box_corners = 4; // the first vertices of a result, those of the face follow
 
 // ---- Import ----
 
@@ -28,7 +25,7 @@ static int evaluate_embedded_points(const dcm_face &face, buffer<vec3> &places)
 static int reserve(dcm_face &face, int vertices, int elements)
 {
     TRY(face.points.reserve(face.points.count + vertices));
-    TRY(face.mesh->uv.reserve(face.mesh->vertex_count + vertices + box_corners));
+    TRY(face.mesh->uv.reserve(face.mesh->vertex_count + vertices + mesh2d_box_corners));
     TRY(face.mesh->elements.reserve(elements));
     return dcm_points_reserve(*face.model, vertices);
 }
@@ -64,12 +61,12 @@ static void set_vertex(dcm_face &face, int vertex, const vec2 &uv, const vec3 &x
 // The vertices that the mesher made; those of the face come before them.
 static int new_vertex_count(const dcm_face &face, const patch_mesher_result &result)
 {
-    return result.vertex_count - box_corners - face.points.count;
+    return result.vertex_count - mesh2d_box_corners - face.points.count;
 }
 
 static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, int first)
 {
-    for (int r = first + box_corners; r <= result.vertex_count; r++) {
+    for (int r = first + mesh2d_box_corners; r <= result.vertex_count; r++) {
         aniso_metric size = result.sizes[r];
         const auto factor = static_cast<float>(face.working_size_factor());
         if (face.model->run->params.anisotropic())
@@ -79,7 +76,7 @@ static void set_new_vertices(dcm_face &face, const patch_mesher_result &result, 
             size.size() /= factor;
         if (!face.model->run->params.anisotropic() && !(size.size() > 0))
             (void)print_text(stdout, "ooooooooooo %ld || %ld\n", face.id, r - 1); // for the eye, in a long log
-        set_vertex(face, r - box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);
+        set_vertex(face, r - mesh2d_box_corners, result.vertices[r].uv, result.vertices[r].xyz, size);
     }
 }
 
@@ -91,7 +88,7 @@ static void move_embedded_points(dcm_face &face, const buffer<vec3> &places)
 
 static int add_box_corners(dcm_face &face, const patch_mesher_result &result)
 {
-    for (int r = 1; r <= box_corners; r++)
+    for (int r = 1; r <= mesh2d_box_corners; r++)
         TRY(face.mesh->uv.append(result.vertices[r].uv));
     return status_ok;
 }
@@ -104,7 +101,7 @@ static dcm_element local_element(int vertex_count, const mesh2d_quad_entry &entr
     element.region = region;
     for (int k = 0; k < entry.count; k++) {
         const int r = entry.vertices[k];
-        element.vertices[k] = r > box_corners ? r - box_corners : vertex_count + r;
+        element.vertices[k] = r > mesh2d_box_corners ? r - mesh2d_box_corners : vertex_count + r;
     }
     return element;
 }
@@ -124,12 +121,12 @@ static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
     face.flags |= dcm_face_boundary_moved;
     for (int id = 1; id <= exchanged.count(); id++) {
         const int r = exchanged.key(id);
-        face.mesh->uv_of(r - box_corners) = mesher.result->vertices[r].uv;
+        face.mesh->uv_of(r - mesh2d_box_corners) = mesher.result->vertices[r].uv;
     }
     for (dcm_edge &edge : face.edges)
         for (int end = 0; end < 2; end++) {
             const int local = face.vertex_at(edge, end);
-            if (!int_set_find(exchanged, local + box_corners))
+            if (!int_set_find(exchanged, local + mesh2d_box_corners))
                 continue;
             buffer<dcm_edge_point> &points = edge.discretization.points;
             (end == 0 ? points[0] : points.back()).uv = face.mesh->uv_of(local);
@@ -142,7 +139,7 @@ int surface_mesher_list_elements(dcm_face &face, const patch_mesher &mesher)
     if (!mesher.result)
         return status_error;
     const patch_mesher_result &result = *mesher.result;
-    const int vertex_count = result.vertex_count - box_corners;
+    const int vertex_count = result.vertex_count - mesh2d_box_corners;
     buffer<dcm_element> &elements = face.mesh->elements;
     elements.clear();
     TRY(elements.reserve_exact(result.element_count));

@@ -30,7 +30,7 @@ static int map_parameters(dcm_face &face, dcm_face &partner, parameter_map &map,
     found = status == status_ok;
     if (found)
         map = periodic_mesh_fit_parameters(*partner.mesh, *face.mesh, point_link);
-    return status == status_no_memory ? status : status_ok;
+    return carry_on(status);
 }
 
 static parameter_map follow(const parameter_map &first, const parameter_map &next)

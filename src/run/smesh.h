@@ -175,7 +175,6 @@ struct smesh_element {
     vec3 normal;          // of unit length, when smesh_element_normal_valid
     int tag = 0;
     int periodic_id = 0;
-    int query_stamp = 0;         // of the last query that tested it
     int pass_stamp = 0;          // of the last pass that changed it
     smesh_list supports;         // of smesh_element_support
     int setup_support_count = 0; // when post-processing began
@@ -187,6 +186,11 @@ struct smesh_element {
     int previous(int corner) const { return corner == 0 ? corner_count - 1 : corner - 1; }
 };
 
+inline bool has_setup_supports(const smesh_element &element)
+{
+    return element.supports.count == element.setup_support_count;
+}
+
 // Which corner of an element a vertex is, -1 when it is none.
 inline int corner_of(const smesh_element &element, int vertex)
 {
@@ -194,6 +198,17 @@ inline int corner_of(const smesh_element &element, int vertex)
         if (element.corners[k] == vertex)
             return k;
     return -1;
+}
+
+// The second-order node of the side between two corners, 0 when there is none.
+inline int node_between(const smesh_element &element, int a, int b)
+{
+    for (int k = 0; k < element.corner_count; k++) {
+        const int from = element.corners[k], to = element.corners[element.next(k)];
+        if ((from == a && to == b) || (from == b && to == a))
+            return element.nodes[k];
+    }
+    return 0;
 }
 
 inline bool joins(const smesh_edge &edge, int a, int b)
@@ -385,6 +400,8 @@ struct smesh {
     smesh_element &element(int i) { return elements[i - 1]; }
     const smesh_element &element(int i) const { return elements[i - 1]; }
 
+    bool has_option(unsigned option) const { return (option_flags & option) != 0; }
+
     // The entries of a list, until the next one grows.
     int *entries(const smesh_list &list) { return lists.data + list.first; }
     const int *entries(const smesh_list &list) const { return lists.data + list.first; }
@@ -406,6 +423,12 @@ struct smesh {
         return element_supports[entries(e.supports)[k]];
     }
 };
+
+// The face of an element, null when it has none.
+inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)
+{
+    return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
+}
 
 // ---- Storage ----
 

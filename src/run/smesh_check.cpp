@@ -3,6 +3,7 @@
 #include "run/smesh_check.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "run/smesh_export.h"
 #include "run/smesh_setup.h"
 
@@ -14,11 +15,6 @@ constexpr double normal_tolerance = 1e-9;
 constexpr double area_tolerance = 1e-9; // of the area of the face
 
 // ---- Before and after ----
-
-static bool has_setup_supports(const smesh_element &element)
-{
-    return element.supports.count == element.setup_support_count;
-}
 
 static double uv_area(const smesh &mesh, const smesh_element_support &support)
 {
@@ -91,9 +87,7 @@ struct checker {
     {
         int32_t has_curve = 0;
         switch (support.kind) {
-        case smesh_support_face:
-            return orvel_cad_face_surface(support.face(), support.uv.data(), point.data(), nullptr, nullptr, nullptr,
-                                          nullptr, nullptr) == 0;
+        case smesh_support_face: return surface_point(support.face(), support.uv, point) == 0;
         case smesh_support_edge:
             return orvel_cad_edge_has_curve3d(support.edge(), &has_curve) == 0 && has_curve &&
                    orvel_cad_edge_curve3d(support.edge(), support.uv.x, point.data()) == 0;

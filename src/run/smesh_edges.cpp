@@ -136,7 +136,7 @@ static int impose_curve(assembly &a, const dcm_edge &edge, int first_edge, bool 
 static int support_curve(assembly &a, const dcm_edge &edge, const dcm_edge &reference, int first_edge)
 {
     smesh &mesh = a.mesh;
-    const bool patches = mesh.option_flags & smesh_option_patch_independent;
+    const bool patches = mesh.has_option(smesh_option_patch_independent);
     const bool forwards = edge.direction == reference.direction;
     const int last = edge.points.count - 2;
     int current = forwards ? first_edge : mesh.edges.count;

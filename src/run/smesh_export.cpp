@@ -165,11 +165,11 @@ static int tag_of_changed_element(const smesh &mesh, const smesh_element &elemen
 // The tag to write for an element. One that lies on no face, or on none of the original geometry, keeps its own.
 static int output_tag(const smesh &mesh, const smesh_element &element, buffer<tag_vote> &votes, int &tag)
 {
-    const bool cleared = mesh.option_flags & smesh_option_clear_tags;
+    const bool cleared = mesh.has_option(smesh_option_clear_tags);
     tag = cleared ? 0 : element.tag;
     if (cleared || !mesh.face_tag || element.supports.count == 0 || !mesh.support(element, 0).face)
         return status_ok;
-    if (element.supports.count == element.setup_support_count)
+    if (has_setup_supports(element))
         return tag_of_kept_element(mesh, element, tag);
     return tag_of_changed_element(mesh, element, votes, tag);
 }
@@ -178,8 +178,8 @@ static int output_tag(const smesh &mesh, const smesh_element &element, buffer<ta
 
 static int write_vertices(const smesh &mesh, orvel_mesh *out)
 {
-    const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
-    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool clear_tags = mesh.has_option(smesh_option_clear_tags);
+    const bool clear_required = mesh.has_option(smesh_option_clear_required);
     const bool periodic = mesh.state_flags & smesh_state_periodic;
     for (int id = 1; id <= mesh.output.vertex_count; id++) {
         const smesh_vertex &vertex = mesh.vertex(mesh.output.vertices[id]);
@@ -201,8 +201,8 @@ static int write_vertices(const smesh &mesh, orvel_mesh *out)
 static int write_edges(const smesh &mesh, orvel_mesh *out)
 {
     const smesh_output &output = mesh.output;
-    const bool clear_tags = mesh.option_flags & smesh_option_clear_tags;
-    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool clear_tags = mesh.has_option(smesh_option_clear_tags);
+    const bool clear_required = mesh.has_option(smesh_option_clear_required);
     const bool periodic = mesh.state_flags & smesh_state_periodic;
     for (int id = 1; id < output.edges.count; id++) {
         const smesh_edge &edge = mesh.edge(output.edges[id]);
@@ -226,7 +226,7 @@ static int write_edges(const smesh &mesh, orvel_mesh *out)
 static int write_elements(const smesh &mesh, orvel_mesh *out)
 {
     const smesh_output &output = mesh.output;
-    const bool clear_required = mesh.option_flags & smesh_option_clear_required;
+    const bool clear_required = mesh.has_option(smesh_option_clear_required);
     const bool periodic = mesh.state_flags & smesh_state_periodic;
     buffer<tag_vote> votes;
     for (int i = 1; i <= mesh.elements.count; i++) {
@@ -335,7 +335,7 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
         if (const int vertex = mesh.output.vertex_ids[mesh.off_geometry.key(id)])
             report_record(mesh, off_geometry_message, "Node with id %ld is not exactly on the geometry\n", vertex);
     mesh.off_geometry = {};
-    if (mesh.option_flags & smesh_option_patch_independent)
+    if (mesh.has_option(smesh_option_patch_independent))
         tag_hyperpatch_borders(mesh);
     TRY(smesh_number_output(mesh));
     TRY(orvel_mesh_set_vertex_count(out, mesh.output.vertex_count));

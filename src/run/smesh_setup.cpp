@@ -104,7 +104,7 @@ static int snap_vertex(const smesh &mesh, smesh_vertex &vertex)
 
 int smesh_setup(smesh &mesh, bool cad_input)
 {
-    if (mesh.option_flags & smesh_option_local_generation)
+    if (mesh.has_option(smesh_option_local_generation))
         TRY(ask_generation_map(mesh));
     for (smesh_face_info *face : mesh.faces) {
         face->element_count = 0;
@@ -254,7 +254,7 @@ int smesh_count_edge_incidence(smesh &mesh)
         if (!is_live(edge))
             continue;
         TRY(hash_stored(pair_map_set(edge_of, {edge.vertices[0], edge.vertices[1]}, i)));
-        if (!(mesh.option_flags & smesh_option_respect_required))
+        if (!mesh.has_option(smesh_option_respect_required))
             set_kind(edge, smesh_kind_free);
     }
     buffer<char> has_edge;
@@ -356,6 +356,15 @@ int smesh_shortest_side(const smesh &mesh, const smesh_element &element)
         if (smesh_side_length2(mesh, element, side) < smesh_side_length2(mesh, element, shortest))
             shortest = side;
     return shortest;
+}
+
+int smesh_longest_side(const smesh &mesh, const smesh_element &element)
+{
+    int longest = 0;
+    for (int side = 1; side < element.corner_count; side++)
+        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
+            longest = side;
+    return longest;
 }
 
 void smesh_compute_qualities(smesh &mesh)

@@ -31,9 +31,11 @@ double smesh_element_quality(const smesh &mesh, const smesh_element &element);
 // Recomputes and stores the quality of a live element.
 double smesh_element_update_quality(smesh &mesh, int element);
 
-// The squared length of the side from a corner to the next, and the corner from which the shortest one goes.
+// The squared length of the side from a corner to the next, and the corners from which the shortest and the longest one
+// go.
 double smesh_side_length2(const smesh &mesh, const smesh_element &element, int side);
 int smesh_shortest_side(const smesh &mesh, const smesh_element &element);
+int smesh_longest_side(const smesh &mesh, const smesh_element &element);
 
 // Whether a live edge of at least that kind joins two vertices.
 bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind);

@@ -7,6 +7,7 @@
 
 #include "facemesh/patch_mesher.h"
 #include "foundation/heap_sort.h"
+#include "foundation/interrupt.h"
 #include "foundation/text.h"
 #include "foundation/thread_pool.h"
 #include "run/periodic_mesh.h"
@@ -39,12 +40,6 @@ static void advance_progress(veldra_process &run)
     const double after = std::floor(run.progress_span * run.progress_done / run.progress_total);
     if (before != after)
         pass_report_progress(run, run.progress_start + after);
-}
-
-static int check_interrupt(const veldra_process &run)
-{
-    int32_t stop = 0;
-    return run.interrupt && run.interrupt(&stop, run.interrupt_data) == 0 && stop ? status_error : status_ok;
 }
 
 void surface_mesher_report(dcm_face &face, int code, const char *text, int status)
@@ -189,7 +184,7 @@ static int prepare_faces(dcm &model, buffer<weighted_id> &list)
     for (dcm_face &face : model.faces) {
         if (!is_to_mesh(face) || !is_for_workers(model, face))
             continue;
-        TRY(check_interrupt(*model.run));
+        TRY(check_interrupt(model.run->interrupt, model.run->interrupt_data));
         TRY(gather_boundary(face));
         TRY(list.append({face.index, cost_of(face)}));
     }
@@ -278,7 +273,7 @@ int surface_mesher_run_threaded(dcm &model)
         surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*work.pool));
         if (run.verbose)
             advance_progress(run);
-        TRY(check_interrupt(run));
+        TRY(check_interrupt(run.interrupt, run.interrupt_data));
         TRY(collect(job));
         reserve_points(model, first_point, done, running - done);
     }
@@ -398,7 +393,7 @@ int surface_mesher_run_sequential(dcm &model)
             continue;
         if ((run.flags & run_sequential_progress) && run.verbose)
             advance_progress(run);
-        TRY(check_interrupt(run));
+        TRY(check_interrupt(run.interrupt, run.interrupt_data));
         TRY(gather_boundary(face));
 
         const int *face_class = class_of(model, face);
@@ -414,7 +409,7 @@ int surface_mesher_run_sequential(dcm &model)
         if (meshed_for)
             TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
         if (status != status_ok) {
-            TRY(check_interrupt(run)); // which may be why
+            TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
             report_failure(face, status);
             continue;
         }

@@ -5,6 +5,7 @@
 #include "session/cad_check.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "sizing/cad_entities.h"
 
 #include <algorithm>
@@ -12,19 +13,13 @@
 // What lies together: closer than this part of the edge's length.
 static constexpr double together_on_edge = 1e-3;
 
-int cad_point_on_surface(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
-{
-    return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
-}
-
 // ---- Edges ----
 
 bool cad_look_at(const edge_use &use, double part, vec2 &uv, vec3 &xyz)
 {
     const double t = use.t[0] + part * (use.t[1] - use.t[0]);
     return orvel_cad_edge_curve(use.edge, t, uv.data(), nullptr, nullptr) == status_ok &&
-           cad_point_on_surface(use.face, uv, xyz) == status_ok && std::isfinite(length2(xyz)) &&
-           std::isfinite(length2(uv));
+           surface_point(use.face, uv, xyz) == status_ok && std::isfinite(length2(xyz)) && std::isfinite(length2(uv));
 }
 
 static double measure_way(const edge_use &use)
@@ -103,7 +98,7 @@ static int check_given_points(cad_check &check, const edge_use &use)
     for (int i = 0; i < look_count && count > 0 && use.is_known; i++) {
         const int k = (count - 1) * i / (look_count - 1);
         vec3 on_surface;
-        if (cad_point_on_surface(use.face, {uv[2 * k], uv[2 * k + 1]}, on_surface) == status_ok)
+        if (surface_point(use.face, {uv[2 * k], uv[2 * k + 1]}, on_surface) == status_ok)
             worst = std::max(worst, length(on_surface - vec3{xyz[3 * k], xyz[3 * k + 1], xyz[3 * k + 2]}));
     }
     if (worst > check.reach(use))
@@ -200,6 +195,23 @@ static double distance_of_lines(const edge_line &from, const edge_line &to)
     return farthest;
 }
 
+// Whether one edge ends on another and runs its way there: they are parts of one curve, which may overlap.
+static bool are_parts_of_one_curve(const edge_line &a, const edge_line &b)
+{
+    constexpr int last = line_count - 1;
+    constexpr double least_cosine = 0.98;
+    const double reach = together_on_edge * std::min(a.length, b.length);
+    for (const auto &[end, before] : {std::pair(0, 1), std::pair(last, last - 1)})
+        for (int k = 1; k < line_count; k++) {
+            const vec3 way = a.at[end] - a.at[before], other = b.at[k] - b.at[k - 1];
+            double t = 0;
+            if (point_segment_dist2(a.at[end], b.at[k - 1], b.at[k], t) <= reach * reach &&
+                std::fabs(dot(way, other)) >= least_cosine * length(way) * length(other))
+                return true;
+        }
+    return false;
+}
+
 static int sort_by_id(const cad_check &check, buffer<int> &order)
 {
     TRY(order.reserve_exact(check.uses.count));
@@ -224,6 +236,8 @@ static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
         return;
     const double from_a = distance_of_lines(line_a, line_b), from_b = distance_of_lines(line_b, line_a);
     if (std::min(from_a, from_b) > reach) { // else one of them may be a part of the other
+        if (are_parts_of_one_curve(line_a, line_b))
+            return;
         check.tell(
             of_curves, {a.id, a.face_id, b.face_id},
             "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart: edges with one id must "
@@ -242,14 +256,17 @@ static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
             a.id, far.face_id, ratio, near.face_id);
 }
 
+// A face may have a curve in parts that another one has whole: all are held against the longest.
 static void check_curves(cad_check &check, const buffer<int> &order)
 {
-    for (int i = 1, first = 0; i < order.count; i++) {
-        const edge_use &a = check.uses[order[first]], &b = check.uses[order[i]];
-        if (check.have_one_id(a, b))
-            compare_uses(check, a, b);
-        else
-            first = i;
+    const auto is_shorter = [&](int i, int j) { return check.uses[i].length < check.uses[j].length; };
+    for (const int *first = order.begin(), *last = first; first != order.end(); first = last) {
+        for (last = first + 1; last != order.end() && check.have_one_id(check.uses[*first], check.uses[*last]);)
+            last++;
+        const int longest = *std::max_element(first, last, is_shorter);
+        for (const int *i = first; i != last; i++)
+            if (*i != longest)
+                compare_uses(check, check.uses[std::min(*i, longest)], check.uses[std::max(*i, longest)]);
     }
 }
 

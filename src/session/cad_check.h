@@ -77,7 +77,5 @@ struct cad_check {
 // A place on an edge, `part` of the way; false where it cannot be evaluated.
 bool cad_look_at(const edge_use &use, double part, vec2 &uv, vec3 &xyz);
 
-int cad_point_on_surface(orvel_cad_face *face, const vec2 &uv, vec3 &xyz);
-
 // The surface of every face, and whether its edges can bound one (cad_check_faces.cpp).
 [[nodiscard]] int cad_check_faces(cad_check &check);

@@ -1,5 +1,6 @@
 // Faces: whether the derivatives of a surface and its periods are those of its points, and whether all edges bound one
 // piece of it.
+#include "foundation/surface_inverse.h"
 #include "session/cad_check.h"
 
 #include <algorithm>
@@ -34,7 +35,7 @@ static bool compare_derivative(orvel_cad_face *face, const vec2 &uv, int axis, d
     before[axis] -= step;
     after[axis] += step;
     vec3 p, q, xyz, su, sv;
-    if (cad_point_on_surface(face, before, p) != status_ok || cad_point_on_surface(face, after, q) != status_ok ||
+    if (surface_point(face, before, p) != status_ok || surface_point(face, after, q) != status_ok ||
         orvel_cad_face_surface(face, uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr) !=
             status_ok)
         return false;
@@ -84,7 +85,7 @@ static int check_periods(cad_check &check, const edge_use &of_face)
         vec2 uv = of_face.uv[0];
         vec3 again;
         uv[axis] += periods[axis];
-        if (!periodic[axis] || cad_point_on_surface(of_face.face, uv, again) != status_ok)
+        if (!periodic[axis] || surface_point(of_face.face, uv, again) != status_ok)
             continue;
         const double distance = length(again - of_face.at[0]);
         if (distance > apart_in_model * check.size)

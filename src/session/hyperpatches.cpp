@@ -1,6 +1,7 @@
 // Meshing groups of faces as one, after a run: a session for each group meshes it anew, with the sizes of the first
 // result, and the new meshes are sewn into one that takes its place. The groups stay with the session as long as that
 // mesh, which lies on their CADs.
+#include "foundation/surface_inverse.h"
 #include "foundation/thread_pool.h"
 #include "run/smesh_export.h"
 #include "run/smesh_setup.h"
@@ -51,7 +52,7 @@ static const char *elements_of(const veldra_options &o, const hyperpatch_record 
 static int set_up_session(veldra_session &parent, hyperpatch_record &patch)
 {
     const veldra_options &o = parent.settled;
-    const bool metrics = parent.surface->option_flags & smesh_option_anisotropic;
+    const bool metrics = parent.surface->has_option(smesh_option_anisotropic);
     patch.session = orvel_veldra_session_new(patch.context);
     if (!patch.session)
         return status_no_memory;
@@ -227,10 +228,7 @@ static bool is_on_face(const smesh_vertex_support &support, const vec3 &xyz, dou
 {
     auto *face = static_cast<orvel_cad_face *>(support.original);
     vec3 p;
-    return !face ||
-           orvel_cad_face_surface(face, support.original_uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr,
-                                  nullptr) != status_ok ||
-           length(p - xyz) <= tolerance;
+    return !face || surface_point(face, support.original_uv, p) != status_ok || length(p - xyz) <= tolerance;
 }
 
 // Where a patch was cut open, near the border between two of the caller's faces, a vertex may have been looked for on

@@ -150,7 +150,7 @@ static int size_record(const veldra_session *session, int32_t vertex, const anis
 
 static bool is_anisotropic(const veldra_session &session)
 {
-    return session.surface->option_flags & smesh_option_anisotropic;
+    return session.surface->has_option(smesh_option_anisotropic);
 }
 
 int orvel_veldra_get_vertex_size_iso(orvel_veldra_session *session, int32_t vertex, double *size)

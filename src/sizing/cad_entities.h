@@ -22,38 +22,31 @@
 
 // Visits: `visit` answers a status; the first that is not 0 ends the walk and is its result.
 
-template <class visitor> [[nodiscard]] int cad_visit_faces(orvel_cad *cad, visitor visit)
+// Entities of one kind of a CAD, or of a face.
+template <class owner, class entity, class visitor> [[nodiscard]] int
+cad_visit_all(owner *of, int (*count)(owner *, int32_t *), int (*get)(owner *, int32_t, entity **), visitor visit)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_get_face_count(cad, &count));
-    for (int32_t i = 1; i <= count; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(cad, i, &face));
-        TRY(visit(face));
+    int32_t n = 0;
+    TRY(count(of, &n));
+    for (int32_t i = 1; i <= n; i++) {
+        entity *at = nullptr;
+        TRY(get(of, i, &at));
+        TRY(visit(at));
     }
     return status_ok;
+}
+
+template <class visitor> [[nodiscard]] int cad_visit_faces(orvel_cad *cad, visitor visit)
+{
+    return cad_visit_all(cad, orvel_cad_get_face_count, orvel_cad_get_face, visit);
 }
 
 template <class visitor> [[nodiscard]] int cad_visit_edges(orvel_cad_face *face, visitor visit)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_face_get_edge_count(face, &count));
-    for (int32_t i = 1; i <= count; i++) {
-        orvel_cad_edge *edge = nullptr;
-        TRY(orvel_cad_face_get_edge(face, i, &edge));
-        TRY(visit(edge));
-    }
-    return status_ok;
+    return cad_visit_all(face, orvel_cad_face_get_edge_count, orvel_cad_face_get_edge, visit);
 }
 
 template <class visitor> [[nodiscard]] int cad_visit_wires(orvel_cad *cad, visitor visit)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_get_wire_count(cad, &count));
-    for (int32_t i = 1; i <= count; i++) {
-        orvel_cad_wire *wire = nullptr;
-        TRY(orvel_cad_get_wire(cad, i, &wire));
-        TRY(visit(wire));
-    }
-    return status_ok;
+    return cad_visit_all(cad, orvel_cad_get_wire_count, orvel_cad_get_wire, visit);
 }

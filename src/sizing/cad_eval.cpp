@@ -122,7 +122,8 @@ int cad_eval_face_derivatives(const dcm_face &face, const vec2 &uv, surface_deri
     return regular ? status_ok : evaluate(face, uv, at);
 }
 
-void cad_eval_principal_curvatures(surface_curvatures &out, bool directions)
+// Fills curvature and, when wanted, direction from the derivatives.
+static void find_principal_curvatures(surface_curvatures &out, bool directions)
 {
     const surface_derivatives &at = out.at;
     constexpr double tiny = 1e-8; // stands for a length or determinant of 0
@@ -164,7 +165,7 @@ int cad_eval_face_curvatures(const dcm_face &face, const vec2 &uv, surface_curva
         return status;
     }
     if (regular) {
-        cad_eval_principal_curvatures(out, run.params.anisotropic());
+        find_principal_curvatures(out, run.params.anisotropic());
         return status_ok;
     }
     veldra_message_emit(run, 0, "Did not succeed in computing kappa and derivatives...\n");
@@ -253,6 +254,6 @@ int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surfa
         at.flags |= surface_eval_has_derivatives | surface_eval_has_second_derivatives;
     }
     out.at = {at.su, at.sv, at.suu, at.suv, at.svv};
-    cad_eval_principal_curvatures(out, run.params.anisotropic());
+    find_principal_curvatures(out, run.params.anisotropic());
     return status_ok;
 }

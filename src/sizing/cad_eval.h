@@ -41,6 +41,3 @@ bool cad_eval_derivatives_irregular(const vec3 &su, const vec3 &sv, double du2, 
 
 // The same where the face mesher's record stands, which keeps the derivatives.
 [[nodiscard]] int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surface_curvatures &out);
-
-// Fills curvature and, when wanted, direction from the derivatives.
-void cad_eval_principal_curvatures(surface_curvatures &out, bool directions);

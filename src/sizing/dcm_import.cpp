@@ -1,6 +1,5 @@
 // Reads the caller's CAD into the model of a run: faces with their edges and embedded points, polygonal faces, free
 // wires, and one model point for every CAD vertex.
-#include "foundation/text.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
 #include "sizing/cad_properties.h"

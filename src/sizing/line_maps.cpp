@@ -3,7 +3,6 @@
 // gradation.
 #include "sizing/line_maps.h"
 
-#include "sizing/cad_eval.h"
 #include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"

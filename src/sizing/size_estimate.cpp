@@ -1,7 +1,6 @@
 // How many elements the wanted sizes take, before any is made: a size that is wrong by some powers of ten would fill
 // the memory first.
 #include "foundation/vec.h"
-#include "sizing/cad_eval.h"
 #include "sizing/process.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"

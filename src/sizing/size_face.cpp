@@ -22,7 +22,7 @@ static int place_curvatures(size_place &place, surface_curvatures &out, bool &kn
     const int status = place.at ? size_curvature_at_point(place.face, *place.at, out)
                                 : cad_eval_face_curvatures(place.face, place.uv, out);
     known = status == status_ok;
-    return status == status_no_memory ? status : status_ok;
+    return carry_on(status);
 }
 
 static int place_point(size_place &place, const vec3 *&xyz)

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace
 {
@@ -67,7 +68,8 @@ struct spoilt_model : session_on_model {
         return found;
     }
     // Another edge on a face, after one that is there; its points in space are shifted.
-    void draw(int face_id, int id, orvel_cad_edge *like, const uv_map &map, double part = 1, const vec3 &shift = {})
+    orvel_cad_edge *draw(int face_id, int id, orvel_cad_edge *like, const uv_map &map, double part = 1,
+                         const vec3 &shift = {})
     {
         double tmin = 0, tmax = 0;
         orvel_cad_edge_get_range(like, &tmin, &tmax);
@@ -92,11 +94,25 @@ struct spoilt_model : session_on_model {
         orvel_cad_edge_set_extremities(made, ends[0], ends[1]);
         orvel_cad_edge_get_uv_extremities(like, &ends[0], &ends[1]);
         orvel_cad_edge_set_uv_extremities(made, ends[0], ends[1]);
+        return made;
     }
     void redraw(int face_id, int id, const uv_map &map, double part = 1, const vec3 &shift = {})
     {
         orvel_cad_edge *old = edge(face_id, id);
         draw(face_id, id, old, map, part, shift);
+        orvel_cad_edge_delete(old);
+    }
+    // A closed edge in two parts with its id.
+    void halve(int face_id, int id)
+    {
+        constexpr int middle = 50;
+        int32_t point = 0;
+        orvel_cad_edge *old = edge(face_id, id);
+        orvel_cad_edge_get_extremities(old, &point, nullptr);
+        orvel_cad_edge_set_extremities(draw(face_id, id, old, {}, 0.5), point, middle);
+        orvel_cad_edge_set_extremities(draw(face_id, id, old, {}, 0.5), middle, point);
+        drawn_edge &second = drawn.back();
+        second.first = std::exchange(second.last, 2 * second.last - second.first);
         orvel_cad_edge_delete(old);
     }
 };
@@ -314,6 +330,19 @@ TEST(mistakes, are_not_seen_in_sound_models)
             EXPECT_EQ(on.compute(), 0);
             EXPECT_EQ(on.said, "") << model.name << as_it_is;
         }
+}
+
+TEST(mistakes, are_not_seen_in_a_circle_of_two_halves_with_one_id)
+{
+    for (const bool whole_in_the_hole : {false, true}) {
+        spoilt_model on(model_drilled_box, false);
+        on.halve(2, 14);
+        if (!whole_in_the_hole)
+            on.halve(7, 14);
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "");
+    }
 }
 
 // What counts for nothing, or not as it was meant.

@@ -176,16 +176,11 @@ TEST(curves, a_wire_becomes_a_chain_of_edges)
     session_on_model on(model_wire);
     on.set("global_physical_size", "0.1");
     ASSERT_EQ(on.compute(), 0) << on.said;
-    int32_t edges = 0, ends[2];
-    orvel_mesh_get_edge_count(on.mesh(), &edges);
-    EXPECT_EQ(edges, on.vertex_count() - 1);
+    const auto edges = mesh_edge_ends(on.mesh());
+    EXPECT_EQ(static_cast<int>(edges.size()), on.vertex_count() - 1);
     double total = 0;
-    for (int32_t i = 1; i <= edges; i++) {
-        vec3 p[2];
-        orvel_mesh_get_edge_vertices(on.mesh(), i, ends);
-        for (int k = 0; k < 2; k++)
-            orvel_mesh_get_vertex_coordinates(on.mesh(), ends[k], p[k].data());
-        const double chord = length(p[1] - p[0]);
+    for (const auto &[from, to] : edges) {
+        const double chord = length(to - from);
         EXPECT_NEAR(chord, 0.1, 0.02);
         total += chord;
     }

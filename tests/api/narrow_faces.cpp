@@ -51,17 +51,9 @@ cad_model_ptr make_box(orvel_context *context, const model_options &options)
 
 double edge_length(orvel_mesh *mesh)
 {
-    int32_t count = 0;
     double sum = 0;
-    orvel_mesh_get_edge_count(mesh, &count);
-    for (int32_t i = 1; i <= count; i++) {
-        int32_t v[2];
-        vec3 p[2];
-        orvel_mesh_get_edge_vertices(mesh, i, v);
-        for (int k = 0; k < 2; k++)
-            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
-        sum += length(p[1] - p[0]);
-    }
+    for (const auto &[from, to] : mesh_edge_ends(mesh))
+        sum += length(to - from);
     return sum;
 }
 

@@ -183,17 +183,9 @@ TEST(patches, memory_may_end_anywhere)
 // How many edges of the mesh lie on a line across an axis.
 static int edges_on(orvel_mesh *mesh, int axis, double place)
 {
-    int32_t count = 0;
     int found = 0;
-    orvel_mesh_get_edge_count(mesh, &count);
-    for (int32_t i = 1; i <= count; i++) {
-        int32_t v[2];
-        vec3 p[2];
-        orvel_mesh_get_edge_vertices(mesh, i, v);
-        for (int k = 0; k < 2; k++)
-            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
-        found += std::abs(p[0][axis] - place) + std::abs(p[1][axis] - place) < 1e-9;
-    }
+    for (const auto &[from, to] : mesh_edge_ends(mesh))
+        found += std::abs(from[axis] - place) + std::abs(to[axis] - place) < 1e-9;
     return found;
 }
 

@@ -173,6 +173,33 @@ TEST(full_quads, keep_edges_of_the_second_sort_whole)
     }
 }
 
+static vec2 gap; // around which the surface gives no answer
+
+static int plane_with_a_gap(const double uv[2], double *xyz, double *du, double *dv, double *duu, double *duv,
+                            double *dvv, void *data)
+{
+    return length(vec2{uv[0], uv[1]} - gap) < 0.05 ? -1 : plane_surface(uv, xyz, du, dv, duu, duv, dvv, data);
+}
+
+// The elements there are cut all the same: the face is whole, and the caller hears of it.
+TEST(full_quads, lie_over_gaps_of_the_surface)
+{
+    int gaps = 0;
+    for (gap.x = -0.5; gap.x < 0.6; gap.x += 0.13) {
+        gap.y = 0.3 * gap.x;
+        test_face face = {plane_with_a_gap, [](const vec2 &) { return 0.3; }, {}, {ring({0, 0}, 1, 40)}};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0) << gap.x;
+        gaps += (run.mesher->flags & patch_surface_failed) != 0;
+        const mesh_facts facts = measure_result(run.context, *run.mesher);
+        EXPECT_EQ(facts.triangles, 0);
+        EXPECT_NEAR(facts.area, ring_area(1, 40), 1e-9);
+    }
+    EXPECT_GT(gaps, 0);
+}
+
 TEST(full_quads, refuse_curves_that_cannot_be_coarsened)
 {
     const struct {

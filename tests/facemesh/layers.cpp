@@ -207,7 +207,7 @@ TEST(layers, stop_where_rows_would_meet)
 // Where thick layers of neighbouring sides come together, no element between them is squeezed flat.
 TEST(layers, leave_no_flat_elements_between_them)
 {
-    for (const std::string elements : {"triangle", "full_quad"})
+    for (const std::string &elements : all_elements)
         for (const double thickness : {0.1, 0.125, 0.15}) {
             test_face face = square_face(20);
             face.size = [&](const vec2 &) { return elements == "full_quad" ? 0.1 : 0.05; };

@@ -1,6 +1,4 @@
 // The working mesh of a face: its edge list, neighbours, compaction, stamps, and grids that are imported into it.
-#include "facemesh/boundary.h"
-#include "facemesh/metric_length.h"
 #include "facemesh/quality.h"
 
 #include "support/mesh2d_check.h"

@@ -1,6 +1,5 @@
 // How good elements are, and the swaps and collapses that keep what is known of it.
 #include "facemesh/quality.h"
-#include "facemesh/boundary.h"
 
 #include "quad_patch.h"
 

@@ -2,7 +2,6 @@
 #include "kordo/xyztopo/sewing.h"
 
 #include "kordo/core/identities.h"
-#include "kordo/xyztopo/curve_edits.h"
 #include "support/allocation.h"
 #include "support/kordo_models.h"
 

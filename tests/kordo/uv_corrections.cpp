@@ -1,6 +1,5 @@
 #include "kordo/uvtopo/uv_corrections.h"
 
-#include "kordo/core/identities.h"
 #include "support/kordo_models.h"
 
 constexpr double turn = 2 * 3.141592653589793;

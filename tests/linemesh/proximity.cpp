@@ -160,6 +160,24 @@ TEST(proximity, narrow_strips_keep_their_sides_in_order)
     }
 }
 
+// Full quadrangles start from the chords across two segments each.
+TEST(proximity, narrow_strips_of_full_quadrangles_keep_their_pairs_in_order)
+{
+    line_fixture f([](orvel_context *context) { return bent_strip(context, false); });
+    f.mesher.element_code = "q1.1";
+    f.mesher.flags |= line_mesher_correct_intersections;
+    f.build();
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 0.25 : 0.12; });
+    ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(segment_count(f.edge(1)) % 2, 0);
+    EXPECT_EQ(segment_count(f.edge(3)) % 2, 0);
+    for (const line_mesh_segment *outer = f.edge(3).first; outer; outer = outer->next->next) {
+        const vec3 &a = line_segment_vertex(*outer, 0).xyz, &b = line_segment_vertex(*outer->next, 1).xyz;
+        EXPECT_GT(0.5 * length(a + b), 1); // the radius of the inner side
+    }
+}
+
 TEST(proximity, a_later_look_finds_what_changed_since)
 {
     line_fixture f(disc_and_sheet);

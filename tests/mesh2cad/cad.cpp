@@ -2,7 +2,6 @@
 #include "cad_of_mesh.h"
 #include "mesh2cad/hybrid.h"
 #include "mesh2cad/parent.h"
-#include "sizing/cad_properties.h"
 #include "support/allocation.h"
 
 #include <cmath>

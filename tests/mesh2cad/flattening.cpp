@@ -4,7 +4,6 @@
 #include "foundation/d2d_kernel.h"
 #include "foundation/geometry.h"
 #include "mesh2cad/flat.h"
-#include "mesh2cad/ridges.h"
 #include "support/allocation.h"
 
 #include <random>

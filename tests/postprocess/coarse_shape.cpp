@@ -3,6 +3,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/facing.h"
 #include "postprocess/passes.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
 #include "support/smesh_model.h"
@@ -13,11 +14,6 @@ static const double pi = std::acos(-1);
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 // A mesh of some triangles on a cone of radius 1 and height 2.
 struct cone_mesh : context_owner {

@@ -2,6 +2,7 @@
 #include "postprocess/passes.h"
 
 #include "run/smesh_setup.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
 #include "support/smesh_model.h"
@@ -10,11 +11,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 constexpr unsigned default_options = smesh_option_respect_geometry | smesh_option_respect_tags |
                                      smesh_option_respect_required | smesh_option_correct_intersections |

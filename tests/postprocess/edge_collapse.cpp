@@ -6,6 +6,7 @@
 #include "postprocess/placement.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
+#include "support/context_owner.h"
 #include "support/hand_made_smesh.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
@@ -19,11 +20,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 // Ends of the lines that the mesh edges form: none unless a curve has a gap.
 int loose_ends(const smesh &mesh)

@@ -5,6 +5,7 @@
 #include "postprocess/element_split.h"
 #include "postprocess/placement.h"
 #include "run/smesh_setup.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
 #include "support/smesh_model.h"
@@ -17,11 +18,6 @@ namespace
 {
 
 constexpr double pi = 3.14159265358979323846;
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 // Live elements on every side.
 std::map<std::pair<int, int>, int> count_sides(const smesh &mesh)

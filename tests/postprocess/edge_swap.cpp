@@ -4,6 +4,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/swap_rules.h"
 #include "run/smesh_setup.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
 #include "support/smesh_model.h"
@@ -15,11 +16,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 // Two flat triangles that should have the other diagonal: a, b, c, d are vertices 1 to 4 of the face.
 struct kite : context_owner {

@@ -5,6 +5,7 @@
 #include "postprocess/intersection.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
+#include "support/context_owner.h"
 #include "support/messages.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
@@ -17,11 +18,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 struct crossing_items {
     int pairs = 0;
@@ -149,6 +145,26 @@ face_elements uneven_square(double size, int n, unsigned seed)
     return face;
 }
 
+// Both sides of a wall.
+struct bent_wall : context_owner {
+    bowl sides[2];
+    orvel_cad *cad = orvel_cad_new(context);
+
+    bent_wall(double size, double height, double thickness) : sides{{size, height, 0}, {size, height, thickness}}
+    {
+        add_bowl(cad, 1, sides[0]);
+        add_bowl(cad, 2, sides[1]);
+    }
+    ~bent_wall() { orvel_cad_delete(cad); }
+
+    // n x n cells on each side.
+    int make_mesh(smesh &mesh, int n, unsigned seed = 2) const
+    {
+        const double size = sides[0].size;
+        return make_given_smesh(mesh, context, cad, {uneven_square(size, n, 1), uneven_square(size, n, seed)});
+    }
+};
+
 } // namespace
 
 TEST(intersection_correction, leaves_a_clean_mesh_alone)
@@ -229,44 +245,31 @@ TEST(intersection_correction, reports_a_wire_that_pierces_a_face)
 // The elements of a bent wall are larger than it is thick.
 TEST(intersection_correction, repairs_thin_walls_of_any_size)
 {
-    const context_owner owner;
     for (const double size : {10.0, 0.001}) {
         SCOPED_TRACE(size);
-        bowl sides[2] = {{size, 0.5 * size, 0}, {size, 0.5 * size, 0.0008 * size}};
-        orvel_cad *cad = orvel_cad_new(owner.context);
-        add_bowl(cad, 1, sides[0]);
-        add_bowl(cad, 2, sides[1]);
-        {
-            smesh mesh;
-            ASSERT_EQ(
-                make_given_smesh(mesh, owner.context, cad, {uneven_square(size, 10, 1), uneven_square(size, 10, 2)}),
-                0);
-            const crossing_items before = find_all(mesh);
-            EXPECT_GT(before.pairs, 50);
-            smesh_watch watch(mesh);
-            EXPECT_EQ(correct(mesh), 0);
-            EXPECT_EQ(find_all(mesh).pairs, 0);
-            EXPECT_EQ(mesh.intersecting_elements.count, 0);
-            EXPECT_EQ(watch.check(1e-4 * size), "");
-            for (const smesh_element &element : mesh.elements)
-                EXPECT_TRUE(!is_live(element) || element.quality > 0.02);
-        }
-        orvel_cad_delete(cad);
+        const bent_wall wall(size, 0.5 * size, 0.0008 * size);
+        smesh mesh;
+        ASSERT_EQ(wall.make_mesh(mesh, 10), 0);
+        const crossing_items before = find_all(mesh);
+        EXPECT_GT(before.pairs, 50);
+        smesh_watch watch(mesh);
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_EQ(find_all(mesh).pairs, 0);
+        EXPECT_EQ(mesh.intersecting_elements.count, 0);
+        EXPECT_EQ(watch.check(1e-4 * size), "");
+        for (const smesh_element &element : mesh.elements)
+            EXPECT_TRUE(!is_live(element) || element.quality > 0.02);
     }
 }
 
 // So many elements that threads take part in the swaps too.
 TEST(intersection_correction, repairs_alike_on_any_number_of_threads)
 {
-    const context_owner owner;
-    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.0006}};
-    orvel_cad *cad = orvel_cad_new(owner.context);
-    add_bowl(cad, 1, sides[0]);
-    add_bowl(cad, 2, sides[1]);
+    const bent_wall wall(10, 5, 0.0006);
     std::vector<vec3> made[2]; // the corners of all elements
     for (const int run : {0, 1}) {
         smesh mesh;
-        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 72, 1), uneven_square(10, 72, 2)}), 0);
+        ASSERT_EQ(wall.make_mesh(mesh, 72), 0);
         const int vertices = mesh.vertices.count;
         mesh.threads = run ? 4 : 1;
         EXPECT_EQ(mpp_swap_pass(mesh, false), 0);
@@ -279,7 +282,6 @@ TEST(intersection_correction, repairs_alike_on_any_number_of_threads)
     }
     EXPECT_TRUE(std::equal(made[0].begin(), made[0].end(), made[1].begin(), made[1].end(),
                            [](const vec3 &a, const vec3 &b) { return length(a - b) == 0; }));
-    orvel_cad_delete(cad);
 }
 
 // A wire runs closely below a bent sheet: chords of the one cross chords of the other.
@@ -311,71 +313,52 @@ TEST(intersection_correction, parts_a_wire_from_a_sheet)
 // Whoever stops the pass gets a sound mesh without a report; whoever gives it no time gets the report.
 TEST(intersection_correction, can_be_stopped)
 {
-    const context_owner owner;
     for (const bool stopped : {true, false}) {
-        bowl sides[2] = {{10, 5, 0}, {10, 5, 0.008}};
-        orvel_cad *cad = orvel_cad_new(owner.context);
-        add_bowl(cad, 1, sides[0]);
-        add_bowl(cad, 2, sides[1]);
-        {
-            smesh mesh;
-            ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 10, 1), uneven_square(10, 10, 2)}),
-                      0);
-            if (stopped)
-                mesh.interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
-            const smesh_watch watch(mesh);
-            EXPECT_EQ(correct(mesh, 0), 0);
-            EXPECT_EQ(watch.check(1e-3), "");
-            EXPECT_EQ(as_vector(mesh.intersecting_elements), stopped ? std::vector<int>() : find_all(mesh).elements);
-            EXPECT_FALSE(mesh.element_grid);
-        }
-        orvel_cad_delete(cad);
+        const bent_wall wall(10, 5, 0.008);
+        smesh mesh;
+        ASSERT_EQ(wall.make_mesh(mesh, 10), 0);
+        if (stopped)
+            mesh.interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
+        const smesh_watch watch(mesh);
+        EXPECT_EQ(correct(mesh, 0), 0);
+        EXPECT_EQ(watch.check(1e-3), "");
+        EXPECT_EQ(as_vector(mesh.intersecting_elements), stopped ? std::vector<int>() : find_all(mesh).elements);
+        EXPECT_FALSE(mesh.element_grid);
     }
 }
+
 // One vertex has gone through the other side of the wall.
 TEST(intersection_correction, puts_a_vertex_back_that_pierces_a_sheet)
 {
-    const context_owner owner;
-    bowl sides[2] = {{10, 1, 0}, {10, 1, 0.15}};
-    orvel_cad *cad = orvel_cad_new(owner.context);
-    add_bowl(cad, 1, sides[0]);
-    add_bowl(cad, 2, sides[1]);
-    {
-        smesh mesh;
-        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 10, 1), uneven_square(10, 10, 1)}), 0);
-        EXPECT_EQ(find_all(mesh).pairs, 0);
-        int pushed = 0;
-        for (int v = 1; v <= mesh.vertices.count; v++)
-            if (!pushed && mesh.vertex(v).supports.count == 1 &&
-                length(vec2{mesh.vertex(v).xyz.x, mesh.vertex(v).xyz.y}) < 1)
-                pushed = v;
-        ASSERT_GT(pushed, 0);
-        mesh.vertex(pushed).xyz.z += 0.25;
-        for (const int i : multimap_items(mesh.vertex_elements, pushed))
-            smesh_element_update_quality(mesh, i);
-        smesh_update_triangle_normals(mesh);
-        EXPECT_GT(find_all(mesh).pairs, 0);
-        EXPECT_EQ(correct(mesh), 0);
-        EXPECT_EQ(find_all(mesh).pairs, 0);
-    }
-    orvel_cad_delete(cad);
+    const bent_wall wall(10, 1, 0.15);
+    smesh mesh;
+    ASSERT_EQ(wall.make_mesh(mesh, 10, 1), 0);
+    EXPECT_EQ(find_all(mesh).pairs, 0);
+    int pushed = 0;
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (!pushed && mesh.vertex(v).supports.count == 1 &&
+            length(vec2{mesh.vertex(v).xyz.x, mesh.vertex(v).xyz.y}) < 1)
+            pushed = v;
+    ASSERT_GT(pushed, 0);
+    mesh.vertex(pushed).xyz.z += 0.25;
+    for (const int i : multimap_items(mesh.vertex_elements, pushed))
+        smesh_element_update_quality(mesh, i);
+    smesh_update_triangle_normals(mesh);
+    EXPECT_GT(find_all(mesh).pairs, 0);
+    EXPECT_EQ(correct(mesh), 0);
+    EXPECT_EQ(find_all(mesh).pairs, 0);
 }
 
 TEST(intersection_correction, answers_when_memory_runs_out)
 {
-    const context_owner owner;
-    bowl sides[2] = {{10, 5, 0}, {10, 5, 0.03}};
-    orvel_cad *cad = orvel_cad_new(owner.context);
-    add_bowl(cad, 1, sides[0]);
-    add_bowl(cad, 2, sides[1]);
+    const bent_wall wall(10, 5, 0.03);
     every_allocation_fails_in_turn([&] {
         const int64_t failing = orvel_memory_fail_after(-1); // not while the mesh is made
         smesh mesh;
-        EXPECT_EQ(make_given_smesh(mesh, owner.context, cad, {uneven_square(10, 5, 1), uneven_square(10, 5, 2)}), 0);
+        EXPECT_EQ(wall.make_mesh(mesh, 5), 0);
         mesh.intersection_seconds = 60;
         EXPECT_EQ(smesh_make_element_grid(mesh), 0);
         orvel_memory_fail_after(failing);
         return mpp_correct_intersections(mesh);
     });
-    orvel_cad_delete(cad);
 }

@@ -138,3 +138,39 @@ TEST(original_geometry, takes_every_vertex_and_takes_it_back)
         expect_exact();
     }
 }
+
+TEST(original_geometry, a_vertex_beside_a_pole_lies_where_its_curve_passes)
+{
+    const context_owner owner;
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    model_surface sphere{.kind = model_surface::sphere};
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, evaluate_model_surface, &sphere);
+    const auto past_the_pole = [](double t, double uv[2], double *, double *, void *) {
+        constexpr double distance = 0.0007;
+        uv[0] = std::atan2(distance, t);
+        uv[1] = std::atan(1 / std::hypot(distance, t));
+        return 0;
+    };
+    orvel_cad_edge *edge = orvel_cad_edge_new(face, 1, -0.5, 0.5, past_the_pole, nullptr);
+
+    constexpr double t = 0.001;
+    vec2 uv;
+    vec3 place;
+    ASSERT_EQ(orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr), 0);
+    smesh mesh;
+    mesh.diagonal = 2;
+    ASSERT_EQ(smesh_reserve(mesh, 1, 0, 0), 0);
+    ASSERT_EQ(smesh_reserve_supports(mesh, 2, 0, 0), 0);
+    const int vertex = smesh_new_vertex(mesh);
+    evaluate_model_surface(uv.data(), mesh.vertex(vertex).xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                           &sphere);
+    ASSERT_EQ(smesh_vertex_add_edge_support(mesh, vertex, edge, t), 0);
+    ASSERT_EQ(smesh_vertex_add_face_support(mesh, vertex, face, {2.55, uv.y}), 0); // from a chord past the pole
+    ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
+    const smesh_vertex_support &on_face = mesh.support(mesh.vertex(vertex), 1);
+    ASSERT_EQ(on_face.original, face);
+    evaluate_model_surface(on_face.original_uv.data(), place.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                           &sphere);
+    EXPECT_LT(length(place - mesh.vertex(vertex).xyz), 1e-9);
+    orvel_cad_delete(cad);
+}

@@ -3,7 +3,7 @@
 
 #include "postprocess/surface_deviation.h"
 #include "postprocess/surface_path.h"
-#include "run/smesh_setup.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/octahedron.h"
 #include "support/smesh_check.h"
@@ -14,11 +14,6 @@ namespace
 {
 
 constexpr double pi = 3.14159265358979323846;
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 // The octahedron on the sphere, and its vertex supports by uv.
 struct sphere_mesh : context_owner {

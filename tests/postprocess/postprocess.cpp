@@ -1,10 +1,10 @@
 // Whole passes and all of post-processing: what they must keep, and what must get better.
 #include "postprocess/postprocess.h"
 
-#include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
+#include "support/context_owner.h"
 #include "support/messages.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
@@ -14,11 +14,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 constexpr unsigned default_options = smesh_option_optimisation | smesh_option_correct_intersections |
                                      smesh_option_tiny_edge_avoid_intersections | smesh_option_respect_geometry |

@@ -1,9 +1,8 @@
 // Passes that split sides and elements: what they must reach, and what they must leave alone.
-#include "postprocess/edge_split.h"
-#include "postprocess/element_split.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
+#include "support/context_owner.h"
 #include "support/models.h"
 #include "support/octahedron.h"
 #include "support/smesh_check.h"
@@ -12,11 +11,6 @@
 
 namespace
 {
-
-struct context_owner {
-    orvel_context *context = orvel_context_new();
-    ~context_owner() { orvel_context_delete(context); }
-};
 
 double longest_side(const smesh &mesh)
 {

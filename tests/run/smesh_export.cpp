@@ -1,10 +1,8 @@
 // The caller's mesh holds the live records, numbered without gaps, and the tables lead back to them.
 #include "run/smesh_export.h"
 
-#include "run/smesh_setup.h"
 #include "support/allocation.h"
 #include "support/mesh_check.h"
-#include "support/smesh_check.h"
 #include "support/smesh_model.h"
 
 #include <map>

@@ -4,7 +4,6 @@
 #include "run/run.h"
 
 #include "facemesh/patch_mesher.h"
-#include "linemesh/line_stage.h"
 #include "support/allocation.h"
 #include "support/flat_face.h"
 #include "support/model_run.h"

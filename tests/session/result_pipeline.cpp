@@ -1,7 +1,6 @@
 // A finished run becomes the mesh that the caller is lent and the surface mesh that the queries read.
 #include "patchindep/hyperpatch.h"
 #include "postprocess/postprocess.h"
-#include "run/smesh_export.h"
 #include "session/session.h"
 #include "support/allocation.h"
 #include "support/mesh_check.h"

@@ -1,7 +1,5 @@
 // The sizes that the face mesher is given at its points, in the first pass and in later ones.
-#include "sizing/cad_eval.h"
 #include "sizing/size_callbacks.h"
-#include "sizing/size_edge.h"
 #include "support/meshed_square.h"
 
 static int counted_surface(const double uv[2], double p[3], double u[3], double v[3], double uu[3], double w[3],

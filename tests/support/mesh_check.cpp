@@ -230,6 +230,17 @@ double lengths_within(orvel_mesh *mesh, double low, double high)
         mesh, [](const vec3 &from, const vec3 &to) { return length(to - from); }, low, high);
 }
 
+std::vector<std::array<vec3, 2>> mesh_edge_ends(orvel_mesh *mesh)
+{
+    int32_t count = 0, ends[2] = {};
+    orvel_mesh_get_edge_count(mesh, &count);
+    std::vector<std::array<vec3, 2>> edges(static_cast<size_t>(count));
+    for (int32_t i = 1; i <= count && orvel_mesh_get_edge_vertices(mesh, i, ends) == 0; i++)
+        for (size_t k = 0; k < 2; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, ends[k], edges[static_cast<size_t>(i) - 1][k].data());
+    return edges;
+}
+
 std::vector<double> mesh_numbers(orvel_mesh *mesh)
 {
     std::vector<double> all;

@@ -3,6 +3,7 @@
 
 #include "support/models.h"
 
+#include <array>
 #include <functional>
 #include <string>
 
@@ -36,6 +37,9 @@ std::string check_mesh(orvel_mesh *mesh, const cad_model &model, double relative
 using length_measure = std::function<double(const vec3 &from, const vec3 &to)>;
 double lengths_within(orvel_mesh *mesh, const length_measure &measure, double low, double high);
 double lengths_within(orvel_mesh *mesh, double low, double high);
+
+// Where the edges of a mesh begin and end.
+std::vector<std::array<vec3, 2>> mesh_edge_ends(orvel_mesh *mesh);
 
 // The coordinates and elements of a mesh, to compare two of them bit by bit.
 std::vector<double> mesh_numbers(orvel_mesh *mesh);

@@ -53,9 +53,7 @@ bool curve_sample_on_face(const curve_geometry &g, double t, curve_sample &sampl
 {
     sample.t = t;
     return orvel_cad_edge_curve(g.edge, t, sample.uv.data(), nullptr, nullptr) == status_ok && is_finite(sample.uv) &&
-           orvel_cad_face_surface(g.face->cad_face, sample.uv.data(), sample.xyz.data(), nullptr, nullptr, nullptr,
-                                  nullptr, nullptr) == status_ok &&
-           is_finite(sample.xyz);
+           surface_point(g.face->cad_face, sample.uv, sample.xyz) == status_ok && is_finite(sample.xyz);
 }
 
 bool curve_point_in_space(const curve_geometry &g, double t, vec3 &p, int *status)

@@ -72,12 +72,6 @@ static void dump(kordo_model &model, const char *name, const char *title)
 
 // ---- How phases run ----
 
-// Some steps leave undone what they cannot do, and the run goes on without it. Exhausted memory ends it all the same.
-static int carry_on(int status)
-{
-    return status == status_no_memory ? status : status_ok;
-}
-
 // A phase of the whole model under its title.
 static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &), int level = title_level)
 {

@@ -33,8 +33,7 @@ static int find_grid_point(const kordo_face &face, int i, int j, curve_sample &p
     TRY(tri_locate(*face.surface_analysis.triangulation, point.uv, inside));
     if (!inside)
         return status_ok;
-    return orvel_cad_face_surface(face.cad_face, point.uv.data(), point.xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                  nullptr);
+    return surface_point(face.cad_face, point.uv, point.xyz);
 }
 
 struct face_points {
@@ -120,7 +119,7 @@ static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
     equal = flat_a && flat_b;
     if (equal || !are_boxes_equal(a, b, tolerance2))
         return status_ok;
-    return compare_in_space(a, b, tolerance2, equal) == status_no_memory ? status_no_memory : status_ok;
+    return carry_on(compare_in_space(a, b, tolerance2, equal));
 }
 
 // ---- Search ----

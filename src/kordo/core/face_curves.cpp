@@ -247,8 +247,7 @@ static int add_point_curve(kordo_face &face, orvel_cad_point *point)
         return status_no_memory;
     curve_sample sample;
     TRY(orvel_cad_point_get_uv(point, sample.uv.data()));
-    const int status = orvel_cad_face_surface(face.cad_face, sample.uv.data(), sample.xyz.data(), nullptr, nullptr,
-                                              nullptr, nullptr, nullptr);
+    const int status = surface_point(face.cad_face, sample.uv, sample.xyz);
     if (status != status_ok || !std::isfinite(length2(sample.xyz))) {
         int32_t id = 0;
         TRY(orvel_cad_point_get_id(point, &id));
@@ -330,9 +329,7 @@ static void add_surface_points(kordo_face &face, const vec2 &low, const vec2 &hi
         for (int j = 1; j <= 3; j++) {
             const vec2 uv = {low.x + 0.25 * i * (high.x - low.x), low.y + 0.25 * j * (high.y - low.y)};
             vec3 xyz;
-            if (orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                       nullptr) == status_ok &&
-                std::isfinite(length2(xyz)))
+            if (surface_point(face.cad_face, uv, xyz) == status_ok && std::isfinite(length2(xyz)))
                 face.xyz_box.add(xyz);
         }
     }

@@ -9,38 +9,25 @@ constexpr int message_undefined_face = 8002;
 constexpr int message_optimised_face = 8003;
 constexpr int message_tessellated_face = 8050;
 
-// Sends a text under a number for every face of the caller that the face stands for; the text may name that face.
-static int report_face(const kordo_face &face, int number, const char *format)
-{
-    kordo_process &process = *face.model->process;
-    int32_t count = 0;
-    TRY(orvel_cad_face_get_original_id_count(face.cad_face, &count));
-    for (int32_t k = 1; k <= count && process.options.message_level != 0; k++) {
-        int32_t id = 0;
-        TRY(orvel_cad_face_get_original_id(face.cad_face, k, &id));
-        char text[513];
-        format_text(text, format, id);
-        kordo_message_emit_data(&process, number, &id, 1, nullptr, 0, text);
-    }
-    return status_ok;
-}
-
-static int report_reason(const kordo_face &face, int reason)
+static void report_reason(const kordo_face &face, int reason)
 {
     switch (reason) {
     case kordo_discard_optimised:
-        return report_face(face, message_optimised_face, "The CAD face with id %ld was optimized out\n");
+        kordo_report_face(face, message_optimised_face, "The CAD face with id %ld was optimized out\n");
+        break;
     case kordo_discard_undefined:
-        return report_face(face, message_undefined_face,
-                           "The CAD face with id %ld was discarded because of its unrecoverable defintion\n");
+        kordo_report_face(face, message_undefined_face,
+                          "The CAD face with id %ld was discarded because of its unrecoverable defintion\n");
+        break;
     case kordo_discard_undefined_curves:
-        return report_face(
+        kordo_report_face(
             face, message_undefined_face,
             "The CAD face with id %ld was discarded because of its unrecoverable defintion on curve(s)\n");
+        break;
     case kordo_discard_sliver:
-        return report_face(face, message_optimised_face,
-                           "The CAD face with id %ld was optimized out because it is a sliver patch \n");
-    default: return status_ok;
+        kordo_report_face(face, message_optimised_face,
+                          "The CAD face with id %ld was optimized out because it is a sliver patch \n");
+        break;
     }
 }
 
@@ -55,8 +42,8 @@ static int tessellate_into(const kordo_face &face, orvel_mesh *mesh)
     if (const int status = tessellator(0.001, 1, 0, nullptr, mesh, data); status != status_ok)
         return status == status_warning ? status_error : status; // a 1 would stand for a run with warnings
     TRY(orvel_cad_face_get_tag(face.cad_face, &tag));
-    TRY(report_face(face, message_tessellated_face,
-                    "The tessellation of a CAD face will be happened to the surface mesh (non conform result)\n"));
+    kordo_report_face(face, message_tessellated_face,
+                      "The tessellation of a CAD face will be happened to the surface mesh (non conform result)\n");
     kordo_model &model = *face.model;
     if (!model.fallback_mesh)
         model.fallback_mesh = orvel_mesh_new_in_memory(model.process->context);
@@ -82,7 +69,7 @@ int kordo_face_discard(kordo_face &face, int reason)
 {
     const kordo_model &model = *face.model;
     const kordo_options &options = model.process->options;
-    TRY(report_reason(face, reason));
+    report_reason(face, reason);
     if (options.use_tessellation_on_missing_patch &&
         (reason == kordo_discard_undefined || reason == kordo_discard_undefined_curves))
         TRY(keep_tessellation(face));

@@ -181,19 +181,6 @@ struct contact_search {
     int contacts = 0, remaining = 0;
 };
 
-template <class send> static void for_original_ids(const kordo_face &face, send message)
-{
-    int32_t count = 0;
-    if (face.model->process->options.message_level == 0 ||
-        orvel_cad_face_get_original_id_count(face.cad_face, &count) != 0)
-        return;
-    for (int i = 1; i <= count; i++) {
-        int32_t id = 0;
-        if (orvel_cad_face_get_original_id(face.cad_face, i, &id) == 0)
-            message(id);
-    }
-}
-
 static int input_edge(const kordo_curve &curve)
 {
     int id = 0;
@@ -212,7 +199,7 @@ static int report_contact(contact_search &search, const kordo_boundary_segment &
     if (search.reported.count() == known)
         return status_ok;
     const vec3 at = t.a().xyz;
-    for_original_ids(face, [&](int id) {
+    kordo_report_by_original_ids(face, [&](int id) {
         char text[513];
         format_text(
             text,
@@ -309,7 +296,7 @@ static int kordo_face_check_close_adjacent_edges(contact_search &search)
     for (int i = 0; i < search.segments.segments.count; i++)
         TRY(check_segment(search, i));
     if (search.contacts > 0) {
-        for_original_ids(face, [&](int id) {
+        kordo_report_by_original_ids(face, [&](int id) {
             char text[513];
             format_text(text, " The CAD face with id %ld contains some adjacent and very close CAD edges\n", id);
             kordo_message_emit_data(face.model->process, message_face_with_close_edges, &id, 1, nullptr, 0, text);

@@ -8,11 +8,6 @@
 constexpr int search_steps = 8;  // of the grid on which the first places are searched, in each direction
 constexpr double far_off = 0.05; // of the size of the face: what lies farther from the surface has no place on it
 
-static int surface_point(orvel_cad_face *face, const vec2 &uv, vec3 &xyz)
-{
-    return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
-}
-
 // The point in space over `to` that corresponds to uv.
 static int target_point(const face_image &image, orvel_cad_face *from, const vec2 &uv, vec3 &target)
 {

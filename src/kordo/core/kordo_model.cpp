@@ -3,15 +3,10 @@
 
 constexpr int cell_buckets = 11; // of the grid cells of a curve
 
-void kordo_required_discretization_release(kordo_required_discretization *shared)
+kordo_curve::~kordo_curve()
 {
     if (shared && --shared->reference_count == 0)
         owned<kordo_required_discretization>(shared).reset();
-}
-
-kordo_curve::~kordo_curve()
-{
-    kordo_required_discretization_release(shared);
     for (const kordo_curve_source &source : sources)
         orvel_cad_edge_delete(source.cad_edge);
     orvel_cad_edge_delete(cad_edge);

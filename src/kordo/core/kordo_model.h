@@ -148,8 +148,6 @@ struct kordo_required_discretization {
     int reference_count = 1;
 };
 
-void kordo_required_discretization_release(kordo_required_discretization *shared); // null is accepted
-
 // A use of a CAD edge by a face, a CAD point inside it, or what a repair put there.
 struct kordo_curve {
     kordo_face *face = nullptr;
@@ -555,3 +553,22 @@ inline curve_sample &kordo_curve_end(kordo_curve &curve, int end)
 {
     return curve.samples[end == kordo_first_end ? curve.first_sample : curve.last_sample];
 }
+
+// ---- Messages about a face ----
+
+// Calls message(id) for each of the caller's faces that a face stands for, unless he wants no messages.
+template <class function> void kordo_report_by_original_ids(const kordo_face &face, function message)
+{
+    int32_t count = 0;
+    if (face.model->process->options.message_level == 0 ||
+        orvel_cad_face_get_original_id_count(face.cad_face, &count) != status_ok)
+        return;
+    for (int i = 1; i <= count; i++) {
+        int32_t id = 0;
+        if (orvel_cad_face_get_original_id(face.cad_face, i, &id) == status_ok)
+            message(id);
+    }
+}
+
+// Sends a text under a code for each of them; it may name the id.
+void kordo_report_face(const kordo_face &face, int code, const char *format);

@@ -1,6 +1,7 @@
 // Life and messages of the preprocessing.
 #include "kordo/core/kordo_process.h"
 
+#include "foundation/interrupt.h"
 #include "kordo/core/kordo_model.h"
 #include "mesh2cad/face_locator.h"
 #include "mesh2cad/hybrid.h"
@@ -62,9 +63,7 @@ static message_target target_of(kordo_process &process)
 
 int kordo_check_interrupt(const kordo_process &process)
 {
-    int32_t stop = 0;
-    const bool asked = process.interrupt && process.interrupt(&stop, process.interrupt_data) == status_ok;
-    return asked && stop ? status_error : status_ok;
+    return check_interrupt(process.interrupt, process.interrupt_data);
 }
 
 int kordo_message_emit(kordo_process *process, int code, const char *text)
@@ -79,4 +78,13 @@ int kordo_message_emit_data(kordo_process *process, int code, const int *integer
         return status_error;
     return message_send(target_of(*process), message_number(code), code, text,
                         {integers, integer_count, reals, real_count});
+}
+
+void kordo_report_face(const kordo_face &face, int code, const char *format)
+{
+    kordo_report_by_original_ids(face, [&](int id) {
+        char text[513];
+        format_text(text, format, id);
+        kordo_message_emit_data(face.model->process, code, &id, 1, nullptr, 0, text);
+    });
 }

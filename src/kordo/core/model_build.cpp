@@ -40,9 +40,8 @@ static int scan_edges(kordo_face &face)
             vec3 xyz;
             const double t = tmin + (tmax - tmin) * k / (points - 1);
             if (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) != status_ok ||
-                orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                       nullptr) != status_ok ||
-                !std::isfinite(length2(uv)) || !std::isfinite(length2(xyz))) {
+                surface_point(face.cad_face, uv, xyz) != status_ok || !std::isfinite(length2(uv)) ||
+                !std::isfinite(length2(xyz))) {
                 failed++;
                 continue;
             }

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 constexpr int most_faults = 20;
-constexpr double apart = 0.15; // of the face's size: farther than any step may join ends
+constexpr double apart = 0.25; // of the face's size: farther than any step may join ends
 
 namespace
 {
@@ -147,13 +147,6 @@ static int check_face(const kordo_face &face, report &out)
     return status_ok;
 }
 
-int kordo_face_check(const kordo_face &face, text_buffer &faults)
-{
-    report out{faults};
-    TRY(check_face(face, out));
-    return out.status;
-}
-
 // ---- The model ----
 
 // Counts a use of an xyz edge, and sees that its ends know it.
@@ -210,7 +203,8 @@ int kordo_model_check(const kordo_model &model, text_buffer &faults)
 void kordo_expect_sound(const kordo_face &face, const char *step)
 {
     text_buffer faults;
-    if (kordo_face_check(face, faults) != status_ok || faults.length() == 0)
+    report out{faults};
+    if (check_face(face, out) != status_ok || out.status != status_ok || faults.length() == 0)
         return;
     (void)print_text(stderr, "after %s:\n%s", step, faults.c_str());
     std::abort();

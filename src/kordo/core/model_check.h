@@ -4,10 +4,8 @@
 
 #include "kordo/core/kordo_model.h"
 
-// Append a line for each of the first 20 faults: ids that lead nowhere, uses that are miscounted, samples or sources
-// out of range, ends that are one though they lie apart. For one face without, or the whole model with the ids in
-// space.
-[[nodiscard]] int kordo_face_check(const kordo_face &face, text_buffer &faults);
+// Appends a line for each of the first 20 faults: ids that lead nowhere, uses that are miscounted, samples or sources
+// out of range, ends that are one though they lie apart.
 [[nodiscard]] int kordo_model_check(const kordo_model &model, text_buffer &faults);
 
 // Stops a debug build when a step left the face unsound; does nothing in others.

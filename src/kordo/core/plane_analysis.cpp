@@ -60,8 +60,7 @@ int kordo_face_analyse_plane(kordo_face &face)
         for (int j = first_probe; j <= last_probe; j++) {
             const vec2 uv = face.uv_box.low + probe_step * vec2{i * face.uv_extents.x, j * face.uv_extents.y};
             vec3 point;
-            if (orvel_cad_face_surface(face.cad_face, uv.data(), point.data(), nullptr, nullptr, nullptr, nullptr,
-                                       nullptr) != status_ok) {
+            if (surface_point(face.cad_face, uv, point) != status_ok) {
                 face.surface_analysis.deviation = INFINITY;
                 return status_ok;
             }

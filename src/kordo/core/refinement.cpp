@@ -3,7 +3,6 @@
 // ends with many samples where it bends and few where it doesn't.
 #include "foundation/geometry.h"
 #include "kordo/core/curve_geometry.h"
-#include "kordo/core/curve_sampling.h"
 
 constexpr int first_capacity = 35;
 constexpr int halvings_without_test = 4;
@@ -97,8 +96,7 @@ static bool halve_parameters(const refinement &r, const segment &s, curve_sample
     if (s.a.t == s.b.t)
         return false;
     m = {0.5 * (s.a.t + s.b.t), 0.5 * (s.a.uv + s.b.uv), {}};
-    if (orvel_cad_face_surface(r.g.face->cad_face, m.uv.data(), m.xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                               nullptr) != status_ok)
+    if (surface_point(r.g.face->cad_face, m.uv, m.xyz) != status_ok)
         return false;
     if (angle_cosine_3d(s.a.xyz, m.xyz, s.b.xyz) <= nearly_straight)
         return true;

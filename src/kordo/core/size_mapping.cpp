@@ -133,7 +133,7 @@ static int evaluate(orvel_cad_edge *edge, const kordo_face &face, double t, vec3
     if (orvel_cad_edge_curve3d(edge, t, xyz.data()) == status_ok)
         return status_ok;
     TRY(orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr));
-    return orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+    return surface_point(face.cad_face, uv, xyz);
 }
 
 // Length of an edge between two parameters; 0 where it can't be evaluated.

@@ -25,12 +25,6 @@ struct edge_ends {
 
 } // namespace
 
-static bool find_place(const kordo_face &face, const vec2 &uv, vec3 &xyz)
-{
-    return orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) ==
-           status_ok;
-}
-
 static int read_ends(const kordo_face &face, buffer<edge_ends> &edges)
 {
     return cad_visit_edges(face.cad_face, [&](orvel_cad_edge *edge) {
@@ -42,8 +36,9 @@ static int read_ends(const kordo_face &face, buffer<edge_ends> &edges)
             orvel_cad_edge_curve(edge, t[0], e.uv[0].data(), nullptr, nullptr) == status_ok &&
             orvel_cad_edge_curve(edge, t[1], e.uv[1].data(), nullptr, nullptr) == status_ok &&
             orvel_cad_edge_curve(edge, 0.5 * (t[0] + t[1]), e.middle_uv.data(), nullptr, nullptr) == status_ok &&
-            find_place(face, e.uv[0], e.xyz[0]) && find_place(face, e.uv[1], e.xyz[1]) &&
-            find_place(face, e.middle_uv, e.middle);
+            surface_point(face.cad_face, e.uv[0], e.xyz[0]) == status_ok &&
+            surface_point(face.cad_face, e.uv[1], e.xyz[1]) == status_ok &&
+            surface_point(face.cad_face, e.middle_uv, e.middle) == status_ok;
         return is_known ? edges.append(e) : status_ok;
     });
 }
@@ -82,7 +77,8 @@ static bool goes_on(const kordo_face &face, const edge_ends &e)
 {
     for (const vec2 &uv : {e.middle_uv + e.around(), e.middle_uv - e.around()}) {
         vec3 again;
-        if (!find_place(face, uv, again) || !(length(again - e.middle) <= same_place * e.size()))
+        if (surface_point(face.cad_face, uv, again) != status_ok ||
+            !(length(again - e.middle) <= same_place * e.size()))
             return false;
     }
     return true;
@@ -115,8 +111,8 @@ static bool has_wrong_period(const kordo_face &face, const buffer<edge_ends> &ed
             vec2 uv = e.middle_uv;
             vec3 again;
             uv[axis] += periods[axis];
-            if (periods[axis] > 0 && find_place(face, uv, again) && length(again - e.middle) > elsewhere * e.size() &&
-                e.size() > 0)
+            if (periods[axis] > 0 && surface_point(face.cad_face, uv, again) == status_ok &&
+                length(again - e.middle) > elsewhere * e.size() && e.size() > 0)
                 return true;
         }
     return false;
@@ -170,7 +166,7 @@ static bool is_pole(const kordo_face &face, const edge_ends &border, int axis, d
     for (const int k : {0, 1}) {
         vec2 uv = k == 0 ? border.uv[0] : border.middle_uv;
         uv[1 - axis] = bound;
-        if (!std::isfinite(bound) || !find_place(face, uv, places[k]))
+        if (!std::isfinite(bound) || surface_point(face.cad_face, uv, places[k]) != status_ok)
             return false;
     }
     return length(places[1] - places[0]) <= same_place * border.size();

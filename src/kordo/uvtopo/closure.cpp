@@ -89,7 +89,7 @@ int kordo_face_insert_segment(kordo_face &face, const vec2 &a, const vec2 &b, ko
     int done = 0;
     const int status = kordo_curve_discretize(*made, 0, 1, done);
     if (status != status_ok || !done)
-        return status == status_no_memory ? status : status_ok;
+        return carry_on(status);
     TRY(face.curves.reserve(face.curves.count() + 1));
     TRY(give_identities(*made));
     kordo_curve &curve = *made;
@@ -529,8 +529,7 @@ static void kordo_face_update_surface_box(kordo_face &face)
             const vec2 uv = {std::min(face.uv_box.low.x + step.x, face.uv_box.high.x),
                              std::min(face.uv_box.low.y + step.y, face.uv_box.high.y)};
             vec3 xyz;
-            if (orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                       nullptr) != status_ok)
+            if (surface_point(face.cad_face, uv, xyz) != status_ok)
                 continue;
             face.xyz_box.add(xyz);
             evaluated++;

@@ -31,8 +31,7 @@ static bool kordo_face_side_is_degenerate(const kordo_face &face, const vec2 &a,
     int found = 0;
     for (int i = 0; i <= side_steps; i++) {
         const vec2 uv = a + i * step;
-        if (orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
-            status_ok)
+        if (surface_point(face.cad_face, uv, xyz) != status_ok)
             continue;
         in_space += found > 0 ? length(xyz - last) : 0;
         last = xyz;

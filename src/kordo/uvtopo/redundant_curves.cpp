@@ -1,7 +1,6 @@
 // Removes curves that say nothing new about the boundary of a face: points on other curves, curves of no length, curves
 // that are drawn several times, and specks. Of two curves that coincide one is kept. It stays a boundary curve where
 // the boundary would be open without it, and becomes an inner curve where both were the two banks of a slit.
-#include "foundation/geometry.h"
 #include "kordo/core/face_discard.h"
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/sides.h"
@@ -52,23 +51,6 @@ int kordo_face_remove_redundant_point_curves(kordo_face &face)
 
 // ---- Tiny curves ----
 
-// Tells the caller, once for each of his faces that this one stands for.
-static void report_tiny_edge(const kordo_face &face, int code, const char *format)
-{
-    kordo_process *process = face.model->process;
-    int32_t count = 0;
-    if (process->options.message_level == 0 || orvel_cad_face_get_original_id_count(face.cad_face, &count) != 0)
-        return;
-    for (int i = 1; i <= count; i++) {
-        int32_t id = 0;
-        if (orvel_cad_face_get_original_id(face.cad_face, i, &id) != 0)
-            continue;
-        char text[513];
-        format_text(text, format, id);
-        kordo_message_emit_data(process, code, &id, 1, nullptr, 0, text);
-    }
-}
-
 int kordo_face_process_tiny_uv_edges(kordo_face &face)
 {
     for (kordo_curve *curve : face.curves) {
@@ -80,14 +62,14 @@ int kordo_face_process_tiny_uv_edges(kordo_face &face)
             continue;
         const bool as_given = curve->edge_key == curve->xyz_edge_id && !(curve->flags & kordo_curve_split_piece);
         if (as_given && !face.model->process->options.remove_tiny_uv_edges) {
-            report_tiny_edge(face, message_tiny_kept,
-                             "A tiny CAD edge on face with id %ld was left in the CAD as a results of the specified "
-                             "options\n");
+            kordo_report_face(face, message_tiny_kept,
+                              "A tiny CAD edge on face with id %ld was left in the CAD as a results of the specified "
+                              "options\n");
             continue;
         }
         kordo_model_merge_xyz_vertices(*face.model, curve->xyz_vertex_ids[0], curve->xyz_vertex_ids[1]);
         kordo_curve_collapse(*curve);
-        report_tiny_edge(face, message_tiny_removed, "A tiny CAD edge on face with id %ld has been removed\n");
+        kordo_report_face(face, message_tiny_removed, "A tiny CAD edge on face with id %ld has been removed\n");
     }
     return status_ok;
 }
@@ -194,6 +176,17 @@ static bool come_from_one_edge(const kordo_curve &a, const kordo_curve &b)
            p == q;
 }
 
+// Is an edge drawn twice? The two halves of a circle come from one edge as well, but enclose a face.
+static bool is_edge_drawn_twice(const kordo_curve &a, const kordo_curve &b)
+{
+    constexpr double closeness = 0.1; // of the length
+    double largest, mean2;
+    return come_from_one_edge(a, b) &&
+           kordo_curves_xyz_distance(a, b, std::numeric_limits<double>::infinity(),
+                                     kordo_curve_compare_orientation(a, b), largest, mean2) &&
+           mean2 <= square(closeness * a.xyz_length);
+}
+
 // Does a curve run from one side of the face to the opposite one?
 static bool spans_face(const kordo_curve &curve)
 {
@@ -226,7 +219,7 @@ static void fold_cycles_of(kordo_curve *a, const kordo_uv_point &point, bool per
         return;
     for (kordo_curve *b : kordo_curves_at_point(*a->face, other->id)) {
         const kordo_uv_point *back = b == a ? nullptr : far_point(b, *other);
-        if (back && back->id == point.id && (coincide(*a, *b) || come_from_one_edge(*a, *b)))
+        if (back && back->id == point.id && (coincide(*a, *b) || is_edge_drawn_twice(*a, *b)))
             resolve_duplicate(*a, *b, !periodic_like || spans_face(*a), count);
         if (!kordo_curve_is_boundary(a))
             return;

@@ -17,7 +17,8 @@ constexpr double cosine_precision = 0.001; // within which two curves run the sa
 
 // ---- Orientation ----
 
-int kordo_curve_orientation(const kordo_curve &curve)
+// The direction of a curve in the loops of its face against its CAD edge: 1, -1, or 0 when the CAD does not tell.
+static int orientation_of(const kordo_curve &curve)
 {
     int32_t orientation = 0;
     if (!curve.cad_edge || orvel_cad_edge_get_orientation(curve.cad_edge, &orientation) != status_ok)
@@ -29,7 +30,7 @@ void kordo_face_set_orientation_flag(kordo_face &face)
 {
     face.flags |= kordo_face_oriented;
     for (const kordo_curve *curve : face.curves)
-        if (kordo_curve_is_edge(curve) && curve->cad_edge && kordo_curve_orientation(*curve) == 0)
+        if (kordo_curve_is_edge(curve) && curve->cad_edge && orientation_of(*curve) == 0)
             face.flags &= ~kordo_face_oriented;
 }
 
@@ -58,7 +59,7 @@ static int kordo_face_orientation_simple(const kordo_face &face)
         if (!kordo_curve_is_boundary(curve))
             continue;
         curves++;
-        const bool backwards = kordo_curve_orientation(*curve) == -1;
+        const bool backwards = orientation_of(*curve) == -1;
         for (int i = curve->first_sample; i < curve->last_sample; i++) {
             const vec2 &a = curve->samples[i].uv, &b = curve->samples[i + 1].uv;
             if (!(a.x < leftmost))
@@ -91,7 +92,7 @@ int kordo_face_orientation(kordo_face &face)
         if (!kordo_curve_is_boundary(curve))
             continue;
         curves++;
-        const bool backwards = kordo_curve_orientation(*curve) == -1;
+        const bool backwards = orientation_of(*curve) == -1;
         if (with_gaps) {
             note_gap_end(face, *curve, kordo_first_end, !backwards, gaps);
             note_gap_end(face, *curve, kordo_last_end, backwards, gaps);
@@ -156,7 +157,7 @@ static void class_against_range(const kordo_face &face, kordo_curve &curve)
 // A curve that runs along a degenerate side with the face between the two bounds it by itself.
 static void release_degenerate_sides(const kordo_face &face, kordo_curve &curve)
 {
-    const int orientation = kordo_curve_orientation(curve);
+    const int orientation = orientation_of(curve);
     if (orientation == 0)
         return;
     const vec2 way =
@@ -300,7 +301,7 @@ static double area_between_poles(const kordo_face &face, int axis)
             const vec2 &a = curve->samples[i].uv, &b = curve->samples[i + 1].uv;
             part += (0.5 * (a[along] + b[along]) - centre) * (b[axis] - a[axis]);
         }
-        area += kordo_curve_orientation(*curve) == -1 ? -part : part;
+        area += orientation_of(*curve) == -1 ? -part : part;
     }
     return axis == 1 ? area : -area;
 }
@@ -530,7 +531,7 @@ static int extreme_curve(const kordo_face &face, int id, const vec2 &direction, 
             continue;
         }
         const double cosine = dot(chord, direction) / lengths;
-        const int travel = at_first == (kordo_curve_orientation(*curve) != -1) ? -1 : 1;
+        const int travel = at_first == (orientation_of(*curve) != -1) ? -1 : 1;
         if (cosine < smallest - tolerance || (std::abs(cosine - smallest) < tolerance && travel * wanted >= 0)) {
             smallest = cosine;
             sign = travel;

@@ -10,9 +10,6 @@ constexpr int kordo_side_touched = 1;
 constexpr int kordo_side_along = 2; // a curve lies along the side
 constexpr int kordo_side_fixed = 2; // a curve end was put there on purpose, and stays
 
-// The direction of a curve in the loops of its face against its CAD edge: 1, -1, or 0 when the CAD does not tell.
-int kordo_curve_orientation(const kordo_curve &curve);
-
 // Notes whether the edges of the face tell on which side it lies.
 void kordo_face_set_orientation_flag(kordo_face &face);
 

@@ -154,7 +154,7 @@ static int choose_window(kordo_face &face)
         if (kordo_face_boundary_is_closed(face) || kordo_face_is_open_at_poles_only(face)) {
             const int to_the_left = kordo_face_orientation(face);
             if (to_the_left != 0)
-                return to_the_left == status_no_memory ? to_the_left : status_ok;
+                return carry_on(to_the_left);
         }
     }
     vec2 origin;

@@ -241,8 +241,7 @@ int kordo_face_size_from_surface(kordo_face &face)
         for (int j = 0; j < size_samples; j++) {
             const vec2 uv = surface.range.low + vec2{i * extent.x, j * extent.y} / size_samples;
             vec3 xyz;
-            status = orvel_cad_face_surface(face.cad_face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr,
-                                            nullptr);
+            status = surface_point(face.cad_face, uv, xyz);
             if (status == status_ok)
                 box.add(xyz);
         }

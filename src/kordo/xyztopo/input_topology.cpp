@@ -250,11 +250,20 @@ struct other_use {
     curve_place place;
 };
 
+// The caller may tell apart points that lie close: one that he named is missing only well inside a curve.
+static bool lies_at_an_end(const kordo_curve &curve, const vec3 &p)
+{
+    const double reach = 0.1 * curve.xyz_length;
+    return length2(kordo_curve_end(curve, kordo_first_end).xyz - p) <= reach * reach ||
+           length2(kordo_curve_end(curve, kordo_last_end).xyz - p) <= reach * reach;
+}
+
 static int make_on_other_uses(kordo_model &model, input_edges &input, const kordo_curve &cut, int end, bool created,
                               buffer<other_use> &uses)
 {
     const int edge = input_edge_of(model, cut), vertex = kordo_curve_vertex(cut, end).id;
     const vec3 p = kordo_curve_end(cut, end).xyz;
+    const bool named = !created && input_point_of(model, cut, end);
     const auto look_at = [&](kordo_curve &curve) {
         if (curve.edge_key == cut.edge_key)
             return status_ok;
@@ -263,7 +272,7 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
             i++;
         if (i == uses.count)
             TRY(uses.append({curve.edge_key, false, {}}));
-        uses[i].has_vertex |= ends_at(curve, vertex);
+        uses[i].has_vertex |= ends_at(curve, vertex) || (named && lies_at_an_end(curve, p));
         if (!uses[i].has_vertex)
             find_nearer(curve, p, uses[i].place);
         return status_ok;
@@ -277,7 +286,7 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
 }
 
 // The ends that the other uses may lack: those made by the preprocessing (a cut, or the place where a closed curve
-// begins), and those that the caller gave no point id.
+// begins), and those of edges that the caller gave in parts.
 static int project_created_points(kordo_model &model, input_edges &input)
 {
     buffer<other_use> uses;
@@ -288,8 +297,7 @@ static int project_created_points(kordo_model &model, input_edges &input)
             continue;
         for (const int end : {kordo_first_end, kordo_last_end}) {
             const bool created = curve->xyz_vertex_ids[end] > model.initial_xyz_vertex_count;
-            if (created || !input_point_of(model, *curve, end))
-                TRY(make_on_other_uses(model, input, *curve, end, created, uses));
+            TRY(make_on_other_uses(model, input, *curve, end, created, uses));
         }
     }
     return status_ok;

@@ -20,8 +20,7 @@ static bool leads_round(const kordo_face &face, const curve_sample &from, const 
     for (int k = 1; k < steps; k++) {
         const vec2 uv = from.uv + (to.uv - from.uv) * (static_cast<double>(k) / steps);
         vec3 p;
-        if (orvel_cad_face_surface(face.cad_face, uv.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
-            status_ok)
+        if (surface_point(face.cad_face, uv, p) != status_ok)
             return false;
         way += length(p - last);
         last = p;

@@ -11,12 +11,6 @@
 // What earlier passes have dealt with is left out, unless it was opened again.
 static constexpr int untouched = kordo_mark_conflict | kordo_mark_complete;
 
-// What a single step could not do is left to the next one; memory that ran out ends them all.
-static int carry_on(int status)
-{
-    return status == status_no_memory ? status : status_ok;
-}
-
 // ---- Edges that a body does not have ----
 
 struct edge_census {
