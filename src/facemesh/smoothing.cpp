@@ -38,7 +38,8 @@ struct ball_record {
     bool has_quads = false;
 };
 
-// While vertices only move, what lies around them stays the same: it is kept for the next iteration.
+// While vertices only move, what lies around them stays the same: it is kept for the next iteration. The first one sees
+// all vertices, and few of them again: it keeps nothing.
 struct ball_memory {
     buffer<ball_record> records{}; // by vertex
     buffer<int> triangles{};
@@ -367,21 +368,28 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     return status_ok;
 }
 
+static int begin_to_remember(smoothing &s)
+{
+    const int remembered = std::min(s.mesh.point_count, most_remembered) + 1;
+    TRY(s.memory.records.resize(remembered));
+    TRY(s.memory.triangles.reserve(8 * remembered));
+    TRY(s.memory.elements.reserve(5 * remembered));
+    return s.memory.neighbours.reserve(9 * remembered);
+}
+
 int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_limit, double ratio_bound,
                            double factor, int &moved)
 {
     moved = 0;
     smoothing s{mesh, ratio_bound, factor};
-    const int remembered = std::min(mesh.point_count, most_remembered) + 1;
-    TRY(s.memory.records.resize(remembered));
-    TRY(s.memory.triangles.reserve(8 * remembered));
-    TRY(s.memory.elements.reserve(5 * remembered));
-    TRY(s.memory.neighbours.reserve(9 * remembered));
-    TRY(s.tensors.resize(mesh.flags & mesh2d_anisotropic ? remembered : 0));
+    if (mesh.flags & mesh2d_anisotropic)
+        TRY(s.tensors.resize(std::min(mesh.point_count, most_remembered) + 1));
     constexpr int flags_read = mesh2d_point_inserted | mesh2d_point_removed | mesh2d_point_tight;
     for (int iteration = 1; iteration <= iteration_limit; iteration++) {
         const int threshold = iteration == 1 ? start : counter, before = moved;
         TRY(mesh2d_check_interrupt(mesh));
+        if (iteration == 2)
+            TRY(begin_to_remember(s));
         for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++) {
             if (mesh.point_changed[p] < threshold || (mesh.points[p].flags & flags_read) != mesh2d_point_inserted ||
                 mesh.points[p].layer != mesh2d_layer_none)

@@ -16,6 +16,7 @@ constexpr double least_area_left = 0.7;      // of what the elements around a ve
 constexpr double least_area = 1e-6;          // in the normalised plane
 constexpr double steps[] = {0.5, 0.2, 0.05}; // of the way to a neighbour
 constexpr double least_distance = 0.3;       // of a new place from the neighbours, over that of the nearest one before
+constexpr double least_side = 0.05;          // that moves among sound elements leave, over the size of these
 constexpr int most_rounds = 20;              // over the elements that are bad: each may have to wait for the next one
 constexpr int most_moves = 10;               // of one vertex
 constexpr int largest_ball = 12;             // of triangles: a vertex among more has none to do with one element
@@ -409,8 +410,11 @@ static int improve_vertex(untangling &u, int p, bool &moved)
         return status_ok;
     vec2 uv = mesh.points[p].uv;
     const double area = covered_area(u.around);
-    const double room2 = least_distance * least_distance * nearest2(u.around, p, mesh.points[p].xyz);
     soundness best = judge(u);
+    const double nearest_before2 = nearest2(u.around, p, mesh.points[p].xyz);
+    double room2 = least_distance * least_distance * nearest_before2;
+    if (best.worst >= 0) // only to unfold an element may many moves bring two vertices together
+        room2 = std::max(room2, std::min(nearest_before2, least_side * least_side * area / u.around.count));
     const auto place = [&](const vec3 &xyz, const vec3 &normal) {
         for (spatial_element &element : u.around)
             for (int k = 0; k < element.count; k++)

@@ -152,6 +152,29 @@ static void close_cells(grid3d &cells)
     }
 }
 
+// Shows every triangle that has a box with the head of each of its cells; a cell sees them in the order of their
+// numbers. Threads take slabs of the grid, which have no cell in common.
+template <class function> static void visit_cells_of_triangles(const smesh &mesh, const function &visit)
+{
+    constexpr int a_thread = 20000; // triangles; fewer are not worth one
+    const smesh_grid &grid = *mesh.element_grid;
+    grid3d &cells = *grid.cells;
+    const auto axis = std::max_element(cells.cells, cells.cells + 3) - cells.cells;
+    const int layers = cells.cells[axis];
+    const int slabs = std::clamp(std::min(mesh.threads, mesh.elements.count / a_thread), 1, layers);
+    run_in_parallel(slabs, slabs, [&](int slab) {
+        const int begin = static_cast<int>(int64_t{layers} * slab / slabs);
+        const int end = static_cast<int>(int64_t{layers} * (slab + 1) / slabs);
+        for (int i = 1; i <= mesh.elements.count; i++)
+            if (const smesh_grid_box &box = grid.boxes[i]; box.min[0] <= box.max[0]) {
+                cell_range range(cells, box);
+                range.first[axis] = std::max(range.first[axis], begin);
+                range.last[axis] = std::min(range.last[axis], end - 1);
+                range.for_each(cells, [&](int cell) { visit(i, cells.heads[cell]); });
+            }
+    });
+}
+
 int smesh_grid_insert_triangles(smesh &mesh)
 {
     smesh_grid &grid = *mesh.element_grid;
@@ -165,14 +188,9 @@ int smesh_grid_insert_triangles(smesh &mesh)
         const bool is_triangle = is_live(element) && element.corner_count == 3;
         grid.boxes[i + 1] = is_triangle ? element_box(mesh, element) : nowhere;
     });
-    const auto for_each_cell = [&](const auto &visit) {
-        for (int i = 1; i <= mesh.elements.count; i++)
-            if (const smesh_grid_box &box = grid.boxes[i]; box.min[0] <= box.max[0])
-                cell_range(cells, box).for_each(cells, [&](int cell) { visit(i, cells.heads[cell]); });
-    };
-    for_each_cell([](int, int &head) { head++; });
+    visit_cells_of_triangles(mesh, [](int, int &head) { head++; });
     TRY(lay_out_cells(cells));
-    for_each_cell([&](int i, int &head) {
+    visit_cells_of_triangles(mesh, [&](int i, int &head) {
         head--;
         cells.entries[head] = {i, head + 1};
     });

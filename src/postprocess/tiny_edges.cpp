@@ -6,6 +6,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/quad_strips.h"
+#include "run/smesh_parallel.h"
 #include "run/smesh_setup.h"
 
 constexpr double factor_step = 0.3;
@@ -68,6 +69,14 @@ static bool is_wire_edge(const smesh &mesh, const smesh_edge &edge)
     return is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
 }
 
+static bool has_side_up_to(const smesh &mesh, const smesh_element &element, double longest2)
+{
+    for (int k = 0; is_live(element) && k < element.corner_count; k++)
+        if (!(length2_between(mesh, element.corners[k], element.corners[element.next(k)]) > longest2))
+            return true;
+    return false;
+}
+
 static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &edges)
 {
     pair_hash known; // in step with the edges
@@ -86,9 +95,15 @@ static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &
         return edges.append({a, b, l2});
     };
     edges.clear();
-    for (const smesh_element &element : mesh.elements)
-        for (int k = 0; is_live(element) && k < element.corner_count; k++)
+    buffer<char> counts; // by element: hardly any has a short side, and threads can find out
+    TRY(counts.resize_for_overwrite(mesh.elements.count));
+    smesh_in_parallel(mesh, mesh.elements.count,
+                      [&](int i) { counts[i] = has_side_up_to(mesh, mesh.elements[i], longest2); });
+    for (int i = 0; i < mesh.elements.count; i++) {
+        const smesh_element &element = mesh.elements[i];
+        for (int k = 0; counts[i] && k < element.corner_count; k++)
             TRY(add(element.corners[k], element.corners[element.next(k)]));
+    }
     for (const smesh_edge &edge : mesh.edges)
         if (is_wire_edge(mesh, edge))
             TRY(add(edge.vertices[0], edge.vertices[1]));

@@ -199,8 +199,8 @@ static int group_sides(const smesh &mesh, buffer<int> &first, buffer<int> &other
         first[v + 1] += first[v];
     TRY(others.resize(count));
     for_each_side([&](int a, int b) { others[--first[a]] = b; }); // leaves every group at its start
-    for (int v = 1; v <= mesh.vertices.count; v++)
-        std::sort(others.data + first[v], others.data + first[v + 1]);
+    smesh_in_parallel(mesh, mesh.vertices.count,
+                      [&](int i) { std::sort(others.data + first[i + 1], others.data + first[i + 2]); });
     return status_ok;
 }
 

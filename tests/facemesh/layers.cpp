@@ -220,6 +220,25 @@ TEST(layers, leave_no_flat_elements_between_them)
         }
 }
 
+// Nor are two of their vertices brought together where thick layers leave corners of nearly a half turn to open.
+TEST(layers, leave_no_tiny_sides_between_them)
+{
+    constexpr vec2 corners[] = {{0, 0}, {1, 0}, {0.9, 0.9}, {0.2, 0.5}};
+    test_face face = square_face(10);
+    face.size = [](const vec2 &) { return 0.2; };
+    test_loop loop;
+    for (int i = 0; i < 4; i++) {
+        const vec2 &from = corners[i], &to = corners[(i + 1) % 4];
+        add_side(loop, from, to, 2 * static_cast<int>(length(to - from) / 0.2 + 0.5));
+    }
+    face.loops = {loop};
+    layered_run run;
+    ASSERT_EQ(
+        run.compute("full_quad", face, {layers_on(1, 1, 0.12, 1), layers_on(2, 1, 0.12, 1), layers_on(3, 1, 0.12, 1)}),
+        0);
+    EXPECT_GT(side_lengths(*run.mesher).first, 0.002);
+}
+
 // Far from any wall the rows at a free end close with a point put there for them.
 TEST(layers, close_near_free_ends)
 {

@@ -8,6 +8,7 @@
 
 #include <random>
 #include <set>
+#include <vector>
 
 namespace
 {
@@ -82,6 +83,25 @@ TEST(element_grid, finds_each_triangle_near_a_box_once)
         EXPECT_EQ(check_smesh(s.mesh), "");
         s.expect_same_as_all();
     }
+}
+
+TEST(element_grid, is_the_same_from_any_number_of_threads)
+{
+    scattered s(70000, false);
+    const auto items_of_cells = [&s](int threads) {
+        std::vector<int> items;
+        s.mesh.threads = threads;
+        s.mesh.element_grid.reset();
+        EXPECT_EQ(smesh_make_element_grid(s.mesh), 0);
+        const grid3d &cells = *s.mesh.element_grid->cells;
+        for (const int head : cells.heads) {
+            for (int entry = head; entry; entry = cells.next_in_cell(0, entry))
+                items.push_back(cells.item(entry));
+            items.push_back(0);
+        }
+        return items;
+    };
+    EXPECT_TRUE(items_of_cells(1) == items_of_cells(3));
 }
 
 TEST(element_grid, holds_free_wires_while_they_live)
