@@ -44,6 +44,11 @@ void *orvel_calloc(size_t count, size_t size);
 void *orvel_realloc(void *block, size_t size);
 void orvel_free(void *block);
 
+/* Between these two, what any thread frees stays at hand for the next blocks instead of going back to the system. For
+   work that makes and frees much memory: a mesher does so by itself. Pairs may overlap; the last one to end counts. */
+void orvel_memory_begin_reuse(void);
+void orvel_memory_end_reuse(void);
+
 /* For tests: after `count` more allocations of the calling thread the next one fails, once; a negative count switches
    this off. Answers what was left of the count set before, -1 when that failure has happened or none was set. */
 int64_t orvel_memory_fail_after(int64_t count);

@@ -20,36 +20,28 @@ int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace)
 {
     workspace.point = 0;
     TRY(workspace.cavity.reserve(first_capacity));
-    return workspace.new_edges.edges.reserve(first_capacity);
+    return workspace.sides.reserve(first_capacity);
 }
 
 // ---- Circumcircles ----
 
-const mesh2d_circle &mesh2d_circumcircle(mesh2d &mesh, int triangle)
+mesh2d_circle mesh2d_circumcircle(const mesh2d &mesh, int triangle)
 {
-    mesh2d_circle &circle = mesh.circles[triangle];
-    if (circle.radius2 != -1)
-        return circle;
     const int *v = mesh.triangles[triangle].vertices;
     const vec2 &origin = mesh.points[v[0]].uv;
     const vec2 d1 = mesh.points[v[1]].uv - origin, d2 = mesh.points[v[2]].uv - origin;
     const double determinant = 2 * cross(d1, d2);
-    if (determinant == 0) {
-        circle.centre = origin;
-        circle.radius2 = INFINITY;
-        return circle;
-    }
+    if (determinant == 0)
+        return {origin, INFINITY};
     const double l1 = length2(d1), l2 = length2(d2);
     const vec2 offset = {(l1 * d2.y - l2 * d1.y) / determinant, (l2 * d1.x - l1 * d2.x) / determinant};
-    circle.centre = origin + offset;
-    circle.radius2 = length2(offset);
-    return circle;
+    return {origin + offset, length2(offset)};
 }
 
 // Whether a place lies in or on a triangle's circumcircle.
-static bool mesh2d_in_circle(mesh2d &mesh, const vec2 &uv, int triangle)
+static bool mesh2d_in_circle(const mesh2d &mesh, const vec2 &uv, int triangle)
 {
-    const mesh2d_circle &circle = mesh2d_circumcircle(mesh, triangle);
+    const mesh2d_circle circle = mesh2d_circumcircle(mesh, triangle);
     return circle.radius2 >= length2(uv - circle.centre);
 }
 
@@ -397,30 +389,18 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
     return status_ok;
 }
 
-// Notes that a triangle around the new point has the edge to a vertex. There is room for it.
-static void register_edge(mesh2d &mesh, mesh2d_cavity_edge_hash &hash, int vertex, int triangle, int edge)
-{
-    int &link = mesh.points[vertex].link;
-    if (link) {
-        mesh2d_cavity_edge &known = hash.edges[link];
-        known.triangles[1] = triangle;
-        known.edges[1] = edge;
-        return;
-    }
-    link = hash.edges.count++;
-    hash.edges[link] = {vertex, {triangle, 0}, {edge, 0}};
-}
-
 int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace)
 {
     const buffer<int> &cavity = workspace.cavity;
-    mesh2d_cavity_edge_hash &hash = workspace.new_edges;
+    buffer<mesh2d_cavity_side> &sides = workspace.sides;
     if (cavity.empty())
         return status_error;
     TRY(mesh2d_reserve(mesh, 0, cavity.count + 2));
-    TRY(hash.edges.reserve(2 * (3 * cavity.count) + 1));
-    hash.edges.count = 1;
+    TRY(sides.reserve(3 * cavity.count + 1));
+    sides.count = 1;
+    sides[0] = {}; // for what has no next one in a broken mesh
 
+    // A triangle over every side of the cavity. The first one of each triangle that goes takes its place.
     const int point = workspace.point, stamp = workspace.stamp;
     const int region = mesh.triangles[cavity[0]].region & 3;
     for (int t : cavity) {
@@ -433,6 +413,7 @@ int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace)
             if (mesh.triangles[n].stamp == stamp)
                 continue;
             const int after = old.vertices[next_corner(k)], before = old.vertices[previous_corner(k)];
+            mesh.points[after].link = sides.count;
             if (!reused) {
                 reused = true;
                 mesh2d_triangle &triangle = mesh.triangles[t];
@@ -440,8 +421,7 @@ int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace)
                 triangle.region = region & 3;
                 mesh2d_triangle_changed(mesh, t);
                 mesh.points[point].triangle = t;
-                register_edge(mesh, hash, before, t, next_corner(k));
-                register_edge(mesh, hash, after, t, previous_corner(k));
+                sides[sides.count++] = {t, k, before};
                 continue;
             }
             const int made = mesh2d_add_triangle(mesh, point, after, before);
@@ -459,21 +439,25 @@ int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace)
             }
             if (!mesh.colours.empty())
                 mesh.colours[made] = static_cast<uint16_t>(workspace.colour);
-            register_edge(mesh, hash, before, made, 1);
-            register_edge(mesh, hash, after, made, 2);
+            sides[sides.count++] = {made, 0, before};
         }
         if (!reused)
             mesh.triangles[t].vertices[0] = 0;
     }
-    for (int i = 1; i < hash.edges.count; i++) {
-        const mesh2d_cavity_edge &edge = hash.edges[i];
-        for (int side = 0; side < 2; side++) {
-            mesh2d_triangle &triangle = mesh.triangles[edge.triangles[side]];
-            triangle.neighbours[edge.edges[side]] = edge.triangles[1 - side];
-            triangle.kinds[edge.edges[side]] = 0;
-        }
-        mesh.points[edge.vertex].link = 0;
-        mesh.points[edge.vertex].triangle = edge.triangles[0];
+
+    // Each triangle meets the one over the side that goes on from its last vertex.
+    for (int i = 1; i < sides.count; i++) {
+        const mesh2d_cavity_side &side = sides[i];
+        mesh2d_point &vertex = mesh.points[side.last];
+        const int j = vertex.link;
+        const mesh2d_cavity_side &next = sides[j];
+        const int edge = next_corner(side.corner), next_edge = previous_corner(next.corner);
+        mesh.triangles[side.triangle].neighbours[edge] = next.triangle;
+        mesh.triangles[side.triangle].kinds[edge] = 0;
+        mesh.triangles[next.triangle].neighbours[next_edge] = side.triangle;
+        mesh.triangles[next.triangle].kinds[next_edge] = 0;
+        vertex.triangle = sides[std::min(i, j)].triangle;
+        vertex.link = 0;
     }
     return status_ok;
 }

@@ -11,16 +11,11 @@ constexpr int mesh2d_cavity_not_located = 1;
 constexpr int mesh2d_cavity_colour = 2;      // the point lies in a triangle of another colour
 constexpr int mesh2d_cavity_constrained = 3; // or on a constrained edge
 
-// Two triangles of a filled cavity that share the edge from the new point to a vertex.
-struct mesh2d_cavity_edge {
-    int vertex;
-    int triangles[2];
-    int edges[2];
-};
-
-// The new edges of a cavity by their far vertex, found through mesh2d_point::link.
-struct mesh2d_cavity_edge_hash {
-    buffer<mesh2d_cavity_edge> edges; // from 1
+// A side of a cavity with the new triangle over it, whose given corner is the new point.
+struct mesh2d_cavity_side {
+    int triangle;
+    int corner;
+    int last; // vertex of the side, counter-clockwise
 };
 
 // A point to insert, with what the kernel keeps from one insertion to the next.
@@ -34,7 +29,7 @@ struct mesh2d_insert_workspace {
     int stamp = 0;  // carried by its triangles
 
     buffer<int> cavity;
-    mesh2d_cavity_edge_hash new_edges;
+    buffer<mesh2d_cavity_side> sides; // from 1; found by their first vertices through mesh2d_point::link
 };
 
 [[nodiscard]] int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace);
@@ -71,8 +66,8 @@ struct mesh2d_insert_workspace {
 [[nodiscard]] int mesh2d_build_location_grid(mesh2d &mesh);
 void mesh2d_free_location_grid(mesh2d &mesh);
 
-// The circumcircle of a triangle, computed once after each change; a flat one has an infinite radius.
-const mesh2d_circle &mesh2d_circumcircle(mesh2d &mesh, int triangle);
+// The circumcircle of a triangle; that of a flat one has an infinite radius.
+mesh2d_circle mesh2d_circumcircle(const mesh2d &mesh, int triangle);
 
 // ---- Swaps ----
 

@@ -100,7 +100,7 @@ static int cut_edge(mesh2d &mesh, mesh2d_insert_workspace &workspace, const inne
     TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, nullptr, size));
     TRY(mesh2d_surface_point(mesh.eval, xyz));
     TRY(mesh2d_add_point(mesh, uv, xyz, point));
-    mesh.sizes[point] = size;
+    mesh2d_set_size(mesh, point, size);
     TRY(mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok));
     if (!ok)
         mesh.point_count--;

@@ -174,9 +174,9 @@ static int criteria_allow(mesh2d &mesh, const mesh2d_swap_corners &s, const swap
     return status_ok;
 }
 
-static bool strictly_in_circle(mesh2d &mesh, int point, int triangle)
+static bool strictly_in_circle(const mesh2d &mesh, int point, int triangle)
 {
-    const mesh2d_circle &circle = mesh2d_circumcircle(mesh, triangle);
+    const mesh2d_circle circle = mesh2d_circumcircle(mesh, triangle);
     return length2(mesh.points[point].uv - circle.centre) < circle.radius2;
 }
 
@@ -200,13 +200,36 @@ int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &
     return mesh2d_flip_edge(mesh, t, edge);
 }
 
+// Whether d surely lies outside the circumcircle of (a, b, c) as mesh2d_in_circle_metric measures it, which holds for
+// nearly all edges: the angles at a and d, opposite the edge, add up to less than a half turn. Needs no division, and
+// leaves to the full test what lies near the circle.
+static bool is_clearly_outside(const mesh2d &mesh, const mesh2d_swap_corners &s)
+{
+    constexpr double margin = 1e-6; // of the power of d, over the squared radius
+    const mesh2d_metric2d &a = mesh.metrics[s.a], &b = mesh.metrics[s.b], &c = mesh.metrics[s.c], &d = mesh.metrics[s.d];
+    if (!(a.flags & b.flags & c.flags & d.flags & mesh2d_size_valid))
+        return false;
+    const double m11 = a.m11 + b.m11 + c.m11 + 3 * d.m11, m12 = a.m12 + b.m12 + c.m12 + 3 * d.m12,
+                 m22 = a.m22 + b.m22 + c.m22 + 3 * d.m22;
+    const auto product = [&](const vec2 &p, const vec2 &q) {
+        return p.x * (m11 * q.x + m12 * q.y) + p.y * (m12 * q.x + m22 * q.y);
+    };
+    const vec2 &at_a = mesh.points[s.a].uv, &at_b = mesh.points[s.b].uv, &at_c = mesh.points[s.c].uv,
+               &at_d = mesh.points[s.d].uv;
+    const vec2 ab = at_b - at_a, ac = at_c - at_a, db = at_b - at_d, dc = at_c - at_d;
+    const double sine_a = cross(ab, ac), sine_d = cross(dc, db); // times the lengths of the sides
+    const double cosine_a = product(ab, ac), ab2 = product(ab, ab), ac2 = product(ac, ac);
+    const double sine_of_sum = sine_a * product(dc, db) + sine_d * cosine_a;
+    return 4 * (m11 * m22 - m12 * m12) * sine_a * sine_of_sum > margin * ab2 * ac2 * (ab2 + ac2 - 2 * cosine_a);
+}
+
 int mesh2d_swap_metric_delaunay(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
 {
     swapped = 0;
     mesh2d_swap_corners s;
     bool allowed;
     TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, allowed));
-    if (!allowed || touches_layer(mesh, s) ||
+    if (!allowed || is_clearly_outside(mesh, s) || touches_layer(mesh, s) ||
         ((mesh.points[s.a].flags | mesh.points[s.b].flags | mesh.points[s.c].flags | mesh.points[s.d].flags) &
          mesh2d_point_tight))
         return status_ok;

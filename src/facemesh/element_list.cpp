@@ -118,7 +118,7 @@ static int import_points(mesh2d &mesh, int count)
         int id = 0;
         TRY(mesh2d_add_point(mesh, uv, xyz, id));
         mesh.points[id].flags = mesh2d_point_inserted;
-        mesh.sizes[id] = size;
+        mesh2d_set_size(mesh, id, size);
     }
     return status_ok;
 }

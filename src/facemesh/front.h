@@ -11,6 +11,7 @@ constexpr uint32_t mesh2d_front_existing = 0x1; // merged with or replaced by an
 constexpr uint32_t mesh2d_front_inserted = 0x2; // became a new vertex
 constexpr uint32_t mesh2d_front_tight = 0x4;    // placed for a distorted parameterisation
 constexpr uint32_t mesh2d_front_rejected = 0x8; // refused by the insertion for good
+constexpr uint32_t mesh2d_front_near = 0x10;    // measured to lie near both ends of its edge
 
 struct mesh2d_front_point {
     vec2 uv; // normalised
@@ -71,6 +72,11 @@ struct mesh2d_cell_grid {
 
 // ---- Run ----
 
+// The edge under a point that lies near both of its ends.
+struct mesh2d_front_base {
+    int a = 0, b = 0;
+};
+
 constexpr uint32_t mesh2d_frontal_changed = 0x1;          // the pass leaves work for the next one
 constexpr uint32_t mesh2d_frontal_metric_criterion = 0x2; // insertions use the metric in-circle test
 
@@ -78,7 +84,9 @@ struct mesh2d_frontal_context {
     mesh2d *mesh = nullptr;
     int start_count = 0; // points when the passes began
     buffer<mesh2d_front_candidate> candidates;
-    buffer<int> accepted; // triangles accepted in the current pass
+    buffer<int> accepted;            // triangles accepted in the current pass
+    buffer<mesh2d_front_base> bases; // of the points made in the current pass, in their order; 0 and 0 without one
+    int first_made = 0;              // of those points
     mesh2d_insert_workspace workspace;
     mesh2d_point_grid point_grid;
     mesh2d_cell_grid cell_grid;
@@ -93,10 +101,11 @@ inline bool is_frozen(const mesh2d_frontal_context &context, int t)
     return context.mesh->colours[t] == context.frozen_colour;
 }
 
-// Makes a triangle final, and one from whose edges the front goes on.
+// Makes a triangle final, and one from whose edges the front goes on. Not the one that has a whole pole for a side: in
+// space it goes all round that, and may reach much farther elsewhere than its corners tell.
 [[nodiscard]] inline int mesh2d_freeze(mesh2d_frontal_context &context, int t)
 {
-    if (is_frozen(context, t))
+    if (is_frozen(context, t) || has_degenerate_side(context.mesh->triangles[t]))
         return status_ok;
     context.mesh->colours[t] = static_cast<uint16_t>(context.frozen_colour);
     return context.accepted.append(t);

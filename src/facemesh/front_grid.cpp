@@ -91,12 +91,17 @@ static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
     return mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
 }
 
-// What a node knows of its vertices must hold for one more.
-static void widen(mesh2d_point_node &node, const mesh2d &mesh, int vertex)
+// The inverse of the largest size at a vertex; a vertex without one is near everywhere.
+static double vertex_measure(const mesh2d &mesh, int vertex)
 {
-    node.extent.add(mesh.points[vertex].xyz);
-    const bool known = mesh.sizes[vertex].flags & mesh2d_size_valid;
-    node.measure = std::min(node.measure, known ? 1 / largest_size(mesh, mesh.sizes[vertex]) : 0);
+    return mesh.sizes[vertex].flags & mesh2d_size_valid ? 1 / largest_size(mesh, mesh2d_get_size(mesh, vertex)) : 0;
+}
+
+// What a node knows of its vertices must hold for one more.
+static void widen(mesh2d_point_node &node, const vec3 &xyz, double measure)
+{
+    node.extent.add(xyz);
+    node.measure = std::min(node.measure, measure);
 }
 
 static void link_item(mesh2d_point_grid &grid, mesh2d_point_node &leaf, int item)
@@ -118,7 +123,7 @@ static void divide_leaf(mesh2d_point_grid &grid, int leaf, int bit)
         next = grid.next[item];
         const int vertex = grid.values[item];
         mesh2d_point_node &child = grid.nodes[children + place_at(grid, mesh.points[vertex].uv).child(bit)];
-        widen(child, mesh, vertex);
+        widen(child, mesh.points[vertex].xyz, vertex_measure(mesh, vertex));
         link_item(grid, child, item);
     }
     node.first = 0;
@@ -132,12 +137,14 @@ int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex
     TRY(grid.values.append(vertex));
     (void)grid.next.append(0);
     const tree_place place = place_at(grid, uv);
+    const vec3 xyz = grid.owner->points[vertex].xyz;
+    const double measure = vertex_measure(*grid.owner, vertex);
     int n = 0, bit = place_bits - 1;
     for (; grid.nodes[n].children; bit--) {
-        widen(grid.nodes[n], *grid.owner, vertex);
+        widen(grid.nodes[n], xyz, measure);
         n = grid.nodes[n].children + place.child(bit);
     }
-    widen(grid.nodes[n], *grid.owner, vertex);
+    widen(grid.nodes[n], xyz, measure);
     link_item(grid, grid.nodes[n], grid.values.count - 1);
     if (grid.nodes[n].count > leaf_items && bit >= 0)
         divide_leaf(grid, n, bit);
@@ -171,8 +178,8 @@ struct near_place {
 // Whether every vertex of a node is further away.
 static bool out_of_reach(const mesh2d_point_node &node, const near_place &place)
 {
-    const double least = (place.measure + node.measure) / 2.0001; // the sizes are rounded
-    return node.extent.distance2(place.xyz) * least * least > place.length * place.length;
+    const double measure = place.measure + node.measure, length = 2.0001 * place.length; // the sizes are rounded
+    return node.extent.distance2(place.xyz) * measure * measure > length * length;
 }
 
 // Calls visit(item) for all vertices of a box in the plane that may be near a place, and for some others.
@@ -197,12 +204,12 @@ template <class visit_fn> [[nodiscard]] static int visit_near(const mesh2d_point
             TRY(visit(item));
         if (!node.children)
             continue;
-        const uint32_t side = 1u << at.bit;
+        const uint32_t x = at.x + (1u << at.bit), y = at.y + (1u << at.bit); // between the children
         for (int k = 0; k < 4; k++) {
-            const uint32_t x = at.x + (k & 2 ? side : 0), y = at.y + (k & 1 ? side : 0);
-            if (x <= high.x && x + (side - 1) >= low.x && y <= high.y && y + (side - 1) >= low.y &&
+            const bool right = k & 2, upper = k & 1;
+            if ((right ? high.x >= x : low.x < x) && (upper ? high.y >= y : low.y < y) &&
                 !out_of_reach(grid.nodes[node.children + k], place))
-                open[count++] = {node.children + k, at.bit - 1, x, y};
+                open[count++] = {node.children + k, at.bit - 1, right ? x : at.x, upper ? y : at.y};
         }
     }
     return status_ok;
@@ -240,7 +247,8 @@ static int length_to(mesh2d &mesh, const vec3 &xyz, const mesh2d_size &size, int
         mesh2d_metric2d metric; // kept with the vertex, and its size as well
         TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
     }
-    if (mesh2d_length_3d(mesh, xyz, size, mesh.points[vertex].xyz, mesh.sizes[vertex], distance) != status_ok)
+    if (mesh2d_length_3d(mesh, xyz, size, mesh.points[vertex].xyz, mesh2d_get_size(mesh, vertex), distance) !=
+        status_ok)
         distance = INFINITY;
     return status_ok;
 }

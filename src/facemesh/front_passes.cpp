@@ -65,7 +65,9 @@ static int pull_vertex(mesh2d_frontal_context &context, const mesh2d_front_candi
     }
     if (!ok)
         return status_ok;
-    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[vertex], mesh.sizes[vertex]));
+    mesh2d_size size;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[vertex], size));
+    mesh2d_set_size(mesh, vertex, size);
     vec3 xyz;
     TRY(mesh2d_surface_point(mesh.eval, xyz));
     mesh2d_point_grid_remove(context.point_grid, vertex);
@@ -74,15 +76,18 @@ static int pull_vertex(mesh2d_frontal_context &context, const mesh2d_front_candi
     return mesh2d_point_grid_insert(context.point_grid, uv, vertex);
 }
 
-static int create_point(mesh2d_frontal_context &context, mesh2d_front_point &point)
+static int create_point(mesh2d_frontal_context &context, const mesh2d_front_candidate &candidate,
+                        mesh2d_front_point &point)
 {
     mesh2d &mesh = *context.mesh;
+    const bool stays_near = (point.flags & mesh2d_front_near) && mesh.max_size == 0; // else vertices are pulled
+    TRY(context.bases.append(stays_near ? mesh2d_front_base{candidate.a, candidate.b} : mesh2d_front_base{}));
     int id;
     TRY(mesh2d_add_point(mesh, point.uv, point.xyz, id));
     if (point.flags & mesh2d_front_tight)
         mesh.points[id].flags |= mesh2d_point_tight;
     mesh.metrics[id] = point.metric;
-    mesh.sizes[id] = point.size;
+    mesh2d_set_size(mesh, id, point.size);
     point.vertex = id;
     point.flags &= ~mesh2d_front_rejected;
     return mesh2d_point_grid_insert(context.point_grid, point.uv, id);
@@ -92,6 +97,8 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
     const bool triangles = is_triangle_mode(mesh);
+    context.bases.clear();
+    context.first_made = mesh.point_count + 1;
     TRY(mesh2d_reserve(mesh, context.candidates.count / 2 + 1, 0));
     for (mesh2d_front_candidate &candidate : context.candidates)
         for (int k = 0; k < candidate.point_count; k++) {
@@ -105,7 +112,7 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
             int close;
             TRY(find_close_vertex(context, candidate, k, close));
             if (!close) {
-                TRY(create_point(context, point));
+                TRY(create_point(context, candidate, point));
                 continue;
             }
             point.flags |= mesh2d_front_existing;
@@ -308,14 +315,25 @@ int mesh2d_frontal_force_triangles(mesh2d_frontal_context &context)
 
 // ---- Triangles that are good already ----
 
+// Whether one of two vertices was made near the other in this pass.
+static bool is_made_near(const mesh2d_frontal_context &context, int v, int w)
+{
+    const auto is_base = [&](int point, int end) {
+        const int i = point - context.first_made;
+        return i >= 0 && i < context.bases.count && (context.bases[i].a == end || context.bases[i].b == end);
+    };
+    return is_base(v, w) || is_base(w, v);
+}
+
 // Polyline A set up for the tests on finished triangles: lengths in space, with one split at most.
 struct closing_test {
+    const mesh2d_frontal_context &context;
     mesh2d &mesh;
     mesh2d_length_polyline &polyline;
     const bool by_plane; // as for an existing apex
 
-    closing_test(mesh2d &tested, double step)
-        : mesh(tested), polyline(tested.polylines[0]), by_plane(tested.flags & mesh2d_anisotropic)
+    closing_test(const mesh2d_frontal_context &run, double step)
+        : context(run), mesh(*run.mesh), polyline(mesh.polylines[0]), by_plane(mesh.flags & mesh2d_anisotropic)
     {
         mesh.minimum_step = step;
     }
@@ -331,8 +349,11 @@ struct closing_test {
         for (int v : {t.vertices[next_corner(corner)], t.vertices[previous_corner(corner)]}) {
             mesh2d_length_end end;
             const bool tight = (apex_flags | mesh.points[v].flags) & mesh2d_point_tight;
+            if (!tight && is_made_near(context, t.vertices[corner], v))
+                continue;
             polyline.flags = tight ? 0 : mesh2d_polyline_refine | (by_plane ? mesh2d_polyline_length_2d : 0);
             if (mesh2d_vertex_end(mesh, v, by_plane, end) != status_ok ||
+                mesh2d_surely_farther(mesh, apex, end, limit) ||
                 mesh2d_integrate_length(mesh, apex, end, polyline) != status_ok ||
                 !(polyline.samples.back().length_3d <= limit))
                 return false;
@@ -373,7 +394,7 @@ static int sort_candidate(mesh2d_frontal_context &context, closing_test &test, m
 int mesh2d_frontal_sort_candidates(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
-    closing_test test(mesh, closing_step);
+    closing_test test(context, closing_step);
     int count = 0;
     for (mesh2d_front_candidate &candidate : context.candidates) {
         bool kept;
@@ -398,7 +419,7 @@ int mesh2d_frontal_sort_candidates(mesh2d_frontal_context &context)
 int mesh2d_frontal_accept_neighbours(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
-    closing_test test(mesh, neighbour_step);
+    closing_test test(context, neighbour_step);
     const double limit = is_triangle_mode(mesh) ? neighbour_limit : quad_neighbour_limit;
     for (int i = 0; i < context.accepted.count; i++) {
         const int t = context.accepted[i];

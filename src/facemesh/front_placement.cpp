@@ -169,7 +169,7 @@ static bool mesh2d_frontal_existing_apex(mesh2d &mesh, const mesh2d_front_candid
     for (int i = 0; i < 2; i++) {
         double straight;
         if (mesh2d_length_3d(mesh, ends[i].xyz, ends[i].size, apex.xyz, apex.size, straight) != status_ok ||
-            straight > far * limit)
+            straight > far * limit || mesh2d_surely_farther(mesh, ends[i], apex, limit))
             return false;
     }
 
@@ -225,6 +225,13 @@ static bool lengths_agree(const mesh2d &mesh)
             return false;
     }
     return true;
+}
+
+// Whether any test of the last edge measured would find it short. They divide it once at most.
+static bool is_near(const mesh2d_length_polyline &polyline)
+{
+    constexpr float near_length = 1.19F;
+    return polyline.samples.count <= 3 && polyline.samples.back().length_3d < near_length;
 }
 
 static double area_over_edge(const mesh2d &mesh, const mesh2d_front_candidate &candidate)
@@ -362,13 +369,15 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
             return place_tightly(mesh, ends, candidate, accepted);
         mesh.flags |= mesh2d_tight_suspected;
     }
+    if (is_near(mesh.polylines[0]) && is_near(mesh.polylines[1]))
+        point.flags |= mesh2d_front_near;
     accepted = 1;
     return status_ok;
 }
 
 int mesh2d_frontal_ideal_point(mesh2d &mesh, mesh2d_front_candidate &candidate, int &accepted)
 {
-    candidate.points[0].flags &= ~mesh2d_front_tight;
+    candidate.points[0].flags &= ~(mesh2d_front_tight | mesh2d_front_near);
     candidate.flags &= ~mesh2d_candidate_existing_apex;
     int placed = 0;
     if (place_apex(mesh, candidate, placed) != status_ok)

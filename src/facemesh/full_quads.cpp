@@ -471,7 +471,7 @@ static int add_split_point(mesh2d &mesh, const vec2 &uv, const vec3 &between, in
     TRY(mesh2d_try_to_place_vertex(mesh, point, uv, placed));
     if (!placed) {
         TRY(mesh2d_keep_vertex_size(mesh, corner));
-        mesh.sizes[point] = mesh.sizes[corner];
+        mesh2d_set_size(mesh, point, mesh2d_get_size(mesh, corner));
         mesh.flags |= mesh2d_surface_failed;
     }
     mesh.points[point].flags = mesh2d_point_inserted;
@@ -588,17 +588,12 @@ static int cut_in_triangles(split &s, cut_element &element)
     return s.leftovers.append({left, right});
 }
 
-static bool has_whole_edge(const mesh2d_triangle &t)
-{
-    return std::find(t.kinds, t.kinds + 3, mesh2d_kind_degenerate) != t.kinds + 3;
-}
-
 static int cut(split &s, int t)
 {
     mesh2d &mesh = s.mesh;
     TRY(mesh2d_reserve(mesh, 0, 6));
     if (const int other = partner(mesh.triangles[t]);
-        other && (has_whole_edge(mesh.triangles[t]) || has_whole_edge(mesh.triangles[other])))
+        other && (has_degenerate_side(mesh.triangles[t]) || has_degenerate_side(mesh.triangles[other])))
         mesh2d_unpair(mesh, t);
 
     cut_element element;

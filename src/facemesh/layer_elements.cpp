@@ -29,7 +29,7 @@ static int add_layer_point(mesh2d &mesh, int vertex, int &point)
     TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
     const mesh2d_point foot = mesh.points[vertex];
     TRY(mesh2d_add_point(mesh, foot.uv, foot.xyz, point));
-    mesh.sizes[point] = size;
+    mesh2d_set_size(mesh, point, size);
     mesh.metrics[point] = metric;
     mesh.points[point].layer = mesh2d_layer_point;
     return status_ok;

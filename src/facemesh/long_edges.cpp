@@ -1,9 +1,11 @@
 // Stretched sizes may turn and change so much along an edge of the front that no place over it has the right length
-// from both ends, though much room is left: near the tip of a cone, for one. What the front leaves there are inner
-// edges of many sizes. They are halved until none is too long.
+// from both ends, though much room is left: near the tip of a cone, for one. At a pole the parameters do the same to
+// even sizes. What the front leaves there are inner edges of many sizes. They are halved until none is too long.
 #include "facemesh/front.h"
+#include "facemesh/poles.h"
 
-constexpr double longest = 3.0; // metric length of an edge that stays
+constexpr double longest_stretched = 3.0; // metric length of an edge that stays
+constexpr double longest_even = 2.0;      // the same when the sizes have no direction
 constexpr int most_rounds = 12;
 
 namespace
@@ -17,14 +19,18 @@ struct long_edge {
 } // namespace
 
 // Measures an edge along the surface. The lengths from end to end, which cost nothing, tell of most that they are
-// short.
+// short. Even sizes need no more than these.
 static int measure(mesh2d &mesh, int a, int b, double &length, vec2 &middle)
 {
     mesh2d_length_end ends[2];
     TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
     TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
+    if (!(mesh.flags & mesh2d_anisotropic)) {
+        middle = 0.5 * (mesh2d_seen_from(mesh, a, ends[1].uv) + mesh2d_seen_from(mesh, b, ends[0].uv));
+        return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+    }
     length = mesh2d_length_2d(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric);
-    if (length <= longest)
+    if (length <= longest_stretched)
         return status_ok;
     TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
     length = mesh.polylines[0].samples.back().length_3d;
@@ -35,6 +41,7 @@ static int measure(mesh2d &mesh, int a, int b, double &length, vec2 &middle)
 
 static int find_long_edges(mesh2d &mesh, buffer<long_edge> &edges)
 {
+    const double longest = mesh.flags & mesh2d_anisotropic ? longest_stretched : longest_even;
     edges.clear();
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
@@ -71,7 +78,7 @@ static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &d
     TRY(mesh2d_reserve(mesh, 1, 0));
     TRY(mesh2d_add_point(mesh, point.uv, point.xyz, point.vertex));
     mesh.metrics[point.vertex] = point.metric;
-    mesh.sizes[point.vertex] = point.size;
+    mesh2d_set_size(mesh, point.vertex, point.size);
     workspace.start = mesh.points[edge.a].triangle;
     workspace.point = point.vertex;
     workspace.metric = point.metric;

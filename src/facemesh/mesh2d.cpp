@@ -45,24 +45,25 @@ static int mesh2d_resize(mesh2d &mesh, int points, int triangles)
     const bool stamps = !mesh.point_stamps.empty();
     const bool colours = !mesh.colours.empty();
     const bool shapes = !mesh.shapes.empty();
+    const bool anisotropic = mesh.flags & mesh2d_anisotropic;
 
     TRY(reserve_entries(mesh.points, p, true));
     TRY(reserve_entries(mesh.metrics, p, true));
     TRY(reserve_entries(mesh.sizes, p, true));
+    TRY(reserve_entries(mesh.size_metrics, p, anisotropic));
     TRY(reserve_entries(mesh.point_changed, p, changed));
     TRY(reserve_entries(mesh.point_stamps, p, stamps));
     TRY(reserve_entries(mesh.triangles, t, true));
-    TRY(reserve_entries(mesh.circles, t, true));
     TRY(reserve_entries(mesh.colours, t, colours));
     TRY(reserve_entries(mesh.shapes, t, shapes));
 
     set_entries(mesh.points, p, true);
     set_entries(mesh.metrics, p, true);
     set_entries(mesh.sizes, p, true);
+    set_entries(mesh.size_metrics, p, anisotropic);
     set_entries(mesh.point_changed, p, changed);
     set_entries(mesh.point_stamps, p, stamps);
     set_entries(mesh.triangles, t, true);
-    set_entries(mesh.circles, t, true);
     set_entries(mesh.colours, t, colours);
     set_entries(mesh.shapes, t, shapes);
     return status_ok;
@@ -85,7 +86,8 @@ int mesh2d_reserve(mesh2d &mesh, int more_points, int more_triangles)
     const int triangles = grown_capacity(mesh.triangle_count, more_triangles, triangle_capacity);
     if (points < 0 || triangles < 0)
         return status_no_memory;
-    if (points == point_capacity && triangles == triangle_capacity)
+    const bool complete = !(mesh.flags & mesh2d_anisotropic) || !mesh.size_metrics.empty();
+    if (points == point_capacity && triangles == triangle_capacity && complete)
         return status_ok;
     return mesh2d_resize(mesh, points, triangles);
 }
@@ -378,7 +380,7 @@ static bool turns_over(const mesh2d &mesh, int t, int vertex, const vec2 &uv)
     return is_turned_over(mesh, vertex, b, c, uv) && !is_turned_over(mesh, vertex, b, c);
 }
 
-int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok)
+int mesh2d_check_vertex_move(const mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok)
 {
     ok = 0;
     if (!(mesh.points[vertex].flags & mesh2d_point_inserted))
@@ -386,7 +388,6 @@ int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buf
     for (int t : ball) {
         double before, after;
         areas_of_move(mesh, t, vertex, uv, before, after);
-        mesh.circles[t].radius2 = -1;
         if (after * before < 0 || (before < 0 && after < before) || turns_over(mesh, t, vertex, uv))
             return status_ok;
     }
@@ -411,19 +412,29 @@ int mesh2d_check_vertex_move_strict(const mesh2d &mesh, int vertex, const vec2 &
 
 // ---- Compaction ----
 
+// The new numbers of entries 1 to count when only some are kept: 0 for the others.
+template <class kept_fn> static int number_kept(int count, kept_fn is_kept, buffer<int> &numbers, int &kept)
+{
+    TRY(numbers.resize_for_overwrite(count + 1));
+    numbers[0] = kept = 0;
+    for (int i = 1; i <= count; i++)
+        numbers[i] = is_kept(i) ? ++kept : 0;
+    return status_ok;
+}
+
 // Moves an entry of an array that exists to its new place.
 template <class T> static void move_entry(buffer<T> &array, int from, int to)
 {
-    if (!array.empty())
+    if (!array.empty() && from != to)
         array[to] = array[from];
 }
 
-static void renumber_boundary(const mesh2d &mesh, mesh2d_boundary_edges &list)
+static void renumber_boundary(const buffer<int> &numbers, mesh2d_boundary_edges &list)
 {
     bool changed = false;
     for (int id = 1; id <= list.count(); id++)
         for (int &v : list[id].vertices)
-            if (const int kept = mesh.points[v].link; kept != v) {
+            if (const int kept = numbers[v]; kept != v) {
                 v = kept;
                 changed = true;
             }
@@ -431,63 +442,52 @@ static void renumber_boundary(const mesh2d &mesh, mesh2d_boundary_edges &list)
         boundary_rehash(list);
 }
 
-// New numbers wait in the link of a point and the stamp of a triangle until everything that names them is renumbered.
 int mesh2d_compact(mesh2d &mesh)
 {
-    const auto is_kept = [](const mesh2d_point &p) {
-        return !(p.flags & mesh2d_point_removed) && (p.flags & (mesh2d_point_inserted | mesh2d_point_set_aside));
+    const auto is_kept = [&](int p) {
+        const uint16_t flags = mesh.points[p].flags;
+        return !(flags & mesh2d_point_removed) && (flags & (mesh2d_point_inserted | mesh2d_point_set_aside));
     };
-    if (std::all_of(mesh.points.data + 1, mesh.points.data + 1 + mesh.point_count, is_kept) &&
-        std::all_of(mesh.triangles.data + 1, mesh.triangles.data + 1 + mesh.triangle_count, is_live))
+    buffer<int> point_numbers, triangle_numbers;
+    int points, triangles;
+    TRY(number_kept(mesh.point_count, is_kept, point_numbers, points));
+    TRY(number_kept(mesh.triangle_count, [&](int t) { return is_live(mesh.triangles[t]); }, triangle_numbers,
+                    triangles));
+    if (points == mesh.point_count && triangles == mesh.triangle_count)
         return status_ok;
-    int points = 0, base = 0, triangles = 0;
+
+    renumber_boundary(point_numbers, mesh.edges);
+    renumber_boundary(point_numbers, mesh.fine_edges);
+    int base = mesh.base_point_count;
+    while (base > 0 && !point_numbers[base])
+        base--;
+    mesh.base_point_count = point_numbers[base];
     for (int p = 1; p <= mesh.point_count; p++) {
-        mesh.points[p].link = is_kept(mesh.points[p]) ? ++points : 0;
-        if (p == mesh.base_point_count)
-            base = points;
-    }
-    mesh.triangles[0].stamp = 0;
-    for (int t = 1; t <= mesh.triangle_count; t++)
-        mesh.triangles[t].stamp = is_live(mesh.triangles[t]) ? ++triangles : 0;
-
-    renumber_boundary(mesh, mesh.edges);
-    renumber_boundary(mesh, mesh.fine_edges);
-
-    for (int p = 1; p <= mesh.point_count; p++)
-        mesh.points[p].triangle = mesh.triangles[mesh.points[p].triangle].stamp;
-    for (int t = 1; t <= mesh.triangle_count; t++) {
-        if (!is_live(mesh.triangles[t]))
-            continue;
-        for (int &v : mesh.triangles[t].vertices)
-            v = mesh.points[v].link;
-        for (int &n : mesh.triangles[t].neighbours)
-            n = mesh.triangles[n].stamp;
-    }
-
-    for (int p = 1; p <= mesh.point_count; p++) {
-        const int to = mesh.points[p].link;
+        const int to = point_numbers[p];
         if (!to)
             continue;
-        mesh.points[p].link = 0;
+        mesh.points[p].triangle = triangle_numbers[mesh.points[p].triangle];
         move_entry(mesh.points, p, to);
         move_entry(mesh.metrics, p, to);
         move_entry(mesh.sizes, p, to);
+        move_entry(mesh.size_metrics, p, to);
         move_entry(mesh.point_changed, p, to);
         move_entry(mesh.point_stamps, p, to);
     }
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        const int to = mesh.triangles[t].stamp;
+        const int to = triangle_numbers[t];
         if (!to)
             continue;
-        mesh.triangles[t].stamp = 0;
+        mesh2d_triangle &triangle = mesh.triangles[t];
+        for (int &v : triangle.vertices)
+            v = point_numbers[v];
+        for (int &n : triangle.neighbours)
+            n = triangle_numbers[n];
         move_entry(mesh.triangles, t, to);
-        move_entry(mesh.circles, t, to);
         move_entry(mesh.colours, t, to);
         move_entry(mesh.shapes, t, to);
     }
     mesh.point_count = points;
     mesh.triangle_count = triangles;
-    mesh.base_point_count = base;
-    mesh.stamp = 0;
     return status_ok;
 }

@@ -96,16 +96,15 @@ static_assert(sizeof(mesh2d_triangle) == 32);
 
 struct mesh2d_circle {
     vec2 centre;
-    double radius2 = 0; // -1 when not computed
+    double radius2 = 0;
 };
 
 // What the optimisation stages keep of a triangle.
 struct mesh2d_shape {
     double quality = 0; // by mesh2d_triangle_quality, or of its quadrangle: 1 is best, infinity flat; 0 not computed
-    vec3 normal;        // unit, by mesh2d_triangle_normal
-    uint16_t normal_valid = 0;
-    uint16_t valid_pair = 0; // pair of the triangle when its quadrangle was last found valid, 0 after a change
-    int changed = 0;         // value of the optimisation counter when the triangle last changed
+    uint8_t valid_pair = 0; // pair of the triangle when its quadrangle was last found valid, 0 after a change
+    uint8_t hopeless = 0;   // bits of flat edges that no swap improves; they hold while the neighbour says so too
+    int changed = 0;        // value of the optimisation counter when the triangle last changed
 };
 
 // ---- Boundary ----
@@ -162,19 +161,19 @@ struct mesh2d {
     int triangle_count = 0;
     buffer<mesh2d_point> points;
     buffer<mesh2d_triangle> triangles;
-    buffer<mesh2d_circle> circles;   // circumcircles
-    buffer<mesh2d_metric2d> metrics; // cached, by mesh2d_vertex_metric2d
-    buffer<mesh2d_size> sizes;       // cached, by mesh2d_vertex_size
-    buffer<uint16_t> colours;        // of triangles; empty while no stage uses them
-    buffer<mesh2d_shape> shapes;     // of triangles; empty outside the optimisation
-    buffer<int> point_changed;       // optimisation counter when the point or a triangle around it last changed
-    buffer<int> point_stamps;        // visits of points by the smoothing; empty before it
-    int stamp = 0;                   // the last one given out for triangles
-    int point_stamp = 0;             // and for points
-    int colour = 0;                  // the last one given out
-    int base_point_count = 0;        // points up to this one never move: the box, the boundary, seams, layers
-    uint32_t flags = 0;              // mesh2d_
-    buffer<int> scratch;             // queue of mesh2d_find_edge
+    buffer<mesh2d_metric2d> metrics;   // cached, by mesh2d_vertex_metric2d
+    buffer<mesh2d_kept_size> sizes;    // cached, by mesh2d_vertex_size
+    buffer<aniso_metric> size_metrics; // what belongs to them in an anisotropic mesh, else empty
+    buffer<uint16_t> colours;          // of triangles; empty while no stage uses them
+    buffer<mesh2d_shape> shapes;       // of triangles; empty outside the optimisation
+    buffer<int> point_changed;         // optimisation counter when the point or a triangle around it last changed
+    buffer<int> point_stamps;          // visits of points by the smoothing; empty before it
+    int stamp = 0;                     // the last one given out for triangles
+    int point_stamp = 0;               // and for points
+    int colour = 0;                    // the last one given out
+    int base_point_count = 0;          // points up to this one never move: the box, the boundary, seams, layers
+    uint32_t flags = 0;                // mesh2d_
+    buffer<int> scratch;               // queue of mesh2d_find_edge
 
     // Boundary.
     mesh2d_boundary_edges edges;
@@ -197,6 +196,7 @@ struct mesh2d {
     mesh2d_surface_eval eval; // without a surface callback only the plane can be asked
     mesh2d_size_fn size = nullptr;
     void *size_data = nullptr;
+    float size_everywhere = 0; // the isotropic size when it depends on no place, else 0
 
     // How lengths are measured at the moment: every step sets what it needs before it measures.
     double integration_threshold = 0;    // a piece whose metric length is below it is not split
@@ -289,6 +289,33 @@ inline bool in_domain(const mesh2d &mesh, const mesh2d_triangle &t)
            !(t.region == mesh2d_region_inside && (mesh.flags & mesh2d_second_region));
 }
 
+// Whether one of its sides is a single point in space.
+inline bool has_degenerate_side(const mesh2d_triangle &t)
+{
+    return std::find(t.kinds, t.kinds + 3, mesh2d_kind_degenerate) != t.kinds + 3;
+}
+
+// ---- Sizes at points ----
+
+inline mesh2d_size mesh2d_get_size(const mesh2d &mesh, int point)
+{
+    const mesh2d_kept_size &kept = mesh.sizes[point];
+    mesh2d_size size;
+    if (mesh.flags & mesh2d_anisotropic)
+        size.metric = mesh.size_metrics[point];
+    else
+        size.metric.size() = kept.size;
+    size.flags = kept.flags;
+    return size;
+}
+
+inline void mesh2d_set_size(mesh2d &mesh, int point, const mesh2d_size &size)
+{
+    mesh.sizes[point] = {size.metric.size(), size.flags};
+    if (mesh.flags & mesh2d_anisotropic)
+        mesh.size_metrics[point] = size.metric;
+}
+
 // ---- Quadrangles ----
 
 // The other half of a triangle's quadrangle, 0 when it is free.
@@ -362,12 +389,21 @@ inline vec2 to_normalised(const mesh2d &mesh, const vec2 &uv)
 // Forgets what is cached of a triangle; after every change of its vertices or of their places.
 inline void mesh2d_triangle_changed(mesh2d &mesh, int t)
 {
-    mesh.circles[t].radius2 = -1;
     if (!mesh.shapes.empty()) {
         mesh.shapes[t].quality = 0;
-        mesh.shapes[t].normal_valid = 0;
         mesh.shapes[t].valid_pair = 0;
+        mesh.shapes[t].hopeless = 0;
     }
+}
+
+// Whether a free triangle surely lies flat beside its neighbours: the last swaps found so, and none has changed since.
+inline bool mesh2d_is_level(const mesh2d &mesh, int t)
+{
+    constexpr int all_edges = 7;
+    if (mesh.shapes.empty() || mesh.shapes[t].hopeless != all_edges || mesh.triangles[t].pair)
+        return false;
+    const int *n = mesh.triangles[t].neighbours;
+    return (mesh.shapes[n[0]].hopeless & mesh.shapes[n[1]].hopeless & mesh.shapes[n[2]].hopeless) == all_edges;
 }
 
 // Stamps a triangle and its vertices as changed at a value of the optimisation counter.
@@ -389,7 +425,8 @@ inline void mesh2d_set_changed(mesh2d &mesh, int t, int stamp)
 // The triangulation of the bare box: points 1 to 4 and triangles 1 and 2.
 void mesh2d_reset_box(mesh2d &mesh);
 
-// Makes room for more points and triangles, so that adding them cannot fail.
+// Makes room for more points and triangles, so that adding them cannot fail; and for metrics, once the mesh is called
+// anisotropic.
 [[nodiscard]] int mesh2d_reserve(mesh2d &mesh, int more_points, int more_triangles);
 
 // Adds a point, in no triangle and without flags or size; its place and the rest are the caller's to set.
@@ -436,9 +473,10 @@ int mesh2d_find_boundary_edge(const mesh2d_boundary_edges &list, int a, int b);
 // than `most` of them it ends after one more: who looks for small fans need not walk around a hub every time.
 [[nodiscard]] int mesh2d_vertex_ball(const mesh2d &mesh, int vertex, buffer<int> &ball, int most = INT_MAX - 1);
 
-// Whether a vertex can move without turning over a triangle of its ball. The first also gives up the circumcircles of
-// the ball; the strict one leaves triangles out that are flat already.
-[[nodiscard]] int mesh2d_check_vertex_move(mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball, int &ok);
+// Whether a vertex can move without turning over a triangle of its ball; the strict one leaves triangles out that are
+// flat already.
+[[nodiscard]] int mesh2d_check_vertex_move(const mesh2d &mesh, int vertex, const vec2 &uv, const buffer<int> &ball,
+                                           int &ok);
 [[nodiscard]] int mesh2d_check_vertex_move_strict(const mesh2d &mesh, int vertex, const vec2 &uv,
                                                   const buffer<int> &ball, int &ok);
 

@@ -20,3 +20,9 @@ struct mesh2d_size {
     aniso_metric metric;
     uint32_t flags = 0; // mesh2d_size_
 };
+
+// What the mesh keeps of it for every point, beside the metrics of an anisotropic mesh.
+struct mesh2d_kept_size {
+    float size = 0;     // the isotropic one
+    uint32_t flags = 0; // mesh2d_size_, 0 while the size isn't known
+};

@@ -23,6 +23,11 @@ void mesh2d_take_size(const double *values, bool anisotropic, aniso_metric &metr
 // Asks the size function where the record stands.
 static int evaluate_size(const mesh2d &mesh, mesh2d_surface_eval &eval, mesh2d_size &size)
 {
+    if (mesh.size_everywhere != 0) {
+        size.metric.size() = mesh.size_everywhere;
+        size.flags = mesh2d_size_valid;
+        return status_ok;
+    }
     double values[10] = {};
     if (!mesh.size)
         return status_error;
@@ -86,17 +91,22 @@ static int induced_metric(const mesh2d &mesh, mesh2d_surface_eval &eval, const m
 int mesh2d_evaluate_vertex_size(mesh2d &mesh, int vertex)
 {
     surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
-    return evaluate_size(mesh, mesh.eval, mesh.sizes[vertex]);
+    mesh2d_size size;
+    TRY(evaluate_size(mesh, mesh.eval, size));
+    mesh2d_set_size(mesh, vertex, size);
+    return status_ok;
 }
 
 int mesh2d_vertex_metric2d(mesh2d &mesh, int vertex, mesh2d_metric2d &metric)
 {
     mesh2d_metric2d &kept = mesh.metrics[vertex];
     if (!(kept.flags & mesh2d_size_valid)) {
-        mesh2d_size &size = mesh.sizes[vertex];
         surface_eval_move(mesh.eval, to_real(mesh, mesh.points[vertex].uv));
-        if (!(size.flags & mesh2d_size_valid))
+        mesh2d_size size = mesh2d_get_size(mesh, vertex);
+        if (!(size.flags & mesh2d_size_valid)) {
             TRY(evaluate_size(mesh, mesh.eval, size));
+            mesh2d_set_size(mesh, vertex, size);
+        }
         TRY(induced_metric(mesh, mesh.eval, size, kept));
     }
     metric = kept;
@@ -164,16 +174,19 @@ static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, doubl
 {
     double length_3d, length_2d = 0;
     TRY(mesh2d_length_3d(mesh, end0.xyz, end0.size, end1.xyz, end1.size, length_3d));
-    if (polyline.flags & mesh2d_polyline_length_2d)
-        length_2d = mesh2d_length_2d(end0.uv, end0.metric, end1.uv, end1.metric);
-    if (std::isnan(length_3d) || std::isnan(length_2d))
+    if (std::isnan(length_3d))
         return status_error;
 
-    const double threshold = mesh.integration_threshold;
-    const bool is_short = (hint0 == hint1 && hint0 != 0) || (length_3d < threshold && length_2d < threshold);
+    const bool by_plane = polyline.flags & mesh2d_polyline_length_2d; // else nobody needs the surface's derivatives
+    const bool divisible = (polyline.flags & mesh2d_polyline_refine) && t1 - t0 >= mesh.minimum_step &&
+                           t1 - t0 > shortest_interval && !(hint0 == hint1 && hint0 != 0);
     const bool closed = t0 == 0 && t1 == 1 && length_3d < closed_length; // its length shows only once it is split
-    if ((is_short && !closed) || !(polyline.flags & mesh2d_polyline_refine) || t1 - t0 < mesh.minimum_step ||
-        t1 - t0 <= shortest_interval)
+    bool divided = divisible && (closed || length_3d >= mesh.integration_threshold);
+    if (by_plane && !divided) {
+        length_2d = mesh2d_length_2d(end0.uv, end0.metric, end1.uv, end1.metric);
+        divided = divisible && length_2d >= mesh.integration_threshold;
+    }
+    if (!divided)
         return append_piece(polyline, end1.uv, length_2d, length_3d);
 
     if (!polyline.eval)
@@ -182,7 +195,6 @@ static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, doubl
     const double t = 0.5 * (t0 + t1);
     mesh2d_length_end middle;
     middle.uv = 0.5 * (end0.uv + end1.uv);
-    const bool by_plane = polyline.flags & mesh2d_polyline_length_2d; // else nobody needs the surface's derivatives
     TRY(mesh2d_metric_at_uv(mesh, eval, middle.uv, by_plane ? &middle.metric : nullptr, middle.size));
     const int hint = eval.hint;
     TRY(mesh2d_surface_point(eval, middle.xyz));

@@ -32,7 +32,7 @@ void mesh2d_take_size(const double *values, bool anisotropic, aniso_metric &metr
 [[nodiscard]] inline int mesh2d_vertex_size(mesh2d &mesh, int vertex, mesh2d_size &size)
 {
     TRY(mesh2d_keep_vertex_size(mesh, vertex));
-    size = mesh.sizes[vertex];
+    size = mesh2d_get_size(mesh, vertex);
     return status_ok;
 }
 
@@ -83,6 +83,16 @@ double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const v
     if (mesh.flags & mesh2d_anisotropic)
         return mesh2d_length_aniso(xyz0, size0.metric, xyz1, size1.metric, length);
     return mesh2d_length_iso(xyz0, isotropic_size(size0), xyz1, isotropic_size(size1), length);
+}
+
+// Whether two places are so far apart in space that no way along the surface is within a metric length. That is certain
+// only where all sizes are equal.
+inline bool mesh2d_surely_farther(const mesh2d &mesh, const mesh2d_length_end &end0, const mesh2d_length_end &end1,
+                                  double length)
+{
+    const double reach = 1.00001 * length * static_cast<double>(mesh.size_everywhere); // lengths are rounded
+    return reach > 0 && isotropic_size(end0.size) == mesh.size_everywhere &&
+           isotropic_size(end1.size) == mesh.size_everywhere && length2(end1.xyz - end0.xyz) > reach * reach;
 }
 
 // Integrates the metric length of a straight segment of the normalised plane, lifted onto the surface, into a polyline;

@@ -22,9 +22,9 @@ constexpr double folded = -0.3;           // dot of the normals across an edge
 constexpr double kept_length_error = 0.4; // from which an edge gives way to one from a degenerate edge
 constexpr double flat_tolerance = 0.05;   // of the dot of the normals
 constexpr double strict_flat_tolerance = 1e-9;
-constexpr double longest_for_closeness = 1.5; // metric length of an edge that is there for closeness to the surface
-constexpr double better_length = 0.8;         // length error of an edge that is kept, over that of the other diagonal
-constexpr double far_worse = 5;               // quality that is given up for any that much better
+constexpr double longest = 1.5;       // metric length of an edge that is made for its other merits
+constexpr double better_length = 0.8; // length error of an edge that is kept, over that of the other diagonal
+constexpr double far_worse = 5;       // quality that is given up for any that much better
 
 // How much worse a shape may become for an edge that lies closer to the surface.
 constexpr struct {
@@ -56,22 +56,13 @@ static double cached_quality(mesh2d &mesh, int t, int p, int q, int r)
     return kept;
 }
 
-static bool cached_normal(mesh2d &mesh, int t, int p, int q, int r, vec3 &normal)
-{
-    mesh2d_shape &shape = mesh.shapes[t];
-    if (!shape.normal_valid)
-        shape.normal_valid = mesh2d_triangle_normal(mesh, p, q, r, shape.normal) != 0;
-    normal = shape.normal;
-    return shape.normal_valid != 0;
-}
-
 static swap_triangles triangles_before(mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     swap_triangles before;
     before.qualities[0] = cached_quality(mesh, s.t, s.a, s.b, s.c);
     before.qualities[1] = cached_quality(mesh, s.n, s.b, s.d, s.c);
-    before.has_normal[0] = cached_normal(mesh, s.t, s.a, s.b, s.c, before.normals[0]);
-    before.has_normal[1] = cached_normal(mesh, s.n, s.b, s.d, s.c, before.normals[1]);
+    before.has_normal[0] = mesh2d_triangle_normal(mesh, s.a, s.b, s.c, before.normals[0]);
+    before.has_normal[1] = mesh2d_triangle_normal(mesh, s.b, s.d, s.c, before.normals[1]);
     return before;
 }
 
@@ -100,11 +91,44 @@ static bool is_sound(const mesh2d &mesh, const mesh2d_swap_corners &s, double ar
     return !is_turned_over(mesh, s.a, s.d, s.c) && !is_turned_over(mesh, s.a, s.b, s.d);
 }
 
+// How far the normals of triangles that count as flat may deviate, as 1 minus their dot product.
+static double flatness(const mesh2d &mesh)
+{
+    return mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
+}
+
+// Whether two normals, of any length, surely agree within the tolerance that swap_gains asks for.
+static bool agree(const vec3 &m, const vec3 &n, double tolerance)
+{
+    const double product = dot(m, n), least = 1 - 0.9 * tolerance;
+    return product > 0 && product * product > least * least * length2(m) * length2(n);
+}
+
+// Whether a swap surely doesn't gain, which holds for nearly all edges and needs neither roots nor sizes: the triangles
+// lie flat before and after, and a new one is worse than both old ones. Its longest side is at least the new edge, and
+// its perimeter twice that.
+static bool is_hopeless(mesh2d &mesh, const mesh2d_swap_corners &s)
+{
+    constexpr double rounding = 1 + 1e-9;
+    const mesh2d_point &a = mesh.points[s.a], &b = mesh.points[s.b], &c = mesh.points[s.c], &d = mesh.points[s.d];
+    if ((a.flags | b.flags | c.flags | d.flags) & mesh2d_point_degenerate)
+        return false;
+    const double first = cached_quality(mesh, s.t, s.a, s.b, s.c), second = cached_quality(mesh, s.n, s.b, s.d, s.c);
+    const double worst = rounding * std::max(first, second);
+    const vec3 ab = b.xyz - a.xyz, ac = c.xyz - a.xyz, ad = d.xyz - a.xyz;
+    const vec3 adc = cross(ad, ac), abd = cross(ab, ad);
+    const double least = 4 * equilateral_shape * length2(ad); // quality of a new triangle times twice its area
+    const double tolerance = flatness(mesh);
+    return least * least > worst * worst * std::min(length2(adc), length2(abd)) && agree(adc, abd, tolerance) &&
+           agree(cross(ab, ac), cross(d.xyz - b.xyz, c.xyz - b.xyz), tolerance);
+}
+
 static int metric_length(mesh2d &mesh, int p, int q, double &length)
 {
     TRY(mesh2d_keep_vertex_size(mesh, p));
     TRY(mesh2d_keep_vertex_size(mesh, q));
-    return mesh2d_length_3d(mesh, mesh.points[p].xyz, mesh.sizes[p], mesh.points[q].xyz, mesh.sizes[q], length);
+    return mesh2d_length_3d(mesh, mesh.points[p].xyz, mesh2d_get_size(mesh, p), mesh.points[q].xyz,
+                            mesh2d_get_size(mesh, q), length);
 }
 
 // Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
@@ -149,21 +173,24 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_s
     TRY(metric_length(mesh, s.a, s.d, new_length));
     const double old_error = std::fabs(old_length - 1), new_error = std::fabs(new_length - 1);
 
-    // An edge from the end of a degenerate one is made for its length alone, and never taken away.
+    const bool lengthens = new_length > std::max(old_length, longest);
+
+    // An edge from the end of a degenerate one is made and taken away for its length alone.
     const auto is_degenerate = [&](int p) { return (mesh.points[p].flags & mesh2d_point_degenerate) != 0; };
     if (is_degenerate(s.a) || is_degenerate(s.d)) {
-        gains = !(old_error < kept_length_error);
+        gains = !(old_error < kept_length_error) && !lengthens;
         return status_ok;
     }
-    if (is_degenerate(s.b) || is_degenerate(s.c))
+    if (is_degenerate(s.b) || is_degenerate(s.c)) {
+        gains = old_length > longest && new_length < old_length;
         return status_ok;
+    }
 
-    const double tolerance = mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
+    const double tolerance = flatness(mesh);
     const double old_quality = old.worst_quality(), new_quality = made.worst_quality();
     if (std::fabs(old_agreement - 1) >= tolerance || std::fabs(new_agreement - 1) >= tolerance) {
-        const bool lengthens =
-            mesh.respect_chordal_error == 0 && new_length > std::max(old_length, longest_for_closeness);
-        return gains_on_curved_surface(mesh, s, criteria, old, new_quality, lengthens, gains);
+        const bool too_long = mesh.respect_chordal_error == 0 && lengthens;
+        return gains_on_curved_surface(mesh, s, criteria, old, new_quality, too_long, gains);
     }
     const bool is_good = old_error <= better_length * new_error && old_quality <= criteria.acceptable_quality;
     gains = !(old_quality <= new_quality || is_good);
@@ -174,22 +201,27 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_s
 static int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &criteria, int &swapped)
 {
     swapped = 0;
+    const int n = mesh.triangles[t].neighbours[edge];
+    const int own_bit = 1 << edge, other_bit = 1 << (edge_towards(mesh.triangles[n], t) & 3);
+    if ((mesh.shapes[t].hopeless & own_bit) && (mesh.shapes[n].hopeless & other_bit))
+        return status_ok;
     mesh2d_swap_corners s;
     bool free, gains;
     TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, free));
     if (!free || !is_sound(mesh, s, criteria.area_tolerance))
         return status_ok;
+    if (is_hopeless(mesh, s)) {
+        mesh.shapes[t].hopeless |= own_bit;
+        mesh.shapes[n].hopeless |= other_bit;
+        return status_ok;
+    }
     const swap_triangles old = triangles_before(mesh, s), made = triangles_after(mesh, s);
     TRY(swap_gains(mesh, s, criteria, old, made, gains));
     if (!gains)
         return status_ok;
     TRY(mesh2d_flip_edge(mesh, t, edge));
-    for (int i = 0; i < 2; i++) {
-        mesh2d_shape &shape = mesh.shapes[i == 0 ? s.t : s.n];
-        shape.quality = made.qualities[i];
-        shape.normal = made.normals[i];
-        shape.normal_valid = made.has_normal[i];
-    }
+    mesh.shapes[s.t].quality = made.qualities[0];
+    mesh.shapes[s.n].quality = made.qualities[1];
     swapped = 1;
     return status_ok;
 }
@@ -301,7 +333,5 @@ int mesh2d_optimise_triangles(mesh2d &mesh)
     TRY(mesh2d_build_neighbours(mesh));
     TRY(mesh2d_swap_pass(mesh, 1));
     TRY(mesh2d_unfold_poles(mesh)); // the metric says little there
-    const int status = optimise(mesh);
-    mesh2d_free_quality_arrays(mesh);
-    return status;
+    return optimise(mesh);
 }

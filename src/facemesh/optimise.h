@@ -4,7 +4,7 @@
 
 #include "facemesh/delaunay.h"
 
-// The whole optimisation of a triangle mesh.
+// The whole optimisation of a triangle mesh. What it knows of the triangles' shapes stays for the stages after it.
 [[nodiscard]] int mesh2d_optimise_triangles(mesh2d &mesh);
 
 // What a swap by quality must satisfy.

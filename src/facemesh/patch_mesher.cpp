@@ -12,6 +12,7 @@
 #include "facemesh/optimise.h"
 #include "facemesh/poles.h"
 #include "facemesh/quad_optimise.h"
+#include "facemesh/quality.h"
 #include "facemesh/structured_face.h"
 #include "facemesh/unfold.h"
 #include "facemesh/untangle.h"
@@ -185,10 +186,11 @@ static int add_boundary_vertices(const patch_mesher_boundary &boundary, mesh2d &
         point.flags = mesh2d_point_given;
         if (v.flags & patch_vertex_movable)
             point.flags |= mesh2d_point_movable;
-        mesh2d_size &size = mesh.sizes[id];
+        mesh2d_size size;
         size.metric = boundary.sizes[i];
         if ((mesh.flags & mesh2d_anisotropic) || size.metric.size() != 0)
             size.flags = mesh2d_size_valid;
+        mesh2d_set_size(mesh, id, size);
     }
     return status_ok;
 }
@@ -250,6 +252,7 @@ static void set_parameters(const patch_mesher &mesher, mesh2d &mesh)
     mesh.patch_max = to_normalised(mesh, {mesher.umax, mesher.vmax});
     mesh.size = mesher.size;
     mesh.size_data = mesher.size_data;
+    mesh.size_everywhere = mesher.size_everywhere;
     mesh.interrupt = mesher.interrupt;
     mesh.interrupt_data = mesher.interrupt_data;
     mesh.message = mesher.message;
@@ -424,6 +427,7 @@ static int store_exchanged_vertices(const mesh2d &mesh, int_set &vertices)
 static int patch_mesher_finish(patch_mesher &mesher)
 {
     mesh2d &mesh = *mesher.mesh;
+    mesh2d_free_quality_arrays(mesh);
     TRY(mesh2d_compact(mesh));
     if (!makes(mesher, "triangle"))
         TRY(mesh2d_build_quad_list(mesh));

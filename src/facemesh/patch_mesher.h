@@ -66,6 +66,7 @@ struct patch_mesher {
     orvel_context *context = nullptr;
     mesh2d_size_fn size = nullptr;
     void *size_data = nullptr;
+    float size_everywhere = 0; // what an isotropic size function answers when the place doesn't matter, else 0
     orvel_cad_surface_fn surface = nullptr;
     void *surface_data = nullptr;
     double umin = -1e30, vmin = -1e30, umax = 1e30, vmax = 1e30; // where points may be placed, real plane

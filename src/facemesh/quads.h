@@ -91,7 +91,7 @@ struct vertex_place {
 
 inline vertex_place mesh2d_vertex_place(const mesh2d &mesh, int vertex)
 {
-    return {mesh.points[vertex].uv, mesh.points[vertex].xyz, mesh.metrics[vertex], mesh.sizes[vertex]};
+    return {mesh.points[vertex].uv, mesh.points[vertex].xyz, mesh.metrics[vertex], mesh2d_get_size(mesh, vertex)};
 }
 
 inline void mesh2d_put_vertex(mesh2d &mesh, int vertex, const vertex_place &place)
@@ -99,7 +99,7 @@ inline void mesh2d_put_vertex(mesh2d &mesh, int vertex, const vertex_place &plac
     mesh.points[vertex].uv = place.uv;
     mesh.points[vertex].xyz = place.xyz;
     mesh.metrics[vertex] = place.metric;
-    mesh.sizes[vertex] = place.size;
+    mesh2d_set_size(mesh, vertex, place.size);
 }
 
 // Inserts a point, the last one, into the region that a few triangles make; those that it changes become free. When ok

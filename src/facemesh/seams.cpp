@@ -125,7 +125,7 @@ static int mesh2d_periodic_place_points(mesh2d_frontal_context &context, buffer<
             if (point.point && !in_chain)
                 continue;
             TRY(mesh2d_add_point(mesh, point.uv, point.xyz, point.point));
-            mesh.sizes[point.point] = point.size;
+            mesh2d_set_size(mesh, point.point, point.size);
             TRY(mesh2d_point_grid_insert(context.point_grid, point.uv, point.point));
         }
     return status_ok;

@@ -48,12 +48,11 @@ struct ball_memory {
 };
 constexpr int most_remembered = 300000; // vertices, of some 300 bytes each
 
-// The places of the neighbours and how they measure, field by field: lengths to all of them are found side by side.
-struct measures_around {
-    buffer<double> x{}, y{}, z{};
-    buffer<double> inverse_size{}; // or in place of it
-    buffer<symmetric3> tensor{};
-    buffer<double> length{}; // found last
+// Where a neighbour is and how it measures.
+struct neighbour_place {
+    vec3 xyz;
+    double inverse_size; // in an anisotropic mesh its tensor stands for it
+    double length;       // metric length from the vertex where it stood at first
 };
 
 struct smoothing {
@@ -64,15 +63,49 @@ struct smoothing {
     buffer<symmetric3> tensors{}; // of metrics, by vertex as far as they are kept; 0 while they aren't known
 
     // The vertex at hand.
+    double inverse_size = 0; // or in place of it
+    symmetric3 tensor{};
     buffer<int> ball{};
     std::span<const ball_element> elements{};
     std::span<const ball_neighbour> neighbours{};
     bool has_quads = false;
-    measures_around around{};
+    buffer<neighbour_place> around{};
+    buffer<symmetric3> tensors_around{};
     vec2 target{};       // mean of the ideal positions
     double error = 0;    // largest deviation of a length
     double nearest2 = 0; // squared distance of the nearest neighbour, in the plane
 };
+
+// Lists the neighbours among free triangles, where each but the first and the last brings one that those before don't
+// have. False where there are other elements.
+static bool gather_free_neighbours(smoothing &s, int p, ball_record &record)
+{
+    const mesh2d &mesh = s.mesh;
+    ball_neighbour *next = s.memory.neighbours.end();
+    int flags = 0;
+    const auto add = [&](int q) {
+        *next++ = {q, false, 1};
+        flags |= mesh.points[q].flags;
+    };
+    if (s.ball.count < 3)
+        return false;
+    for (int i = 0; i < s.ball.count; i++) {
+        const mesh2d_triangle &triangle = mesh.triangles[s.ball[i]];
+        const int k = corner_of(triangle, p);
+        if (triangle.pair || triangle.mark == mesh2d_mark_locked || triangle.mark == mesh2d_mark_layer)
+            return false;
+        if (i == 0) {
+            add(triangle.vertices[k == 0 ? 1 : 0]);
+            add(triangle.vertices[k == 2 ? 1 : 2]);
+        } else if (i + 1 < s.ball.count) {
+            add(triangle.vertices[previous_corner(k)]);
+        }
+    }
+    record.neighbour_count = s.ball.count;
+    record.usable = !(flags & mesh2d_point_tight);
+    s.memory.neighbours.count += record.neighbour_count;
+    return true;
+}
 
 // Lists what lies around a vertex, a quadrangle once.
 static int gather_ball(smoothing &s, int p, ball_record &record)
@@ -83,13 +116,15 @@ static int gather_ball(smoothing &s, int p, ball_record &record)
     record = {s.memory.triangles.count, 0, elements.count, 0, neighbours.count, 0};
     TRY(mesh2d_vertex_ball(mesh, p, s.ball));
     record.triangle_count = s.ball.count;
+    TRY(neighbours.reserve(neighbours.count + 3 * s.ball.count));
+    if (gather_free_neighbours(s, p, record))
+        return status_ok;
     for (int t : s.ball)
         if (mesh.triangles[t].mark == mesh2d_mark_locked || mesh.triangles[t].mark == mesh2d_mark_layer)
             return status_ok;
     int stamp;
     TRY(mesh2d_next_point_stamp(mesh, stamp));
     TRY(elements.reserve(elements.count + s.ball.count));
-    TRY(neighbours.reserve(neighbours.count + 3 * s.ball.count));
     mesh.point_stamps[p] = stamp;
     const auto visit = [&](int q, bool in_quad, double factor) {
         if (mesh.point_stamps[q] == stamp)
@@ -157,16 +192,15 @@ static int take_vertex(smoothing &s, int p, bool &usable)
     return status_ok;
 }
 
-static int take_inverse(const mesh2d_size &size, double &inverse)
+static int take_inverse(double h, double &inverse)
 {
-    const double h = isotropic_size(size);
     inverse = 1 / h;
     return h > 0 ? status_ok : status_error;
 }
 
 static int take_tensor(smoothing &s, int q, symmetric3 &tensor)
 {
-    const aniso_metric &metric = s.mesh.sizes[q].metric;
+    const aniso_metric &metric = s.mesh.size_metrics[q];
     if (q >= s.tensors.count)
         return metric_to_tensor(metric, tensor);
     if (s.tensors[q].xx == 0)
@@ -175,87 +209,76 @@ static int take_tensor(smoothing &s, int q, symmetric3 &tensor)
     return status_ok;
 }
 
-// Notes where the neighbours are and how they measure.
-static int look_around(smoothing &s)
+// Makes a size the one of the vertex at hand.
+static int take_size(smoothing &s, const mesh2d_size &size)
 {
-    const int count = static_cast<int>(s.neighbours.size());
-    measures_around &a = s.around;
-    const bool anisotropic = s.mesh.flags & mesh2d_anisotropic;
-    for (buffer<double> *field : {&a.x, &a.y, &a.z, &a.length, &a.inverse_size})
-        TRY(field->resize_for_overwrite(count));
-    if (anisotropic)
-        TRY(a.tensor.resize_for_overwrite(count));
-    for (int i = 0; i < count; i++) {
-        const int q = s.neighbours[static_cast<size_t>(i)].vertex;
-        TRY(mesh2d_keep_vertex_size(s.mesh, q));
-        const vec3 &xyz = s.mesh.points[q].xyz;
-        a.x[i] = xyz.x;
-        a.y[i] = xyz.y;
-        a.z[i] = xyz.z;
-        TRY(anisotropic ? take_tensor(s, q, a.tensor[i]) : take_inverse(s.mesh.sizes[q], a.inverse_size[i]));
-    }
-    return status_ok;
+    return s.mesh.flags & mesh2d_anisotropic ? metric_to_tensor(size.metric, s.tensor)
+                                             : take_inverse(isotropic_size(size), s.inverse_size);
 }
 
 // The length of a vector by a metric's tensor.
-static double length_by(const symmetric3 &m, double x, double y, double z)
+static double length_by(const symmetric3 &m, const vec3 &v)
 {
-    return std::sqrt(x * (m.xx * x + 2 * (m.xy * y + m.xz * z)) + y * (m.yy * y + 2 * m.yz * z) + z * z * m.zz);
+    return std::sqrt(v.x * (m.xx * v.x + 2 * (m.xy * v.y + m.xz * v.z)) + v.y * (m.yy * v.y + 2 * m.yz * v.z) +
+                     v.z * v.z * m.zz);
 }
 
-// Finds the metric lengths from a place to all neighbours.
-static int measure_around(smoothing &s, const vec3 &at, const mesh2d_size &size)
+static double anisotropic_length(const smoothing &s, const vec3 &way, int i)
+{
+    return 0.5 * (length_by(s.tensor, way) + length_by(s.tensors_around[i], way));
+}
+
+// The metric length from the vertex, thought to be at a place, to a neighbour.
+static inline double length_to(const smoothing &s, const vec3 &at, int i)
+{
+    const vec3 way = s.around[i].xyz - at;
+    return s.mesh.flags & mesh2d_anisotropic ? anisotropic_length(s, way, i)
+                                             : length(way) * 0.5 * (s.inverse_size + s.around[i].inverse_size);
+}
+
+// Measures the edges of a vertex, and whether one is too long or too short.
+static int look_around(smoothing &s, int p, bool &out_of_range)
 {
     const int count = static_cast<int>(s.neighbours.size());
-    measures_around &a = s.around;
-    const double *x = a.x.data, *y = a.y.data, *z = a.z.data;
-    double *length = a.length.data;
-    if (s.mesh.flags & mesh2d_anisotropic) {
-        symmetric3 own;
-        TRY(metric_to_tensor(size.metric, own));
-        for (int i = 0; i < count; i++) {
-            const double dx = x[i] - at.x, dy = y[i] - at.y, dz = z[i] - at.z;
-            length[i] = 0.5 * (length_by(own, dx, dy, dz) + length_by(a.tensor[i], dx, dy, dz));
-        }
-        return status_ok;
-    }
-    double inverse;
-    TRY(take_inverse(size, inverse));
-    const double *inverse_size = a.inverse_size.data;
+    const bool anisotropic = s.mesh.flags & mesh2d_anisotropic;
+    const vec3 at = s.mesh.points[p].xyz;
+    const double longest = s.ratio_bound, shortest = 1 / longest;
+    out_of_range = false;
+    TRY(s.around.resize_for_overwrite(count));
+    if (anisotropic)
+        TRY(s.tensors_around.resize_for_overwrite(count));
     for (int i = 0; i < count; i++) {
-        const double dx = x[i] - at.x, dy = y[i] - at.y, dz = z[i] - at.z;
-        length[i] = std::sqrt(dx * dx + dy * dy + dz * dz) * 0.5 * (inverse + inverse_size[i]);
+        const ball_neighbour &q = s.neighbours[static_cast<size_t>(i)];
+        neighbour_place &place = s.around[i];
+        TRY(mesh2d_keep_vertex_size(s.mesh, q.vertex));
+        place.xyz = s.mesh.points[q.vertex].xyz;
+        TRY(anisotropic ? take_tensor(s, q.vertex, s.tensors_around[i])
+                        : take_inverse(s.mesh.sizes[q.vertex].size, place.inverse_size));
+        place.length = length_to(s, at, i);
+        const bool opposite = q.in_quad && q.factor > s.factor;
+        out_of_range |= !opposite && (place.length < shortest || place.length > longest);
     }
     return status_ok;
 }
 
-// Measures the edges of a vertex: whether one is too long or too short, and where the vertex ought to be.
-static int find_target(smoothing &s, int p, const mesh2d_size &size, bool &out_of_range)
+// Finds where the vertex ought to be, by the lengths of its edges.
+static void find_target(smoothing &s, int p)
 {
-    mesh2d &mesh = s.mesh;
-    const mesh2d_point &point = mesh.points[p];
-    const double longest = s.ratio_bound, shortest = 1 / longest;
-    out_of_range = false;
+    const vec2 uv = s.mesh.points[p].uv;
     vec2 target{0, 0};
     double error = 0, nearest2 = INFINITY;
-    TRY(look_around(s));
-    TRY(measure_around(s, point.xyz, size));
-    for (int i = 0; i < s.around.length.count; i++) {
+    for (int i = 0; i < s.around.count; i++) {
         const ball_neighbour &q = s.neighbours[static_cast<size_t>(i)];
-        const mesh2d_point &neighbour = mesh.points[q.vertex];
-        const double length = s.around.length[i];
+        const vec2 &neighbour = s.mesh.points[q.vertex].uv;
+        const double length = s.around[i].length;
         const double weight = length > 0 ? q.factor / length : 1;
-        target += neighbour.uv + weight * (point.uv - neighbour.uv);
+        target += neighbour + weight * (uv - neighbour);
         error = std::max(error, std::fabs(weight - q.factor));
-        nearest2 = std::min(nearest2, length2(point.uv - neighbour.uv));
-        const bool opposite = q.in_quad && q.factor > s.factor;
-        if (!opposite && (length < shortest || length > longest))
-            out_of_range = true;
+        nearest2 = std::min(nearest2, length2(uv - neighbour));
     }
-    s.target = target / s.around.length.count;
+    s.target = target / s.around.count;
     s.error = error;
     s.nearest2 = nearest2;
-    return status_ok;
 }
 
 static double quality_of(const mesh2d &mesh, const ball_element &e)
@@ -278,22 +301,20 @@ static double worst_quad(const smoothing &s)
     return worst;
 }
 
-// Whether no edge of the vertex, which stands at its new place, deviates more than the worst did before.
-static int judge_lengths(smoothing &s, int p, const mesh2d_size &size, bool &accepted)
+// Whether no edge of the vertex deviates more at a new place than the worst did before.
+static int judge_lengths(smoothing &s, const vec3 &at, const mesh2d_size &size, bool &accepted)
 {
     const mesh2d &mesh = s.mesh;
-    const vec3 &at = mesh.points[p].xyz;
     accepted = false;
-    TRY(measure_around(s, at, size));
-    for (int i = 0; i < s.around.length.count; i++) {
+    TRY(take_size(s, size));
+    for (int i = 0; i < s.around.count; i++) {
         const ball_neighbour &q = s.neighbours[static_cast<size_t>(i)];
-        const vec3 &xyz = mesh.points[q.vertex].xyz;
-        if (mesh.max_size != 0 && length2(xyz - at) > mesh.max_size2) {
+        if (mesh.max_size != 0 && length2(s.around[i].xyz - at) > mesh.max_size2) {
             if (q.in_quad)
                 return status_ok;
             continue;
         }
-        const double length = s.around.length[i];
+        const double length = length_to(s, at, i);
         if (std::fabs((length > 0 ? q.factor / length : 1) - q.factor) > s.error)
             return status_ok;
     }
@@ -331,9 +352,11 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     bool out_of_range;
     mesh2d_size size;
     TRY(mesh2d_vertex_size(mesh, p, size));
-    TRY(find_target(s, p, size, out_of_range));
+    TRY(take_size(s, size));
+    TRY(look_around(s, p, out_of_range));
     if (!out_of_range)
         return status_ok;
+    find_target(s, p);
     mesh2d_point &point = mesh.points[p];
     const vec2 uv = point.uv + relaxation * (s.target - point.uv);
     const double small = s.has_quads ? small_quad_move : small_move;
@@ -351,13 +374,13 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     point.uv = uv;
     point.xyz = xyz;
     bool accepted = false;
-    const int status = judge_lengths(s, p, size, accepted);
+    const int status = judge_lengths(s, xyz, size, accepted);
     if (!accepted || !judge_quads(s, p, before)) {
         point = before;
         return status;
     }
     mesh.metrics[p].flags = 0; // who needs it asks for it
-    mesh.sizes[p] = size;
+    mesh2d_set_size(mesh, p, size);
     if (p < s.tensors.count)
         s.tensors[p] = {};
     moved++;
@@ -388,7 +411,7 @@ int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_
     for (int iteration = 1; iteration <= iteration_limit; iteration++) {
         const int threshold = iteration == 1 ? start : counter, before = moved;
         TRY(mesh2d_check_interrupt(mesh));
-        if (iteration == 2)
+        if (iteration == 2 && !is_triangle_mode(mesh))
             TRY(begin_to_remember(s));
         for (int p = mesh.base_point_count + 1; p <= mesh.point_count; p++) {
             if (mesh.point_changed[p] < threshold || (mesh.points[p].flags & flags_read) != mesh2d_point_inserted ||

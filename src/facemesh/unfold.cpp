@@ -64,7 +64,7 @@ int mesh2d_unfold_triangles(mesh2d &mesh)
         return status_ok;
     TRY(mesh2d_build_neighbours(mesh));
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        if (!in_domain(mesh, mesh.triangles[t]) || mesh.triangles[t].pair)
+        if (mesh2d_is_level(mesh, t) || !in_domain(mesh, mesh.triangles[t]) || mesh.triangles[t].pair)
             continue;
         int k = 0;
         while (k < 3 && !unfolds(mesh, t, k))

@@ -195,7 +195,7 @@ static int find_bad(untangling &u, buffer<int> &bad)
         return is_bad(u, t) ? bad.append(t) : status_ok;
     };
     for (int t = 1; t <= mesh.triangle_count; t++)
-        if (in_domain(mesh, mesh.triangles[t]) && is_suspect(mesh, t, u.least_quad_sine))
+        if (!mesh2d_is_level(mesh, t) && in_domain(mesh, mesh.triangles[t]) && is_suspect(mesh, t, u.least_quad_sine))
             TRY(look(t));
     for (int i = 0; i < bad.count; i++)
         for (const int n : mesh.triangles[bad[i]].neighbours)

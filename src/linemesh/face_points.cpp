@@ -7,6 +7,9 @@
 #include "linemesh/segment.h"
 #include "sizing/cad_properties.h"
 
+#include <algorithm>
+#include <cmath>
+
 constexpr int most_halvings = 7; // of one segment: a point that close to its curve counts as on it
 
 // The places in a face that its boundary must go round.
@@ -24,14 +27,15 @@ struct inner_points {
         return status_ok;
     }
 
-    bool any_cut_off(const line_mesh_segment &segment) const
+    // By the chord from the start of the first segment to the end of the last one.
+    bool any_cut_off(const line_mesh_segment &first, const line_mesh_segment &last) const
     {
         vec2 low, high;
-        line_curve_uv_box(segment, segment, low, high);
+        line_curve_uv_box(first, last, low, high);
         grid2d_box_iter it;
         grid2d_box_iter_begin(it, *grid, low, high);
         while (grid2d_box_iter_next(it))
-            if (line_chord_cuts_off(segment, segment, places[it.item()]))
+            if (line_chord_cuts_off(first, last, places[it.item()]))
                 return true;
         return false;
     }
@@ -48,31 +52,60 @@ static void say_cut_off(const line_mesh_segment &segment)
         line_mesh_send(mesher, 0, text);
 }
 
-static int refine_segment(line_mesh_segment &segment, const inner_points &points, int halvings)
+// `rest` is the new second half, null when the segment must stay.
+static int halve_segment(line_mesh_segment &segment, line_mesh_segment *&rest)
 {
-    if (halvings == 0 || !points.any_cut_off(segment))
-        return status_ok;
+    rest = nullptr;
     if (line_segment_is_imposed(segment)) {
         say_cut_off(segment);
         return status_ok;
     }
-    line_mesh_segment *rest = nullptr;
     TRY(line_mesh_segment_split(segment, 0.5 * segment.length, rest));
     if (!rest)
         return status_ok;
     TRY(line_mesh_grid_add_segment_twins(segment));
-    TRY(line_mesh_grid_add_segment_twins(*rest));
+    return line_mesh_grid_add_segment_twins(*rest);
+}
+
+static int refine_segment(line_mesh_segment &segment, const inner_points &points, int halvings)
+{
+    if (halvings == 0 || !points.any_cut_off(segment, segment))
+        return status_ok;
+    line_mesh_segment *rest;
+    TRY(halve_segment(segment, rest));
+    if (!rest)
+        return status_ok;
     TRY(refine_segment(segment, points, halvings - 1));
     return refine_segment(*rest, points, halvings - 1);
 }
 
-static int refine_edge(line_mesh_edge &edge, const inner_points &points)
+// Full quadrangles come from triangles on every second point of the boundary. Which ones these are is settled later, so
+// no two neighbouring segments may cut off a point together. None gets shorter than `least`: a point on the edge itself
+// is always cut off.
+static int refine_pairs(line_mesh_edge &edge, const inner_points &points, double least)
 {
-    for (line_mesh_segment *segment = edge.first, *next = nullptr; segment; segment = next) {
-        next = segment->next;
-        TRY(refine_segment(*segment, points, most_halvings));
+    for (line_mesh_segment *segment = edge.first; segment->next; segment = segment->next) {
+        line_mesh_segment *rest = segment;
+        while (rest && points.any_cut_off(*segment, *segment->next)) {
+            line_mesh_segment &longer = segment->length < segment->next->length ? *segment->next : *segment;
+            if (!(longer.length > 2 * least))
+                break;
+            TRY(halve_segment(longer, rest));
+        }
     }
     return status_ok;
+}
+
+static int refine_edge(line_mesh_edge &edge, const inner_points &points)
+{
+    double shortest = edge.first->length;
+    for (line_mesh_segment *segment = edge.first, *next = nullptr; segment; segment = next) {
+        next = segment->next;
+        shortest = std::min(shortest, segment->length);
+        TRY(refine_segment(*segment, points, most_halvings));
+    }
+    const double least = std::ldexp(shortest, -most_halvings);
+    return edge.face->flags & line_face_full_quads ? refine_pairs(edge, points, least) : status_ok;
 }
 
 // ---- The points of a face ----

@@ -135,7 +135,7 @@ int hyperpatch_glue_back(hyperpatch_context &context, const hyperpatch_record &p
 {
     smesh piece;
     piece.context = patch.context;
-    TRY(smesh_build(model, piece));
+    TRY(smesh_build(model, piece, model_use::last));
     TRY(keep_subdomains(patch, model));
     glue g{context, patch, {piece, merged, {}, {}}};
     TRY(smesh_copy_begin(g.copy));

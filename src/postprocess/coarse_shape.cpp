@@ -15,14 +15,18 @@ constexpr int most_passes = 3;
 namespace
 {
 
-// The normals of a face's elements around a vertex.
-struct normal_sum {
+// What a face's elements around a vertex tell of the shape there.
+struct surroundings {
     const smesh_face_info *face = nullptr;
     int count = 0;
-    vec3 sum;
+    vec3 normals; // their sum
+    bool on_curve = false;
 
-    // Whether they differ from each other, or one of them from the rest.
-    bool is_bent() const { return length(sum) < 0.97 * count; }
+    // Whether the normals differ from each other, or one of them from the rest.
+    bool is_bent() const { return length(normals) < 0.97 * count; }
+    // Whether a side from here to another such vertex may hide what is beneath it: between two curves a groove looks
+    // like a flat strip.
+    bool is_suspect() const { return on_curve || is_bent(); }
 };
 
 } // namespace
@@ -30,19 +34,21 @@ struct normal_sum {
 // ---- What hides the shape ----
 
 // Whether a side lies a quarter of its length below the surface, as it does when it takes more than some 100 degrees of
-// a circle.
+// a circle. Not where an edge lies beside its surface: more points would make such places worse.
 static bool is_too_deep(const smesh &mesh, const smesh_element &element, int side)
 {
-    constexpr double deepest = 0.25;
+    constexpr double deepest = 0.25, beside = 0.05;
     const smesh_element_support &support = mesh.support(element, 0);
     const int next = element.next(side), ends[2] = {support.corners[side], support.corners[next]};
     const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
     vec2 uv[2];
     smesh_get_side_uv(mesh, ends, uv);
-    const vec2 middle = 0.5 * (uv[0] + uv[1]);
-    vec3 xyz;
-    return surface_point(support.face->cad, middle, xyz) == status_ok &&
-           length(xyz - 0.5 * (a + b)) > deepest * length(b - a);
+    const auto is_near = [&](const vec2 &at, const vec3 &point, double share) {
+        vec3 xyz;
+        return surface_point(support.face->cad, at, xyz) != status_ok || length(xyz - point) <= share * length(b - a);
+    };
+    return !is_near(0.5 * (uv[0] + uv[1]), 0.5 * (a + b), deepest) && is_near(uv[0], a, beside) &&
+           is_near(uv[1], b, beside);
 }
 
 // ---- Folded triangles ----
@@ -70,12 +76,14 @@ static int unfold(smesh &mesh, int i, bool &unfolded)
 
 // ---- The search ----
 
-// Adds a side, unless it is much shorter than the sizes want it: then what is wrong there is not that it is coarse.
-// Edges that lie beside their surface make such places, and more points would make them worse.
-static int add_side(const smesh &mesh, int i, int side, buffer<smesh_long_side> &sides)
+// Adds the longest side of a folded triangle, unless it is much shorter than the sizes want it: then what is wrong
+// there is not that it is coarse. Edges that lie beside their surface make such places, and more points would make them
+// worse.
+static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
 {
     constexpr double much_shorter = 0.25;
     const smesh_element &element = mesh.element(i);
+    const int side = smesh_longest_side(mesh, element);
     const int ends[2] = {element.corners[side], element.corners[element.next(side)]};
     const double length2 = smesh_side_length2(mesh, element, side);
     double wanted = 0;
@@ -88,43 +96,45 @@ static int add_side(const smesh &mesh, int i, int side, buffer<smesh_long_side> 
                                                                    : status_ok;
 }
 
-static int find_sides(const smesh &mesh, int i, const buffer<normal_sum> &normals, buffer<smesh_long_side> &sides,
+static int find_sides(const smesh &mesh, int i, const buffer<surroundings> &around, buffer<smesh_long_side> &sides,
                       buffer<int> &folded)
 {
     const smesh_element &element = mesh.element(i);
-    int bent = 0;
-    for (int k = 0; k < 3; k++)
-        bent += normals[element.corners[k]].is_bent();
-    if (bent > 0 && smesh_facing(mesh, mesh.support(element, 0).corners) < 0)
+    const auto is_bent = [&](int corner) { return around[corner].is_bent(); };
+    if (std::any_of(element.corners, element.corners + 3, is_bent) &&
+        smesh_facing(mesh, mesh.support(element, 0).corners) < 0)
         return folded.append(i);
-    for (int side = 0; bent > 1 && side < 3; side++) {
+    for (int side = 0; side < 3; side++) {
         const int a = element.corners[side], b = element.corners[element.next(side)];
-        if (normals[a].is_bent() && normals[b].is_bent() && !smesh_find_curve_edge(mesh, a, b) &&
+        if (around[a].is_suspect() && around[b].is_suspect() && !smesh_find_curve_edge(mesh, a, b) &&
             is_too_deep(mesh, element, side))
-            TRY(add_side(mesh, i, side, sides));
+            TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
     }
     return status_ok;
 }
 
-// Few elements lean away from their neighbours: these alone are held against the surface. The elements of a face stand
-// in a row, but for those that a split has added.
+// Few sides are suspect: these alone are held against the surface. The elements of a face stand in a row, but for those
+// that a split has added.
 static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
-    buffer<normal_sum> normals;
-    TRY(normals.resize(mesh.vertices.count + 1));
+    buffer<surroundings> around;
+    TRY(around.resize(mesh.vertices.count + 1));
+    for (const smesh_edge &edge : mesh.edges)
+        for (const int vertex : edge.vertices)
+            around[vertex].on_curve |= is_live(edge);
     const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
     for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
         const smesh_face_info *face = live_face(first);
         for (; end <= mesh.elements.count && live_face(end) == face; end++)
             for (int k = 0; face && k < 3; k++) {
-                normal_sum &at = normals[mesh.element(end).corners[k]];
+                surroundings &at = around[mesh.element(end).corners[k]];
                 if (at.face != face)
-                    at = {face, 0, {}};
+                    at = {face, 0, {}, at.on_curve};
                 at.count++;
-                at.sum += mesh.element(end).normal;
+                at.normals += mesh.element(end).normal;
             }
         for (int i = first; face && i < end; i++)
-            TRY(find_sides(mesh, i, normals, sides, folded));
+            TRY(find_sides(mesh, i, around, sides, folded));
     }
     return status_ok;
 }
@@ -144,7 +154,7 @@ int mpp_show_shape(smesh &mesh)
             TRY(unfold(mesh, i, unfolded));
             changed |= unfolded;
             if (!unfolded)
-                TRY(add_side(mesh, i, smesh_longest_side(mesh, mesh.element(i)), sides));
+                TRY(add_folded(mesh, i, sides));
         }
         TRY(smesh_split_long_sides(mesh, sides, changed));
     }

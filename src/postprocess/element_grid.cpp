@@ -283,12 +283,6 @@ int smesh_make_grid_when_wanted(smesh &mesh)
     return smesh_make_element_grid(mesh);
 }
 
-int smesh_grid_first_cell(const smesh &mesh, int element)
-{
-    const smesh_grid &grid = *mesh.element_grid;
-    return grid.cells->cell_number(cell_range(*grid.cells, grid.boxes[element]).first);
-}
-
 // ---- Walks ----
 
 smesh_grid_walk::smesh_grid_walk(const smesh &mesh, const vec3 &min, const vec3 &max, int after)
@@ -345,6 +339,88 @@ bool smesh_grid_walk::next()
         }
     } while (next_cell());
     item = 0;
+    return false;
+}
+
+// ---- Pairs ----
+
+// How near two boxes touch along an axis, in cells, and more than that by what rounding may take.
+static float reach(const smesh &mesh, int axis)
+{
+    constexpr double room = 1.01;
+    return static_cast<float>(room * box_tolerance * mesh.diagonal * mesh.element_grid->scale[axis]);
+}
+
+smesh_cell_pairs::smesh_cell_pairs(const smesh &mesh, int cell) : mesh_(mesh)
+{
+    const grid3d &cells = *mesh.element_grid->cells;
+    at_ = other_ = cells.heads[cell];
+    for (int axis = 3; axis-- > 0; cell /= cells.cells[axis]) {
+        const int index = cell % cells.cells[axis];
+        reach_[axis] = reach(mesh, axis);
+        cell_.min[axis] = index == 0 ? -INFINITY : static_cast<float>(index);
+        cell_.max[axis] = index + 1 == cells.cells[axis] ? INFINITY : static_cast<float>(index + 1);
+    }
+    if (at_)
+        box_ = box_of(cells.item(at_));
+}
+
+smesh_grid_box smesh_cell_pairs::box_of(int item) const
+{
+    smesh_grid_box box = item > 0 ? mesh_.element_grid->boxes[item] : edge_box(mesh_, mesh_.edge(-item));
+    for (int axis = 0; axis < 3; axis++) {
+        box.min[axis] -= reach_[axis];
+        box.max[axis] += reach_[axis];
+    }
+    return box;
+}
+
+bool smesh_cell_pairs::meets(const smesh_grid_box &box) const
+{
+    for (int axis = 0; axis < 3; axis++) {
+        const float low = std::max(box.min[axis], box_.min[axis]);
+        if (low > std::min(box.max[axis], box_.max[axis]) || low < cell_.min[axis] || low >= cell_.max[axis])
+            return false;
+    }
+    return true;
+}
+
+bool smesh_cell_pairs::next()
+{
+    const smesh_grid &grid = *mesh_.element_grid;
+    const auto &entries = grid.cells->entries;
+    const auto is_live_item = [this](int item) {
+        return item > 0 ? is_live(mesh_.element(item)) : is_live(mesh_.edge(-item));
+    };
+    while (at_) {
+        const int item = entries[at_].item;
+        while ((other_ = entries[other_].next) != 0) {
+            const int with = entries[other_].item;
+            const bool is_edge = item < 0 || with < 0;
+            if (!meets(with > 0 ? grid.boxes[with] : box_of(with)) || (item < 0 && with < 0) || !is_live_item(item) ||
+                !is_live_item(with))
+                continue;
+            triangle = is_edge ? std::max(item, with) : std::min(item, with);
+            other = is_edge ? std::min(item, with) : std::max(item, with);
+            return true;
+        }
+        at_ = other_ = entries[at_].next;
+        if (at_)
+            box_ = box_of(entries[at_].item);
+    }
+    return false;
+}
+
+bool smesh_grid_is_near_border(const smesh &mesh, int element)
+{
+    const smesh_grid &grid = *mesh.element_grid;
+    const smesh_grid_box &box = grid.boxes[element];
+    for (int axis = 0; axis < 3; axis++) {
+        const float near = reach(mesh, axis);
+        if (cell_index(*grid.cells, axis, box.min[axis]) != cell_index(*grid.cells, axis, box.min[axis] - near) ||
+            cell_index(*grid.cells, axis, box.max[axis]) != cell_index(*grid.cells, axis, box.max[axis] + near))
+            return true;
+    }
     return false;
 }
 

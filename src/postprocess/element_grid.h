@@ -21,9 +21,6 @@
 // Registers all live triangles and wire edges in an empty grid.
 [[nodiscard]] int smesh_grid_insert_triangles(smesh &mesh);
 
-// The first of the cells in which a triangle is registered, as it is now.
-int smesh_grid_first_cell(const smesh &mesh, int element);
-
 // A walk over the live triangles and wire edges whose boxes touch a box, each once: an element whose own box is asked
 // for comes too. Use it as
 //     smesh_grid_walk walk(mesh, min, max);
@@ -46,6 +43,32 @@ struct smesh_grid_walk {
     int entry_;                        // the next one of the current cell
     int after_;
 };
+
+// A walk over the pairs of live items that meet in a cell: two triangles, or a triangle and a wire edge, whose boxes
+// touch in that cell and in none before it. Use it as
+//     smesh_cell_pairs pairs(mesh, cell);
+//     while (pairs.next()) ... pairs.triangle ... pairs.other ...
+// Where boxes only come so near that they count as touching, it takes smesh_grid_is_near_border to find all pairs.
+struct smesh_cell_pairs {
+    int triangle = 0; // the lower number of two
+    int other = 0;    // another triangle, or minus the number of a wire edge
+
+    smesh_cell_pairs(const smesh &mesh, int cell);
+    bool next();
+
+  private:
+    smesh_grid_box box_of(int item) const;
+    bool meets(const smesh_grid_box &box) const;
+
+    const smesh &mesh_;
+    float reach_[3];      // so near is touching
+    smesh_grid_box cell_; // which at the border of the grid has all beyond it
+    smesh_grid_box box_;  // of the entry `at_`, with that reach
+    int at_, other_;      // entries
+};
+
+// Whether a triangle reaches into cells where it is not registered.
+bool smesh_grid_is_near_border(const smesh &mesh, int element);
 
 void smesh_element_bbox(const smesh &mesh, const smesh_element &element, vec3 &min, vec3 &max);
 void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 &max);

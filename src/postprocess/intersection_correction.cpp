@@ -270,19 +270,42 @@ static bool crosses_another(const smesh &mesh, int e, int &tested)
     return false;
 }
 
-// Lowers `first` to the first element registered in some cells that crosses another one.
+static void lower(std::atomic<int> &first, int element)
+{
+    int known = first;
+    while (element < known && !first.compare_exchange_weak(known, element))
+        ;
+}
+
+// Lowers `first` to the first triangle that crosses one behind it, or a wire edge, in some cells.
 static int look_at_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
 {
-    const grid3d &cells = *mesh.element_grid->cells;
     int tested = 0;
-    for (int cell = begin; cell < end; cell++)
-        for (int entry = cells.heads[cell]; entry; entry = cells.next_in_cell(cell, entry)) {
-            const int e = cells.item(entry);
-            int known = first;
-            if (e > 0 && e < known && smesh_grid_first_cell(mesh, e) == cell && crosses_another(mesh, e, tested))
-                while (e < known && !first.compare_exchange_weak(known, e))
-                    ;
+    for (int cell = begin; cell < end; cell++) {
+        if (!mesh.element_grid->cells->heads[cell])
+            continue;
+        smesh_cell_pairs pairs(mesh, cell);
+        while (pairs.next()) {
+            const smesh_element &element = mesh.element(pairs.triangle);
+            if (pairs.triangle >= first)
+                continue;
+            tested++;
+            if (pairs.other > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(pairs.other))
+                                : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-pairs.other)))
+                lower(first, pairs.triangle);
         }
+    }
+    return tested;
+}
+
+// The same for those of some elements that have to look beyond their cells.
+static int look_beyond_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
+{
+    int tested = 0;
+    for (int e = begin; e < end && e < first; e++)
+        if (is_live(mesh.element(e)) && mesh.element(e).corner_count == 3 && smesh_grid_is_near_border(mesh, e) &&
+            crosses_another(mesh, e, tested))
+            lower(first, e);
     return tested;
 }
 
@@ -291,15 +314,18 @@ static void look_first(correction &c)
 {
     smesh &mesh = c.mesh;
     const int cells = mesh.element_grid->cells->heads.count;
+    const int parts = (cells + cells_at_once - 1) / cells_at_once;
     const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
     const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
     std::atomic<int> first = mesh.elements.count + 1, tested = 0;
     std::atomic<bool> ended = false;
-    run_in_parallel(threads, (cells + cells_at_once - 1) / cells_at_once, [&](int part) {
-        const int begin = part * cells_at_once;
+    run_in_parallel(threads, parts, [&](int part) {
+        const auto begin_of = [parts](int count, int i) { return static_cast<int>(int64_t{count} * i / parts); };
         if (ended)
             return;
-        tested += look_at_cells(mesh, begin, std::min(cells, begin + cells_at_once), first);
+        tested += look_at_cells(mesh, begin_of(cells, part), begin_of(cells, part + 1), first);
+        tested += look_beyond_cells(mesh, begin_of(mesh.elements.count, part) + 1,
+                                    begin_of(mesh.elements.count, part + 1) + 1, first);
         if (std::this_thread::get_id() == caller && c.must_end())
             ended = true;
     });

@@ -5,9 +5,12 @@
 
 #include "foundation/geometry.h"
 #include "foundation/surface_inverse.h"
+#include "foundation/thread_pool.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/vertex_move.h"
 #include "sizing/cad_properties.h"
+
+#include <atomic>
 
 constexpr int most_passes = 10;
 constexpr int partial_moves = 10;      // tried in place of a move that is refused
@@ -366,6 +369,65 @@ static int visit_vertex(projection &p, int vertex)
     return status_ok;
 }
 
+static bool is_awaited(const smesh_vertex &vertex)
+{
+    return is_live(vertex) && !(vertex.flags & smesh_vertex_on_original);
+}
+
+// Whether a support and its original are one place of one surface, however many faces know that.
+static bool is_same_place(const smesh_vertex_support &support)
+{
+    const vec2 &uv = support.uv, &original = support.original_uv;
+    orvel_cad_surface_fn surfaces[2];
+    void *data[2];
+    return uv.x == original.x && uv.y == original.y &&
+           orvel_cad_face_get_surf(support.face(), &surfaces[0], &data[0]) == status_ok &&
+           orvel_cad_face_get_surf(static_cast<orvel_cad_face *>(support.original), &surfaces[1], &data[1]) ==
+               status_ok &&
+           surfaces[0] == surfaces[1] && data[0] == data[1];
+}
+
+// Nearly all vertices lie inside a face, and are at their place from the beginning. Whatever else there is to a vertex is
+// left to its visit.
+static bool settle(const projection &p, int vertex)
+{
+    smesh_vertex &v = p.mesh.vertex(vertex);
+    if (v.supports.count != 1 || v.flags & smesh_vertex_moved)
+        return false;
+    smesh_vertex_support &support = p.mesh.support(v, 0);
+    const bool is_evaluated = support.flags & smesh_support_evaluated;
+    support.flags &= ~smesh_support_evaluated; // the vertex may move from now on
+    if (support.kind != smesh_support_face || support.flags || map_support(support) != status_ok || !support.original)
+        return false;
+    vec3 place;
+    if (!(is_evaluated && is_same_place(support)) &&
+        (surface_point(static_cast<orvel_cad_face *>(support.original), support.original_uv, place) != status_ok ||
+         !(length(place - v.xyz) <= p.tolerance)))
+        return false;
+    support.flags |= smesh_support_on_original;
+    v.flags |= smesh_vertex_on_original;
+    return true;
+}
+
+static void settle_all(projection &p)
+{
+    constexpr int at_once = 1000, a_thread = 10000; // fewer are not worth a thread
+    smesh &mesh = p.mesh;
+    const int count = mesh.vertices.count;
+    std::atomic<int> settled = 0;
+    run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, [&](int part) {
+        int here = 0;
+        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++) {
+            const smesh_vertex &vertex = mesh.vertex(i);
+            for (int k = 0; is_awaited(vertex) && k < vertex.supports.count; k++)
+                mesh.support(vertex, k).flags &= ~smesh_support_on_original; // it may have been moved since
+            here += is_awaited(vertex) && settle(p, i);
+        }
+        settled += here;
+    });
+    p.counts.on_surfaces += settled;
+}
+
 // Early passes allow short moves that hardly change the elements, the last one allows a fifth of their quality.
 static void relax(projection &p)
 {
@@ -374,11 +436,6 @@ static void relax(projection &p)
     p.options.max_factor = 0.95 - 0.85 * d;
     p.options.min_cosine = 0.9 - 0.4 * d;
     p.options.step_factor = 0.001 + 0.499 * d;
-}
-
-static bool is_awaited(const smesh_vertex &vertex)
-{
-    return is_live(vertex) && !(vertex.flags & smesh_vertex_on_original);
 }
 
 static bool has_original_curve(const smesh &mesh, const smesh_vertex &vertex)
@@ -433,20 +490,19 @@ static int project_all(projection &p)
     p.tolerance = same_place * mesh.diagonal;
     p.options.check_intersections = (mesh.option_flags & wanted) == wanted &&
                                     !(mesh.state_flags & smesh_state_quadrangles) && !mesh.elements.empty();
-    for (smesh_vertex &vertex : mesh.vertices) // one that was moved since an earlier call must come back
-        for (int k = 0; is_awaited(vertex) && k < vertex.supports.count; k++)
-            mesh.support(vertex, k).flags &= ~smesh_support_on_original;
+    settle_all(p);
     bool is_done = false;
     for (p.pass = 1; p.pass <= most_passes && !is_done; p.pass++) {
         relax(p);
         is_done = true;
         for (int i = 1; i <= mesh.vertices.count; i++)
             if (is_awaited(mesh.vertex(i))) {
-                is_done = false;
                 TRY(visit_vertex(p, i));
+                is_done = is_done && !is_awaited(mesh.vertex(i));
             }
     }
-    count_missed(p);
+    if (!is_done)
+        count_missed(p);
     report(p);
     return status_ok;
 }

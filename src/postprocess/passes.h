@@ -26,6 +26,9 @@
 // Unfolds and splits elements that are too coarse for the bends of their surface.
 [[nodiscard]] int mpp_show_shape(smesh &mesh);
 
+// Merges vertices around triangles that are folded over all the same, as long as that unfolds some.
+[[nodiscard]] int mpp_pass_over_faults(smesh &mesh);
+
 // Splits where elements stray too far from the CAD, where sides are too long.
 [[nodiscard]] int mpp_refine_chordal_error(smesh &mesh);
 [[nodiscard]] int mpp_split_long_edges(smesh &mesh);

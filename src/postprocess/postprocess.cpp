@@ -177,6 +177,12 @@ static int regularise_borders(smesh &mesh)
     return mpp_swap_pass(mesh, false);
 }
 
+// Patches that are glued later keep their borders.
+static int pass_over_faults(smesh &mesh)
+{
+    return mesh.has_option(smesh_option_patch_independent) ? status_ok : mpp_pass_over_faults(mesh);
+}
+
 static void report_counters(const smesh &mesh)
 {
     smesh_report_counter(mesh, "operation.edge_swaped.count", mesh.swapped_edges);
@@ -210,10 +216,14 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));
-    if (mesh.element_order == 2) // nodes would stay behind when the corners move on
+    if (mesh.element_order == 2) { // nodes would stay behind when the corners move on
         TRY(regularise_borders(mesh));
+        TRY(pass_over_faults(mesh));
+    }
     TRY(create_nodes(mesh));
     TRY(clean_up(mesh));
+    if (mesh.element_order != 2)
+        TRY(pass_over_faults(mesh));
     mesh.element_grid.reset();
     TRY(rectify(mesh));
     forget_deleted(mesh);

@@ -121,6 +121,7 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         mesher.flags |= patch_anisotropic;
     mesher.size = params.anisotropic() ? size_aniso_at_point : size_iso_at_point;
     mesher.size_data = &face;
+    mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
     parameters.set("respect_chordal_error", "%ld", params.force_chordal_error);
     parameters.set("max_size", "%.17g", face.model->forced_max_size);
     if (run.flags & run_resilient)

@@ -18,6 +18,11 @@ void pass_report_progress(veldra_process &run, double percent)
     veldra_message_emit_data(run, message_progress, nullptr, 0, &percent, 1, text);
 }
 
+int pass_thread_count(const dcm &model)
+{
+    return model.run && model.flags & dcm_threaded ? model.run->params.thread_count : 1;
+}
+
 static bool is_graded(const veldra_process &run)
 {
     return run.params.gradation != 0 || run.params.volume_gradation != 0;
@@ -83,7 +88,6 @@ static int run_pass(dcm &model)
     model.flags |= dcm_surface_done;
     TRY(veldra_checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n"));
     pass_clear_flags(model);
-    TRY(pass_compact_points(model));
     return veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n");
 }
 
@@ -103,7 +107,6 @@ static int pass_remesh_missing_patches(dcm &model)
     TRY(surface_mesher_run(model));
     model.flags |= dcm_surface_done;
     TRY(dcm_compute_line_maps(model));
-    TRY(pass_compact_points(model));
     return pass_renumber_points(model);
 }
 
@@ -164,11 +167,10 @@ int pass_loop_update(veldra_process &run)
         model.flags &= ~dcm_surface_done;
         TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
         TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
-        TRY(pass_compact_points(model));
+        TRY(veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
         bool again = false;
         TRY(pass_update_point_sizes(model, false, again));
         pass_clear_flags(model);
-        TRY(veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
         if (!is_graded(run) || k >= run.params.gradation_iterations)
             break;

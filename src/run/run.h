@@ -27,6 +27,8 @@ struct veldra_process;
 
 void pass_report_progress(veldra_process &run, double percent);
 
+int pass_thread_count(const dcm &model); // that may work on the faces of a model at once
+
 void pass_clear_flags(dcm &model); // the remesh marks of faces, edges and wires
 void pass_mark_faces_of_flagged_edges(dcm &model);
 void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that could not be meshed
@@ -34,8 +36,8 @@ void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that
 // Marks what has to be meshed anew because the sizes of points differ from the reference.
 [[nodiscard]] int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &reference);
 
-[[nodiscard]] int pass_compact_points(dcm &model);  // drops the points that nothing uses
-[[nodiscard]] int pass_renumber_points(dcm &model); // for locality
+// Drops the points that nothing uses, and numbers the others for locality.
+[[nodiscard]] int pass_renumber_points(dcm &model);
 
 // Write the meshes of all faces, wires and curves into a file NAME.mesh for the eye. The first one tells faces and
 // curves apart by their ids; the second one, in the debug directory, shows only what belongs to groups of faces.

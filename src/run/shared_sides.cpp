@@ -5,7 +5,9 @@
 #include "run/shared_sides.h"
 
 #include "foundation/geometry.h"
+#include "foundation/thread_pool.h"
 #include "run/face_segments.h"
+#include "run/run.h"
 #include "sizing/cad_eval.h"
 #include "sizing/process.h"
 
@@ -35,10 +37,10 @@ struct side_search {
 
 // ---- Search ----
 
-// Appends the inner sides of a face. Most segments of its boundary join two vertices that follow each other.
-static int collect_sides(side_search &search, int index)
+// Finds the inner sides of a face. Most segments of its boundary join two vertices that follow each other.
+static int find_sides(const dcm &model, int index, buffer<inner_side> &sides)
 {
-    const dcm_face &face = search.model.faces[index];
+    const dcm_face &face = model.faces[index];
     const int boundary_count = face.mesh->boundary_point_count;
     buffer<uint8_t> joined; // whether a segment runs from a vertex to the next one
     pair_hash others;       // the other segments
@@ -53,11 +55,32 @@ static int collect_sides(side_search &search, int index)
     for (int i = 0; i < face.mesh->face_element_count; i++) {
         const dcm_element &element = face.mesh->elements[i];
         for (int k = 0; k < element.kind; k++) {
-            const int a = element.vertices[k], b = element.vertices[(k + 1) % element.kind];
+            const int a = element.vertices[k], b = element.vertices[k + 1 == element.kind ? 0 : k + 1];
             if (a > b || b > boundary_count || (b == a + 1 && joined[a]) || hash_find(others, {a, b}))
                 continue; // both elements have it, in opposite senses
-            TRY(search.sides.append({index, {a, b}}));
+            TRY(sides.append({index, {a, b}}));
         }
+    }
+    return status_ok;
+}
+
+static int collect_sides(side_search &search)
+{
+    struct found_sides {
+        int status = status_ok;
+        buffer<inner_side> sides;
+    };
+    records<found_sides> found; // by face
+    const records<dcm_face> &faces = search.model.faces;
+    TRY(found.make(faces.count));
+    run_in_parallel(pass_thread_count(search.model), faces.count, [&](int i) {
+        if (faces[i].mesh && faces[i].mesh->face_element_count > 0)
+            found[i].status = find_sides(search.model, i, found[i].sides);
+    });
+    for (const found_sides &of_face : found) {
+        TRY(of_face.status);
+        for (const inner_side &side : of_face.sides)
+            TRY(search.sides.append(side));
     }
     return status_ok;
 }
@@ -327,9 +350,7 @@ static int part_sides_of_face(dcm_face &face, const inner_side *sides, int count
 int surface_mesher_part_shared_sides(dcm &model)
 {
     side_search search{model};
-    for (int i = 0; i < model.faces.count; i++)
-        if (model.faces[i].mesh && model.faces[i].mesh->face_element_count > 0)
-            TRY(collect_sides(search, i));
+    TRY(collect_sides(search));
     if (search.sides.empty())
         return status_ok;
     TRY(join_sides(search));

@@ -36,6 +36,7 @@ constexpr int smesh_support_polygonal = 5; // corner of a polygonal face
 
 constexpr unsigned smesh_support_on_original = 0x1; // the vertex lies exactly there on the original geometry
 constexpr unsigned smesh_support_set_aside = 0x2;   // no longer valid: neither copied nor reported
+constexpr unsigned smesh_support_evaluated = 0x4;   // of a new vertex: it is where the face mesher found the surface
 
 // One location of a vertex.
 struct smesh_vertex_support {
@@ -45,7 +46,7 @@ struct smesh_vertex_support {
     vec2 original_uv;         // the same on the original geometry
     int vertex = 0;
     int kind = 0;       // smesh_support_
-    unsigned flags = 0; // smesh_support_on_original, smesh_support_set_aside
+    unsigned flags = 0; // smesh_support_on_original and the like
 
     orvel_cad_face *face() const { return static_cast<orvel_cad_face *>(object); }
     orvel_cad_edge *edge() const { return static_cast<orvel_cad_edge *>(object); }
@@ -81,7 +82,7 @@ constexpr unsigned smesh_face_exported = 0x10;  // its subdomains are written
 // What the elements of one CAD face share.
 struct smesh_face_info {
     orvel_cad_face *cad = nullptr;
-    int element_count = 0;    // live elements
+    int element_count = 0;    // before post-processing
     vec2 uv_min, uv_max;      // of its boundary
     vec3 min, max;            // of its boundary, in second-order meshes only
     owned<grid2d> grid;       // element numbers by uv box, while a search needs it
@@ -302,8 +303,18 @@ using smesh_face_tag_fn = int (*)(int face_id, const double uv[2], int *tag, voi
 // Which records were exported under which output ids. Entry 0 is unused, 0 is none.
 struct smesh_output {
     int vertex_count = 0;
-    buffer<int> vertices, triangles, quadrangles, edges;            // output id -> record of the mesh
-    buffer<int> vertex_ids, triangle_ids, quadrangle_ids, edge_ids; // record of the mesh -> output id
+    buffer<int> vertices, triangles, quadrangles, edges; // output id -> record of the mesh, in ascending order
+    buffer<int> vertex_ids, edge_ids;                    // record of the mesh -> output id
+
+    int triangle_id(int element) const { return find(triangles, element); }
+    int quadrangle_id(int element) const { return find(quadrangles, element); }
+
+  private:
+    static int find(const buffer<int> &records, int record)
+    {
+        const int *found = std::lower_bound(records.begin(), records.end(), record);
+        return found != records.end() && *found == record ? static_cast<int>(found - records.begin()) : 0;
+    }
 };
 
 struct smesh {
@@ -361,6 +372,7 @@ struct smesh {
     int optimisation_level = 0; // 0 "low", 1 "standard"
     int verbosity = 0;
     int threads = 1;                             // that may look at the mesh at once
+    int cad_threads = 1;                         // that may ask the CAD at once
     double progress_start = 0, progress_end = 0; // percent
     double intersection_seconds = 0;             // the intersection pass may take
     unsigned option_flags = 0;                   // smesh_option_, smesh_built_

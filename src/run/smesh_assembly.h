@@ -16,6 +16,7 @@ struct assembly {
     dcm &model;
     smesh &mesh;
     int threads = 1;                      // that may fill records
+    bool is_last_use = false;             // of the model's points and face meshes
     int_set tags;                         // every tag met
     buffer<int> first_support;            // per face: the vertex support of its first local vertex
     buffer<periodic_curve_ids> curve_ids; // per periodic edge class

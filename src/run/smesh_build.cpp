@@ -2,8 +2,8 @@
 
 #include "run/smesh_build.h"
 
+#include "run/run.h"
 #include "run/smesh_assembly.h"
-#include "sizing/process.h"
 
 // Every tag of the model is declared, so that a composite one made later cannot take its number.
 static int make_tag_system(assembly &a)
@@ -19,11 +19,11 @@ static int make_tag_system(assembly &a)
     return status_ok;
 }
 
-int smesh_build(dcm &model, smesh &mesh)
+int smesh_build(dcm &model, smesh &mesh, model_use use)
 {
     assembly a(model, mesh);
-    if (model.run && model.flags & dcm_threaded)
-        a.threads = model.run->params.thread_count;
+    a.is_last_use = use == model_use::last;
+    a.threads = pass_thread_count(model);
     const int tags = 13 * model.faces.count + 11;
     TRY(int_set_resize(a.tags, tags, tags));
     TRY(smesh_assemble_vertices(a));

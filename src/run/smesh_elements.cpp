@@ -85,7 +85,11 @@ static int prepare_part(assembly &a, const dcm_face &face, face_part &part)
     TRY(add_tag(a, tag));
     part.tag = tag;
     part.fixed = fixed != 0;
-    return part.elements > 0 ? smesh_add_face(a.mesh, face.cad, face.hyperpatch_tag, part.info) : status_ok;
+    if (part.elements == 0)
+        return status_ok;
+    TRY(smesh_add_face(a.mesh, face.cad, face.hyperpatch_tag, part.info));
+    part.info->element_count = part.elements;
+    return status_ok;
 }
 
 // Finds the places of all faces and makes room for them.
@@ -184,8 +188,11 @@ static int add_face_elements(assembly &a)
     const int first_list = mesh.lists.count;
     TRY(mesh.lists.resize_for_overwrite(first_list + mesh.element_supports.count));
     run_in_parallel(a.threads, parts.count, [&](int f) {
-        if (is_meshed(a.model.faces[f]))
-            fill_elements(a, a.model.faces[f], parts[f], first_list);
+        dcm_face &face = a.model.faces[f];
+        if (is_meshed(face))
+            fill_elements(a, face, parts[f], first_list);
+        if (a.is_last_use)
+            face.mesh.reset();
     });
     for (const dcm_face &face : a.model.faces) {
         const face_part &part = parts[face.index];

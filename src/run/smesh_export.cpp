@@ -39,7 +39,7 @@ static void report_record(const smesh &mesh, int code, const char *format, int i
 
 // ---- Numbering ----
 
-// Numbers the records that pass a test, and the other way round. `ids` has an entry for each of them already.
+// Numbers the records that pass a test, and the other way round.
 template <class record, class test>
 static int number_records(const buffer<record> &records, buffer<int> &ids, buffer<int> &back, test is_numbered)
 {
@@ -66,15 +66,23 @@ static int number_vertices(smesh &mesh)
     return status_ok;
 }
 
-static int smesh_number_output(smesh &mesh)
+static int number_edges(smesh &mesh)
 {
-    smesh_output &output = mesh.output;
-    TRY(number_records(mesh.elements, output.triangle_ids, output.triangles,
-                       [](const smesh_element &element) { return is_live(element) && element.corner_count == 3; }));
-    TRY(number_records(mesh.elements, output.quadrangle_ids, output.quadrangles,
-                       [](const smesh_element &element) { return is_live(element) && element.corner_count != 3; }));
-    return number_records(mesh.edges, output.edge_ids, output.edges,
+    return number_records(mesh.edges, mesh.output.edge_ids, mesh.output.edges,
                           [&mesh](const smesh_edge &edge) { return is_exported(mesh, edge); });
+}
+
+static int number_elements(smesh &mesh)
+{
+    buffer<int> &triangles = mesh.output.triangles, &quadrangles = mesh.output.quadrangles;
+    for (buffer<int> *table : {&triangles, &quadrangles}) {
+        table->clear();
+        TRY(table->append(0));
+    }
+    for (int i = 1; i <= mesh.elements.count; i++)
+        if (is_live(mesh.element(i)))
+            TRY((mesh.element(i).corner_count == 3 ? triangles : quadrangles).append(i));
+    return status_ok;
 }
 
 // Marks the edges that separate hyperpatches, so that they are exported although they have no tag.
@@ -176,11 +184,12 @@ static int output_tag(const smesh &mesh, const smesh_element &element, buffer<ta
 
 // ---- Writing ----
 
+// A new mesh has no attributes: only those that say something are written.
+
 static int write_vertices(const smesh &mesh, orvel_mesh *out)
 {
     const bool clear_tags = mesh.has_option(smesh_option_clear_tags);
     const bool clear_required = mesh.has_option(smesh_option_clear_required);
-    const bool periodic = mesh.state_flags & smesh_state_periodic;
     for (int id = 1; id <= mesh.output.vertex_count; id++) {
         const smesh_vertex &vertex = mesh.vertex(mesh.output.vertices[id]);
         TRY(orvel_mesh_set_vertex_coordinates(out, id, vertex.xyz.data()));
@@ -189,11 +198,14 @@ static int write_vertices(const smesh &mesh, orvel_mesh *out)
                           " The vertex %ld have been modified by the resilient mode, CAD-mesh associativity lost for "
                           "it. \n",
                           id);
-        TRY(orvel_mesh_set_vertex_tag(out, id, clear_tags ? 0 : vertex.tag));
-        if (periodic)
+        if (vertex.tag && !clear_tags)
+            TRY(orvel_mesh_set_vertex_tag(out, id, vertex.tag));
+        if (vertex.periodic_id && mesh.state_flags & smesh_state_periodic)
             TRY(orvel_mesh_set_vertex_periodic_id(out, id, vertex.periodic_id));
-        TRY(orvel_mesh_set_vertex_required_property(out, id, !clear_required && kind(vertex) == smesh_kind_required));
-        TRY(orvel_mesh_set_vertex_corner_property(out, id, !clear_required && vertex.flags & smesh_vertex_corner));
+        if (kind(vertex) == smesh_kind_required && !clear_required)
+            TRY(orvel_mesh_set_vertex_required_property(out, id, 1));
+        if (vertex.flags & smesh_vertex_corner && !clear_required)
+            TRY(orvel_mesh_set_vertex_corner_property(out, id, 1));
     }
     return status_ok;
 }
@@ -223,42 +235,58 @@ static int write_edges(const smesh &mesh, orvel_mesh *out)
     return status_ok;
 }
 
-static int write_elements(const smesh &mesh, orvel_mesh *out)
+namespace
 {
-    const smesh_output &output = mesh.output;
+
+// The functions that write one kind of element.
+struct element_writer {
+    int type_with_nodes;
+    int (*set_vertices)(orvel_mesh *, int32_t, const int32_t *);
+    int (*set_nodes)(orvel_mesh *, int32_t, int32_t, const int32_t *);
+    int (*set_tag)(orvel_mesh *, int32_t, int32_t);
+    int (*set_periodic_id)(orvel_mesh *, int32_t, int32_t);
+    int (*set_required)(orvel_mesh *, int32_t, int32_t);
+};
+
+constexpr element_writer triangle_writer = {triangle_with_nodes,
+                                            orvel_mesh_set_triangle_vertices,
+                                            orvel_mesh_set_triangle_extra_vertices,
+                                            orvel_mesh_set_triangle_tag,
+                                            orvel_mesh_set_triangle_periodic_id,
+                                            orvel_mesh_set_triangle_required_property};
+constexpr element_writer quadrangle_writer = {quadrangle_with_nodes,
+                                              orvel_mesh_set_quadrangle_vertices,
+                                              orvel_mesh_set_quadrangle_extra_vertices,
+                                              orvel_mesh_set_quadrangle_tag,
+                                              orvel_mesh_set_quadrangle_periodic_id,
+                                              orvel_mesh_set_quadrangle_required_property};
+
+} // namespace
+
+static int write_elements(const smesh &mesh, const buffer<int> &elements, const element_writer &writer, orvel_mesh *out)
+{
+    const buffer<int> &vertex_ids = mesh.output.vertex_ids;
     const bool clear_required = mesh.has_option(smesh_option_clear_required);
-    const bool periodic = mesh.state_flags & smesh_state_periodic;
     buffer<tag_vote> votes;
-    for (int i = 1; i <= mesh.elements.count; i++) {
-        const smesh_element &element = mesh.element(i);
-        if (!is_live(element))
-            continue;
+    for (int id = 1; id < elements.count; id++) {
+        const smesh_element &element = mesh.element(elements[id]);
         int32_t corners[4], nodes[5];
         for (int k = 0; k < 4; k++)
-            corners[k] = output.vertex_ids[element.corners[k]];
-        for (int k = 0; k < 5; k++)
-            nodes[k] = output.vertex_ids[element.nodes[k]];
+            corners[k] = vertex_ids[element.corners[k]];
+        TRY(writer.set_vertices(out, id, corners));
+        if (mesh.element_order == 2) {
+            for (int k = 0; k < 5; k++)
+                nodes[k] = vertex_ids[element.nodes[k]];
+            TRY(writer.set_nodes(out, id, writer.type_with_nodes, nodes));
+        }
         int tag = 0;
         TRY(output_tag(mesh, element, votes, tag));
-        const int required = !clear_required && kind(element) == smesh_kind_required;
-        if (const int id = output.triangle_ids[i]) {
-            TRY(orvel_mesh_set_triangle_vertices(out, id, corners));
-            if (mesh.element_order == 2)
-                TRY(orvel_mesh_set_triangle_extra_vertices(out, id, triangle_with_nodes, nodes));
-            TRY(orvel_mesh_set_triangle_tag(out, id, tag));
-            if (periodic)
-                TRY(orvel_mesh_set_triangle_periodic_id(out, id, element.periodic_id));
-            TRY(orvel_mesh_set_triangle_required_property(out, id, required));
-        } else {
-            const int quadrangle = output.quadrangle_ids[i];
-            TRY(orvel_mesh_set_quadrangle_vertices(out, quadrangle, corners));
-            if (mesh.element_order == 2)
-                TRY(orvel_mesh_set_quadrangle_extra_vertices(out, quadrangle, quadrangle_with_nodes, nodes));
-            TRY(orvel_mesh_set_quadrangle_tag(out, quadrangle, tag));
-            if (periodic)
-                TRY(orvel_mesh_set_quadrangle_periodic_id(out, quadrangle, element.periodic_id));
-            TRY(orvel_mesh_set_quadrangle_required_property(out, quadrangle, required));
-        }
+        if (tag)
+            TRY(writer.set_tag(out, id, tag));
+        if (element.periodic_id && mesh.state_flags & smesh_state_periodic)
+            TRY(writer.set_periodic_id(out, id, element.periodic_id));
+        if (kind(element) == smesh_kind_required && !clear_required)
+            TRY(writer.set_required(out, id, 1));
     }
     return status_ok;
 }
@@ -289,10 +317,10 @@ static int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
         return status_ok;
     TRY(orvel_mesh_set_subdomain_count(out, sides.count));
     for (int k = 0; k < sides.count; k++) {
-        const int triangle = mesh.output.triangle_ids[sides[k].element];
+        const int triangle = mesh.output.triangle_id(sides[k].element);
         TRY(orvel_mesh_set_subdomain_description(
             out, k + 1, sides[k].subdomain, triangle ? triangle_type : quadrangle_type,
-            triangle ? triangle : mesh.output.quadrangle_ids[sides[k].element], sides[k].side));
+            triangle ? triangle : mesh.output.quadrangle_id(sides[k].element), sides[k].side));
     }
     return status_ok;
 }
@@ -302,12 +330,12 @@ static int smesh_report_invalid_jacobians(smesh &mesh)
 {
     buffer<int> elements;
     elements.swap(mesh.invalid_jacobians);
-    if (mesh.output.triangle_ids.empty())
+    if (mesh.output.triangles.empty())
         return status_error;
     for (const int element : elements) {
-        if (const int triangle = mesh.output.triangle_ids[element])
+        if (const int triangle = mesh.output.triangle_id(element))
             report_record(mesh, triangle_jacobian_message, "Triangle with id %ld has an invalid jacobian\n", triangle);
-        else if (const int quadrangle = mesh.output.quadrangle_ids[element])
+        else if (const int quadrangle = mesh.output.quadrangle_id(element))
             report_record(mesh, quadrangle_jacobian_message, "Quad with id %ld has an invalid jacobian\n", quadrangle);
     }
     return status_ok;
@@ -337,14 +365,16 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
     mesh.off_geometry = {};
     if (mesh.has_option(smesh_option_patch_independent))
         tag_hyperpatch_borders(mesh);
-    TRY(smesh_number_output(mesh));
+    TRY(number_elements(mesh));
+    TRY(number_edges(mesh));
     TRY(orvel_mesh_set_vertex_count(out, mesh.output.vertex_count));
     TRY(orvel_mesh_set_edge_count(out, mesh.output.edges.count - 1));
     TRY(orvel_mesh_set_triangle_count(out, mesh.output.triangles.count - 1));
     TRY(orvel_mesh_set_quadrangle_count(out, mesh.output.quadrangles.count - 1));
     TRY(write_vertices(mesh, out));
     TRY(write_edges(mesh, out));
-    TRY(write_elements(mesh, out));
+    TRY(write_elements(mesh, mesh.output.triangles, triangle_writer, out));
+    TRY(write_elements(mesh, mesh.output.quadrangles, quadrangle_writer, out));
     TRY(smesh_report_invalid_jacobians(mesh));
     return smesh_export_subdomains(mesh, out);
 }

@@ -3,6 +3,7 @@
 
 #include "run/smesh_setup.h"
 
+#include "foundation/multimap_fill.h"
 #include "run/smesh_parallel.h"
 #include "sizing/cad_properties.h"
 
@@ -106,14 +107,9 @@ int smesh_setup(smesh &mesh, bool cad_input)
 {
     if (mesh.has_option(smesh_option_local_generation))
         TRY(ask_generation_map(mesh));
-    for (smesh_face_info *face : mesh.faces) {
-        face->element_count = 0;
+    for (smesh_face_info *face : mesh.faces)
         if (face->uv_tolerance < 0)
             TRY(measure_face(*face, mesh.element_order == 2));
-    }
-    for (const smesh_element &element : mesh.elements)
-        if (is_live(element) && element.supports.count > 0 && mesh.support(element, 0).face)
-            mesh.support(element, 0).face->element_count++;
     if (cad_input)
         for (smesh_vertex &vertex : mesh.vertices) {
             TRY(snap_vertex(mesh, vertex));
@@ -160,20 +156,23 @@ int smesh_prepare(smesh &mesh)
 
 int smesh_build_incidence_maps(smesh &mesh)
 {
-    const int vertices = std::max(static_cast<int>(2LL * mesh.elements.count / 3), 11);
-    const int ends = std::max(static_cast<int>(2LL * mesh.edges.count / 3), 11);
+    constexpr int element_chains = 5, edge_chains = 3;
     mesh.vertex_elements = {};
     mesh.vertex_edges = {};
-    TRY(multimap_init(mesh.vertex_elements, vertices, vertices, 5, 6));
-    TRY(multimap_init(mesh.vertex_edges, ends, ends, 3, 3));
-    for (int i = 1; i <= mesh.edges.count; i++)
-        if (is_live(mesh.edge(i)))
-            for (const int vertex : mesh.edge(i).vertices)
-                TRY(hash_stored(multimap_insert(mesh.vertex_edges, vertex, i)));
-    for (int i = 1; i <= mesh.elements.count; i++)
-        if (is_live(mesh.element(i)))
-            for (int k = 0; k < mesh.element(i).corner_count; k++)
-                TRY(hash_stored(multimap_insert(mesh.vertex_elements, mesh.element(i).corners[k], i)));
+    const auto for_each_corner = [&mesh](auto visit) {
+        for (int i = 1; i <= mesh.elements.count; i++) {
+            const smesh_element &element = mesh.element(i);
+            for (int k = 0; is_live(element) && k < element.corner_count; k++)
+                visit(element.corners[k], i);
+        }
+    };
+    const auto for_each_end = [&mesh](auto visit) {
+        for (int i = 1; i <= mesh.edges.count; i++)
+            for (int k = 0; is_live(mesh.edge(i)) && k < 2; k++)
+                visit(mesh.edge(i).vertices[k], i);
+    };
+    TRY(multimap_fill(mesh.vertex_elements, mesh.vertices.count, element_chains, mesh.threads, for_each_corner));
+    TRY(multimap_fill(mesh.vertex_edges, mesh.vertices.count, edge_chains, mesh.threads, for_each_end));
     mesh.option_flags |= smesh_built_incidence;
     return status_ok;
 }

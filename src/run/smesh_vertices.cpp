@@ -8,12 +8,12 @@
 
 // ---- Records ----
 
-// Wires, fixed elements and whatever else no face mesher sees have the size of the point alone.
-static const aniso_metric &size_of(const dcm &model, int point)
+static int take_sizes(assembly &a)
 {
-    const aniso_metric &given = model.boundary_sizes[point];
-    const bool is_given = given.size() != 0;
-    return is_given || point >= model.sizes.count ? given : model.sizes[point];
+    if (!a.is_last_use)
+        return a.mesh.sizes.copy_from(a.model.boundary_sizes);
+    a.mesh.sizes.swap(a.model.boundary_sizes);
+    return status_ok;
 }
 
 // Every model point becomes a vertex; one that nothing refers to stays deleted.
@@ -24,7 +24,7 @@ static int make_vertices(assembly &a)
     smesh &mesh = a.mesh;
     const int count = model.point_count();
     TRY(mesh.vertices.resize_for_overwrite(count));
-    TRY(mesh.sizes.resize_for_overwrite(count));
+    TRY(take_sizes(a));
     run_in_parallel(a.threads, (count + points_at_once - 1) / points_at_once, [&](int part) {
         const int first = part * points_at_once, end = std::min(count, first + points_at_once);
         for (int point = first; point < end; point++) {
@@ -32,10 +32,16 @@ static int make_vertices(assembly &a)
             vertex = {};
             vertex.xyz = model.xyz[point];
             vertex.flags = smesh_vertex_deleted;
-            mesh.sizes[point] = size_of(model, point);
+            // Wires, fixed elements and whatever else no face mesher sees have the size of the point alone.
+            if (mesh.sizes[point].size() == 0 && point < model.sizes.count)
+                mesh.sizes[point] = model.sizes[point];
         }
     });
-    return status_ok;
+    const auto release = [](auto &array) {
+        array.release();
+        return status_ok;
+    };
+    return a.is_last_use ? dcm_for_each_point_array(a.model, release) : status_ok;
 }
 
 static int periodic_id_of(const assembly &a, int point)
@@ -180,6 +186,8 @@ static void fill_inner_vertices(assembly &a, const dcm_face &face, int first_lis
         vertex.supports = {first_list + k - outer, 1, 1};
         a.mesh.lists[vertex.supports.first] = a.first_support[face.index] + k;
         set_support(a, face, k);
+        if (!a.model.periodicity) // else it may be the copy of a place on another face
+            a.mesh.vertex_supports[a.first_support[face.index] + k].flags = smesh_support_evaluated;
     }
 }
 

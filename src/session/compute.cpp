@@ -89,6 +89,17 @@ static int finish(veldra_session &session, int status)
 
 // ---- Run ----
 
+namespace
+{
+
+// The face meshers free what the result is then built from.
+struct memory_reuse {
+    memory_reuse() { orvel_memory_begin_reuse(); }
+    ~memory_reuse() { orvel_memory_end_reuse(); }
+};
+
+} // namespace
+
 static int new_run(veldra_session &session)
 {
     auto run = owned<veldra_process>::make();
@@ -203,6 +214,9 @@ static void check_sizes_of_metric(veldra_session &session, bool anisotropic, con
     if (anisotropic && plain && !metrics && !s.boundary_layer)
         veldra_session_message_text(&session, "Warning : sizes without a direction do not count with the option metric "
                                               "at \"anisotropic\": give metrics\n");
+    if (!anisotropic && s.boundary_layer && !session.settled.structured_boundary_layers)
+        veldra_session_message_text(&session, "Warning : boundary layers count only with the option metric at "
+                                              "\"anisotropic\" or with structured_boundary_layers\n");
 }
 
 // Tells of sizes that count for nothing, since their option is not at "local".
@@ -256,6 +270,7 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
 {
     if (!session)
         return status_error;
+    const memory_reuse reuse;
     veldra_session_drop_run(session);
     session->used = session->given;
     session->second_order_input = 0;
@@ -349,6 +364,7 @@ int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t)
 {
     if (!session || !session->options.updatable_meshing_mode || !session->run || !session->update_state)
         return status_error;
+    const memory_reuse reuse;
     session->stopped = false;
     return finish(*session, update(*session));
 }

@@ -198,6 +198,13 @@ static int glue_patches(hyperpatch_context &context, smesh &merged)
     return status_ok;
 }
 
+static void count_face_elements(smesh &mesh)
+{
+    for (const smesh_element &element : mesh.elements)
+        if (element.supports.count > 0 && mesh.support(element, 0).face)
+            mesh.support(element, 0).face->element_count++;
+}
+
 // The map of elements goes by the ids of the caller's faces: those of a patch have others.
 static int set_up(smesh &merged)
 {
@@ -269,6 +276,7 @@ static int hyperpatch_sew(veldra_session &session, hyperpatch_context &context)
     TRY(hyperpatch_merged_mesh_setup(context, *merged));
     TRY(glue_patches(context, *merged));
     veldra_session_message_text(&session, "Final mesh post processing\n");
+    count_face_elements(*merged);
     TRY(set_up(*merged));
     TRY(veldra_session_post_process(session, *merged));
     drop_repeated_places(*merged);

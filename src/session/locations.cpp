@@ -307,11 +307,13 @@ static int count_entries(const buffer<int> &list, uint32_t *count)
     return status_ok;
 }
 
-static int get_entry(const buffer<int> &list, int32_t index, const buffer<int> &output_ids, uint32_t *number)
+// The output id of a record in a list.
+template <class function>
+static int get_entry(const buffer<int> &list, int32_t index, function output_id, uint32_t *number)
 {
     if (!number || index < 1 || index > list.count)
         return status_error;
-    *number = static_cast<uint32_t>(output_ids[list[index - 1]]);
+    *number = static_cast<uint32_t>(output_id(list[index - 1]));
     return status_ok;
 }
 
@@ -325,7 +327,8 @@ int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t in
     if (!session || !session->surface)
         return status_error;
     const smesh &mesh = *session->surface;
-    return get_entry(mesh.intersecting_elements, index, mesh.output.triangle_ids, triangle);
+    const auto output_id = [&mesh](int element) { return mesh.output.triangle_id(element); };
+    return get_entry(mesh.intersecting_elements, index, output_id, triangle);
 }
 
 int orvel_veldra_get_intersecting_edge_count(orvel_veldra_session *session, uint32_t *count)
@@ -338,5 +341,6 @@ int orvel_veldra_get_intersecting_edge(orvel_veldra_session *session, int32_t in
     if (!session || !session->surface)
         return status_error;
     const smesh &mesh = *session->surface;
-    return get_entry(mesh.intersecting_edges, index, mesh.output.edge_ids, edge);
+    const auto output_id = [&mesh](int edge_number) { return mesh.output.edge_ids[edge_number]; };
+    return get_entry(mesh.intersecting_edges, index, output_id, edge);
 }

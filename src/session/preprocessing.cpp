@@ -65,8 +65,21 @@ static int check_face(veldra_session &session, orvel_cad_face *face)
     return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return check_edge(session, edge); });
 }
 
+// Groups of faces or edges that are images of each other are taken apart by the preprocessing alone.
+static int check_periodicities(veldra_session &session, orvel_cad *cad)
+{
+    int32_t faces = 0, edges = 0;
+    TRY(orvel_cad_get_face_multiple_periodicity_count(cad, &faces));
+    TRY(orvel_cad_get_edge_multiple_periodicity_count(cad, &edges));
+    if (faces + edges > 0)
+        veldra_session_message_text(&session, "Warning : the periodicities between groups of faces or edges count only "
+                                              "with the options use_kordo and process_topology on\n");
+    return status_ok;
+}
+
 static int check_cad(veldra_session &session, orvel_cad *cad)
 {
+    TRY(check_periodicities(session, cad));
     TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return check_face(session, face); }));
     return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return check_wire(session, wire); });
 }
@@ -215,8 +228,6 @@ static int hand_over(veldra_session &session, kordo_process &process)
 {
     session_share_callbacks(session, process.context, process);
     TRY(kordo_set_param(&process, "progress_max", "5"));
-    if (session.settled.geometric_size_mode == size_mode_none)
-        TRY(kordo_set_param(&process, "use_legacy_curvature_approximation", "1"));
     kordo_process_drop_input(process);
     process.cad = session.used.cad;
     process.dcad = session.used.dcad;
@@ -266,9 +277,15 @@ static int build_cad(veldra_session &session, kordo_process &process)
 static int prepare(veldra_session &session, kordo_process &process)
 {
     TRY(hand_over(session, process));
-    if (process.options.process_topology || process.input_mesh || process.hybrid_cad)
-        return kordo_process_cad(process);
-    return check_cad(session, session.used.cad);
+    if (!process.options.process_topology && !process.input_mesh && !process.hybrid_cad)
+        return check_cad(session, session.used.cad);
+    int &legacy = process.options.use_legacy_curvature_approximation;
+    const int wanted = legacy;
+    if (session.settled.geometric_size_mode == size_mode_none) // no size follows the curvature in this run
+        legacy = 1;
+    const int status = kordo_process_cad(process);
+    legacy = wanted;
+    return status;
 }
 
 // The CAD made from meshes, as it is. It goes over to the session, since the preprocessing may be gone before the run

@@ -29,7 +29,7 @@ static int build(veldra_session &session, smesh &mesh)
     }
     if (model.flags & dcm_periodic)
         TRY(periodic_mesh_number_points(model));
-    TRY(smesh_build(model, mesh));
+    TRY(smesh_build(model, mesh, session.settled.updatable_meshing_mode ? model_use::again : model_use::last));
     return smesh_setup(mesh, session.input_mesh == nullptr);
 }
 

@@ -206,7 +206,8 @@ void veldra_take_callbacks(veldra_session &session, veldra_process &run);
 // Gives a new result mesh the options and callbacks of the session.
 [[nodiscard]] int veldra_session_configure_result(veldra_session &session, smesh &mesh);
 
-// Makes the result surface mesh of a finished run and exports it into the output mesh.
+// Makes the result surface mesh of a finished run and exports it into the output mesh. The run's model is used up by
+// that, except for updates.
 [[nodiscard]] int smesh_generate_output(veldra_session *session);
 
 // The last steps of a result mesh: it is improved, then it is exported and takes the place of the last one.

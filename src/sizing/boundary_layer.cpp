@@ -10,6 +10,9 @@
 
 #include <algorithm>
 
+constexpr double straight_tolerance = 1e-3; // of the first height: how far points may lie off the segment across them
+constexpr int most_points_across = 100;
+
 static void reached_box(const void *owner, int segment, vec3 &low, vec3 &high)
 {
     const boundary_layer_set &set = *static_cast<const boundary_layer_set *>(owner);
@@ -42,6 +45,23 @@ static int read_curves(const dcm &model, boundary_layer_set &set)
     return status_ok;
 }
 
+// The last point up to which one segment from `first` stands for the polyline. Edges may have far more points than
+// their shape needs, and each segment costs time wherever its layers reach.
+static int end_of_straight_part(const vec3 *points, int first, int count, double tolerance)
+{
+    int last = first + 1;
+    const auto is_straight = [&](int end) {
+        double t;
+        for (int i = first + 1; i < end; i++)
+            if (point_segment_dist2(points[i], points[first], points[end], t) > tolerance * tolerance)
+                return false;
+        return true;
+    };
+    while (last + 1 < count && last - first < most_points_across && is_straight(last + 1))
+        last++;
+    return last;
+}
+
 static int read_segments(boundary_layer_set &set)
 {
     TRY(set.segments.append({}));
@@ -52,8 +72,11 @@ static int read_segments(boundary_layer_set &set)
         if (count < 2 || !t || !uv || !xyz)
             return status_error;
         const vec3 *points = reinterpret_cast<const vec3 *>(xyz);
-        for (int i = 1; i < count; i++)
-            TRY(set.segments.append({{points[i - 1], points[i]}, c}));
+        const double tolerance = straight_tolerance * set.curves[c].first_height;
+        for (int i = 0, next; i + 1 < count; i = next) {
+            next = end_of_straight_part(points, i, count, tolerance);
+            TRY(set.segments.append({{points[i], points[next]}, c}));
+        }
     }
     return status_ok;
 }
@@ -122,31 +145,29 @@ int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, a
 {
     const veldra_params &params = model.run->params;
     const boundary_layer_set &set = *params.boundary_layers;
-    // Calls visit(segment, its distance, its metric) for every segment in whose layers the point lies.
+    // Calls visit(segment, its distance) for every segment whose layers may hold the point.
     const auto for_each_layer = [&](auto visit) {
         nested_grid_box_iter it;
         nested_grid_box_iter_begin(it, *set.grid, xyz, xyz); // the segments are stored as far as their layers reach
         while (nested_grid_box_iter_next(it)) {
             double t = 0;
-            aniso_metric metric;
             const vec3(&ends)[2] = set.segments[it.item()].ends;
-            const double distance = std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t));
-            if (size_boundary_layer_metric(set, it.item(), distance, metric))
-                visit(it.item(), distance, metric);
+            visit(it.item(), std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t)));
         }
     };
+    aniso_metric metric;
     int nearest = 0;
     double nearest_distance = INFINITY;
-    for_each_layer([&](int segment, double distance, const aniso_metric &metric) {
-        if (distance < nearest_distance) {
+    for_each_layer([&](int segment, double distance) {
+        if (distance < nearest_distance && size_boundary_layer_metric(set, segment, distance, metric)) {
             nearest = segment;
             nearest_distance = distance;
             out = metric;
         }
     });
     found = nearest ? 1 : 0;
-    for_each_layer([&](int segment, double, const aniso_metric &metric) {
-        if (segment != nearest)
+    for_each_layer([&](int segment, double distance) {
+        if (segment != nearest && size_boundary_layer_metric(set, segment, distance, metric))
             size_combine_metrics(params, out, metric, out);
     });
     return status_ok;

@@ -82,6 +82,17 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     return status;
 }
 
+float size_iso_everywhere(const dcm_face &face)
+{
+    const veldra_process &run = *face.model->run;
+    if (!has_first_sizes(run) || run.destructuring != 0 || run.params.geometric_mode != size_mode_none ||
+        run.params.physical_mode == size_mode_local)
+        return 0;
+    size_place anywhere{face, {}};
+    float size = 0;
+    return size_place_iso(anywhere, size) == status_ok ? static_cast<float>(face.working_size_factor()) * size : 0;
+}
+
 // ---- Anisotropic ----
 
 static int size_metric_at_point(const dcm_face &face, mesh2d_surface_eval &at, aniso_metric &out)

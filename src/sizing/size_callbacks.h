@@ -9,6 +9,9 @@
 [[nodiscard]] int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *face);
 [[nodiscard]] int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *face);
 
+// The isotropic size when it is the same everywhere on the face, 0 when it depends on the place.
+float size_iso_everywhere(const dcm_face &face);
+
 // Scatters a size at random, by the destructuring coefficient of the run and the coin of the face: the same way in
 // every run. Without a coefficient the size stays as it is.
 float size_destructure(dcm_face &face, float size);

@@ -223,6 +223,18 @@ TEST(compute, leaves_its_results_to_the_session)
     on.session = nullptr; // it went with its context
 }
 
+// A surface of a real CAD takes its time.
+TEST(compute, asks_for_few_points_of_the_surface)
+{
+    session_on_model on(model_torus, {.callbacks = true});
+    static int evaluations;
+    evaluations = 0;
+    on.model->surfaces[0].is_missing = [](const vec2 &) { return evaluations++ < 0; };
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_LT(evaluations, 13 * on.vertex_count());
+}
+
 TEST(compute, takes_the_tessellation_of_a_missing_face)
 {
     session_on_model on(model_crossed);

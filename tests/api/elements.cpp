@@ -165,3 +165,22 @@ TEST(elements, unfolds_what_bends_too_far)
         EXPECT_EQ(on.said.find("invalid jacobian"), std::string::npos) << on.said;
     }
 }
+
+// Points that the caller puts inside a face are in its mesh, also those between a coarse boundary and its curve.
+TEST(elements, reach_points_beside_the_boundary)
+{
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"})
+        for (const double radius : {0.5, 0.8, 0.9, 0.95}) {
+            session_on_model on(model_disc);
+            orvel_cad_face *face = nullptr;
+            orvel_cad_get_face(on.model->cad, 1, &face);
+            const vec2 points[] = {{radius, 0.1}, {-0.6 * radius, 0.8 * radius}};
+            for (int i = 0; i < 2; i++)
+                orvel_cad_point_new(face, 10 + i, points[i].data());
+            on.set("element_generation", elements);
+            on.set("global_physical_size", "0.4r");
+            on.set("max_size", "0.4r");
+            ASSERT_EQ(on.compute(), 0);
+            EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.4, 1e-3), "") << elements << " " << radius;
+        }
+}

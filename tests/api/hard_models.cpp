@@ -162,3 +162,13 @@ TEST(hard_models, vertices_of_curves_answer_their_very_place)
         EXPECT_EQ(faults.find("face"), std::string::npos) << on.model->name << ": " << faults;
     }
 }
+
+// The pole of an ellipsoid five times as long as wide: across the seam the surface leaves it slowly, and along it fast.
+TEST(hard_models, elements_at_a_long_pole_have_their_size)
+{
+    session_on_model on(model_sphere);
+    on.model->surfaces[0].y = {0, 5, 0};
+    on.set("global_physical_size", "0.3");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(lengths_within(on.mesh(), 0, 2 * 0.3), 1);
+}

@@ -148,6 +148,17 @@ static input_mesh read(orvel_mesh *mesh)
     return out;
 }
 
+TEST(mesh_input, options_of_an_earlier_run_leave_no_trace)
+{
+    session_on_mesh early(torus(40, 20), "0.2", {{"geometric_size_mode", "global"}});
+    early.compute();
+    session_on_mesh late(torus(40, 20), "0.2");
+    late.compute();
+    ASSERT_EQ(orvel_veldra_set_param(late.session, "geometric_size_mode", "global"), 0);
+    late.compute();
+    EXPECT_EQ(mesh_numbers(early.mesh), mesh_numbers(late.mesh));
+}
+
 TEST(mesh_input, curved_elements_are_followed)
 {
     // Flat triangles between these points leave the sphere by 0.07.

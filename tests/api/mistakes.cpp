@@ -361,6 +361,26 @@ TEST(mistakes, in_settings_are_told)
     on.set("min_size", "0.01");
     EXPECT_EQ(on.compute(), 0);
     EXPECT_EQ(on.said, "");
+    on.set("process_2d_topology", "no");
+    (void)on.compute();
+    EXPECT_NE(on.said.find("discard_input_2d_topology must be off, too"), std::string::npos) << on.said;
+    on.said.clear();
+    on.set("use_kordo", "no");
+    const int32_t opposite[2] = {1, 2};
+    orvel_cad_add_face_multiple_periodicity_with_transformation_function(on.model->cad, opposite, 1, opposite + 1, 1,
+                                                                         nullptr, nullptr);
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("periodicities between groups of faces or edges count only with"), std::string::npos);
+    on.said.clear();
+
+    const auto one_layer = [](int32_t, int32_t *count, double *size, double *height, double *growth, void *) {
+        *count = 1, *size = 0.1, *height = 0.05, *growth = 1;
+        return 0;
+    };
+    on.set_sizes(sizemap::layers, one_layer);
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("boundary layers count only with"), std::string::npos) << on.said;
+    on.said.clear();
 
     EXPECT_EQ(orvel_veldra_set_param(on.session, "max_sise", "1"), -1);
     EXPECT_EQ(orvel_veldra_set_param(on.session, "physical_size_mode", "1"), -1);

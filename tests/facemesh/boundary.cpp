@@ -164,7 +164,7 @@ TEST(boundary, swap_passes_make_a_bad_mesh_delaunay)
                 const int n = triangle.neighbours[k];
                 if (!is_live(triangle) || !n || triangle.kinds[k] || (pass == 1 && !in_domain(*mesh, triangle)))
                     continue;
-                const mesh2d_circle &circle = mesh2d_circumcircle(*mesh, t);
+                const mesh2d_circle circle = mesh2d_circumcircle(*mesh, t);
                 const int d = mesh->triangles[n].vertices[edge_towards(mesh->triangles[n], t)];
                 EXPECT_GT(length2(mesh->points[d].uv - circle.centre), circle.radius2 * (1 - 1e-6));
             }

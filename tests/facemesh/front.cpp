@@ -6,18 +6,19 @@
 
 #include <gtest/gtest.h>
 
-static void mesh_face(test_face &face, owned<mesh2d> &mesh, uint32_t flags = 0)
+static void mesh_face(test_face &face, owned<mesh2d> &mesh, uint32_t flags = 0, float size_everywhere = 0)
 {
     ASSERT_EQ(start_face(face, mesh), 0);
     mesh->flags |= flags;
+    mesh->size_everywhere = size_everywhere;
     mesh->optimisation_level = 1;
     ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
     ASSERT_EQ(check_mesh2d(*mesh), "");
 }
 
-static void mesh_and_optimise(test_face &face, owned<mesh2d> &mesh)
+static void mesh_and_optimise(test_face &face, owned<mesh2d> &mesh, float size_everywhere = 0)
 {
-    mesh_face(face, mesh);
+    mesh_face(face, mesh, 0, size_everywhere);
     ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
     ASSERT_EQ(mesh2d_compact(*mesh), 0);
     ASSERT_EQ(check_mesh2d(*mesh), "");
@@ -340,13 +341,14 @@ TEST(front, goes_round_the_tip_of_a_cone)
     EXPECT_LT(widest, 1);
 }
 
+// Again, and when it is known beforehand that the size is the same everywhere.
 TEST(front, is_repeatable)
 {
     test_face face = square_face(20);
     face.loops.push_back(ring({0.5, 0.5}, 0.2, 25));
     owned<mesh2d> first, second;
     mesh_and_optimise(face, first);
-    mesh_and_optimise(face, second);
+    mesh_and_optimise(face, second, 1.0F / 20);
     ASSERT_EQ(first->point_count, second->point_count);
     ASSERT_EQ(first->triangle_count, second->triangle_count);
     for (int p = 1; p <= first->point_count; p++)

@@ -71,7 +71,9 @@ TEST(front_point, finds_what_is_too_close)
     mesh->too_close_distance = 1e-6;
     for (int expected : {p, 0, 0}) {
         int vertex;
-        ASSERT_EQ(mesh2d_frontal_too_close(context, point.uv, point.xyz, mesh->metrics[p], mesh->sizes[p], vertex), 0);
+        ASSERT_EQ(
+            mesh2d_frontal_too_close(context, point.uv, point.xyz, mesh->metrics[p], mesh2d_get_size(*mesh, p), vertex),
+            0);
         EXPECT_EQ(vertex, expected);
         mesh2d_point_grid_remove(context.point_grid, p);
     }
@@ -120,10 +122,11 @@ struct short_edge {
     test_face face;
     owned<mesh2d> mesh;
     mesh2d_front_candidate candidate;
+    int sizes_asked = 0;
 
     explicit short_edge(int mode)
     {
-        face.size = [](const vec2 &) { return 1.0; };
+        face.size = [this](const vec2 &) { return sizes_asked++, 1.0; };
         face.loops = {rectangle({0, 0}, {10, 10}, 20, 10, 10, 10)};
         EXPECT_EQ(start_face(face, mesh), 0);
         for (mesh2d_length_polyline &polyline : mesh->polylines)
@@ -165,11 +168,13 @@ TEST(front_point, searches_the_sampling_grid)
         edge.mesh->patch_max.y = to_normalised(*edge.mesh, {0, 0.6}).y;
         int accepted = 0;
         double length_a = 0, length_b = 0;
+        edge.sizes_asked = 0;
         ASSERT_EQ(mesh2d_frontal_tight_point(*edge.mesh, edge.candidate, accepted, length_a, length_b), 0);
         ASSERT_EQ(accepted, 1);
         EXPECT_EQ(static_cast<bool>(edge.mesh->sampling_grid), mode == 2);
         EXPECT_NEAR(length_a, mode == 1 ? 0.5 : 1, 0.0301);
         EXPECT_NEAR(length_b, mode == 1 ? 0.5 : 1, 0.0301);
         EXPECT_NEAR(length(edge.place() - vec2{5, 0}), length_a, 1e-6);
+        EXPECT_LT(edge.sizes_asked, 20000); // of some 40,000 nodes on the way
     }
 }

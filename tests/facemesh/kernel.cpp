@@ -68,8 +68,7 @@ TEST(kernel, random_points_make_a_delaunay_mesh)
             if (!is_live(mesh->triangles[t]))
                 continue;
             live++;
-            mesh->circles[t].radius2 = -1;
-            const mesh2d_circle &circle = mesh2d_circumcircle(*mesh, t);
+            const mesh2d_circle circle = mesh2d_circumcircle(*mesh, t);
             for (int p = 1; p <= mesh->point_count; p++)
                 inside += length2(mesh->points[p].uv - circle.centre) < circle.radius2 * (1 - 1e-9);
         }

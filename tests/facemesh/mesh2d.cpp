@@ -72,6 +72,9 @@ TEST(mesh2d, compaction_moves_every_array)
     ASSERT_EQ(done, 1);
     EXPECT_EQ(check_mesh2d(*mesh), "");
 
+    mesh->flags |= mesh2d_anisotropic;
+    ASSERT_EQ(mesh2d_reserve(*mesh, 0, 0), 0);
+
     // Every value says whose it is.
     const auto point_name = [&](int p) { return static_cast<float>(mesh->points[p].uv.x + 3 * mesh->points[p].uv.y); };
     const auto triangle_name = [&](int t) {
@@ -79,11 +82,11 @@ TEST(mesh2d, compaction_moves_every_array)
         return point_name(v[0]) + 2 * point_name(v[1]) + 4 * point_name(v[2]);
     };
     for (int p = 1; p <= mesh->point_count; p++) {
-        mesh->metrics[p].m11 = mesh->sizes[p].metric.weight = point_name(p);
+        mesh->metrics[p].m11 = mesh->sizes[p].size = mesh->size_metrics[p].weight = point_name(p);
         mesh->point_changed[p] = mesh->point_stamps[p] = static_cast<int>(point_name(p));
     }
     for (int t = 1; t <= mesh->triangle_count; t++) {
-        mesh->shapes[t].quality = mesh->circles[t].radius2 = triangle_name(t);
+        mesh->shapes[t].quality = triangle_name(t);
         mesh->colours[t] = static_cast<uint16_t>(triangle_name(t));
         mesh->triangles[t].mark = static_cast<int>(triangle_name(t)) & 3;
     }
@@ -96,13 +99,13 @@ TEST(mesh2d, compaction_moves_every_array)
     for (int p = 1; p <= mesh->point_count; p++) {
         const float name = point_name(p);
         EXPECT_EQ(mesh->metrics[p].m11, name);
-        EXPECT_EQ(mesh->sizes[p].metric.weight, name);
+        EXPECT_EQ(mesh->sizes[p].size, name);
+        EXPECT_EQ(mesh->size_metrics[p].weight, name);
         EXPECT_EQ(mesh->point_changed[p], static_cast<int>(name));
         EXPECT_EQ(mesh->point_stamps[p], static_cast<int>(name));
     }
     for (int t = 1; t <= mesh->triangle_count; t++) {
         const float name = triangle_name(t);
-        EXPECT_EQ(mesh->circles[t].radius2, name);
         EXPECT_EQ(mesh->shapes[t].quality, name);
         EXPECT_EQ(mesh->colours[t], static_cast<uint16_t>(name));
         EXPECT_EQ(mesh->triangles[t].mark, static_cast<int>(name) & 3);

@@ -100,6 +100,7 @@ TEST(metric_length, metrics_measure_along_their_axes)
 {
     const owned<mesh2d> mesh = unit_mesh(plane_surface, stretched_metric, nullptr);
     mesh->flags |= mesh2d_anisotropic;
+    ASSERT_EQ(mesh2d_reserve(*mesh, 0, 0), 0);
     const mesh2d_length_end origin = end_at(*mesh, {0, 0});
     const struct {
         vec2 to;

@@ -31,7 +31,9 @@ static void shake(mesh2d &mesh, double distance)
         if (!ok)
             continue;
         mesh.points[p].uv = uv;
-        ASSERT_EQ(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[p], mesh.sizes[p]), 0);
+        mesh2d_size size;
+        ASSERT_EQ(mesh2d_metric_at_uv(mesh, mesh.eval, uv, &mesh.metrics[p], size), 0);
+        mesh2d_set_size(mesh, p, size);
         ASSERT_EQ(mesh2d_surface_point(mesh.eval, mesh.points[p].xyz), 0);
     }
 }
@@ -52,7 +54,6 @@ TEST(optimise, mends_a_shaken_mesh)
             fixed.push_back(mesh->points[p].uv);
         ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
         EXPECT_EQ(check_mesh2d(*mesh), "");
-        EXPECT_TRUE(mesh->shapes.empty());
         EXPECT_LT(worst_quality(*mesh), 0.5 * before);
         EXPECT_LT(measure_face(*mesh).mean_deviation, 0.7 * deviation);
         for (int p = 1; p <= base; p++)
@@ -72,15 +73,32 @@ static void check_caches(mesh2d &mesh)
         const int edge = partner_edge(mesh.triangles[t]);
         const double quality = edge < 0 ? mesh2d_triangle_quality(a, b, c, triangle_area_3d(a, b, c))
                                         : mesh2d_pair_quad_quality(mesh, t, edge);
-        vec3 normal;
-        mesh2d_triangle_normal(a, b, c, normal);
-        const mesh2d_circle circle = mesh.circles[t];
-        mesh.circles[t].radius2 = -1;
-        const double radius2 = mesh2d_circumcircle(mesh, t).radius2;
         ASSERT_NEAR(shape.quality != 0 ? shape.quality / quality : 1, 1, 1e-9) << t;
-        ASSERT_NEAR(shape.normal_valid ? dot(normal, shape.normal) : 1, 1, 1e-9) << t;
-        ASSERT_EQ(circle.radius2 != -1 ? circle.radius2 : radius2, radius2) << t;
     }
+}
+
+// An edge that both its triangles call hopeless lies flat, and a swap would make the worse triangle of the two worse.
+static int check_hopeless_edges(const mesh2d &mesh)
+{
+    int found = 0;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        for (int k = 0; k < 3; k++) {
+            const int n = mesh.triangles[t].neighbours[k];
+            const auto says_so = [&](int of, int edge) { return mesh.shapes[of].hopeless >> edge & 1; };
+            if (!n || !says_so(t, k) || !says_so(n, edge_towards(mesh.triangles[n], t)))
+                continue;
+            int c[4]; // the edge runs from c[1] to c[3]
+            mesh2d_pair_corners(mesh, t, k, c);
+            const auto quality = [&](int p, int q, int r) { return mesh2d_triangle_quality(mesh, p, q, r); };
+            vec3 first, second;
+            mesh2d_triangle_normal(mesh, c[0], c[1], c[3], first);
+            mesh2d_triangle_normal(mesh, c[1], c[2], c[3], second);
+            EXPECT_GT(dot(first, second), 0.95);
+            EXPECT_LT(std::max(quality(c[0], c[1], c[3]), quality(c[1], c[2], c[3])),
+                      std::max(quality(c[0], c[1], c[2]), quality(c[0], c[2], c[3])));
+            found++;
+        }
+    return found;
 }
 
 // Pairs free triangles into quadrangles one after the other.
@@ -162,8 +180,10 @@ TEST(optimise, keeps_its_caches_right)
         for (int round = 0; round < 3; round++) {
             ASSERT_EQ(mesh2d_quality_swap_loop(*mesh, criteria, counter, 0, 300, swaps), 0);
             check_caches(*mesh);
+            EXPECT_GE(check_hopeless_edges(*mesh), quads ? 0 : mesh->triangle_count);
             ASSERT_EQ(mesh2d_smooth_vertices(*mesh, counter, 0, 5, 1.1, 1, moved), 0);
             check_caches(*mesh);
+            (void)check_hopeless_edges(*mesh);
             ASSERT_EQ(check_mesh2d(*mesh), "");
             EXPECT_TRUE(round || moved > 20) << moved;
         }

@@ -145,6 +145,38 @@ TEST(open_face, is_lost_with_a_warning)
     }
 }
 
+// Fillets along a chain of edges meet in a side that the CAD calls a point. Where two faces share it, it is a side;
+// what one face has for itself is left to the caller.
+TEST(degenerated_side, has_two_ends_between_two_faces)
+{
+    for (const bool shared : {true, false}) {
+        SCOPED_TRACE(shared);
+        kordo_fixture f;
+        f.process->cad = f.cad;
+        add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 0.1}));
+        add_kordo_face(f, {.o = {1, 0, 0}}, kordo_rectangle({0, 0}, {1, 0.1}));
+        constexpr int points[2][4] = {{1, 2, 2, 3}, {2, 4, 5, 2}}; // at the corners; 2 stands for two places
+        for (const int face : {0, 1})
+            for (int side = 0; side < 4; side++) {
+                orvel_cad_face *in_cad = nullptr;
+                orvel_cad_edge *edge = nullptr;
+                ASSERT_EQ(orvel_cad_get_face(f.cad, face + 1, &in_cad), 0);
+                ASSERT_EQ(orvel_cad_face_get_edge(in_cad, side + 1, &edge), 0);
+                orvel_cad_edge_set_extremities(edge, points[face][side], points[face][(side + 1) % 4]);
+                if (side == (face == 0 ? 1 : 3)) {
+                    orvel_cad_edge_set_id(edge, shared ? 50 : 50 + face);
+                    orvel_cad_edge_set_degenerated(edge, 1);
+                }
+            }
+        ASSERT_EQ(kordo_process_cad(*f.process), 0);
+        const kordo_curve &common = *f.process->model->faces[0]->curves[1];
+        EXPECT_EQ(kordo_curve_has_length(&common), shared);
+        EXPECT_EQ(kordo_curve_xyz_edge(common).use_count, shared ? 2 : 1);
+        EXPECT_EQ(kordo_curve_vertex(common, 0).id != kordo_curve_vertex(common, 1).id, shared);
+        EXPECT_EQ(check_kordo_model(*f.process->model), "");
+    }
+}
+
 // Whatever the passes do to the tolerances, and wherever a run ends, the next one starts with the same.
 TEST_F(loose_faces, leave_the_tolerances_as_they_were)
 {

@@ -4,6 +4,78 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <fstream>
+#include <random>
+#include <thread>
+
+namespace
+{
+
+// A block that knows what it holds: its number at the beginning of every page and at the end.
+struct numbered_block {
+    unsigned char *data = nullptr;
+    size_t size = 0;
+    unsigned char number = 0;
+
+    template <class visit> void each_place(size_t end, visit f)
+    {
+        for (size_t i = 0; i < end; i += 4096)
+            f(data[i]);
+        if (end == size)
+            f(data[end - 1]);
+    }
+    bool holds(size_t end)
+    {
+        bool same = true;
+        each_place(end, [&](unsigned char byte) { same = same && byte == number; });
+        return same;
+    }
+    void fill()
+    {
+        each_place(size, [&](unsigned char &byte) { byte = number; });
+    }
+};
+
+size_t resident_pages() // 0 when the system does not tell
+{
+    size_t all = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident;
+}
+
+// Makes, resizes and frees blocks of all sizes; false when one loses its contents, or zeros are none.
+bool work_on_blocks(unsigned seed, int steps)
+{
+    std::mt19937 random(seed);
+    numbered_block blocks[24];
+    bool sound = true;
+    for (int step = 0; step < steps && sound; step++) {
+        numbered_block &block = blocks[random() % 24];
+        const size_t size = (1000 + random() % 1000) << random() % 14;
+        sound = !block.data || block.holds(block.size);
+        if (block.data && random() % 2) {
+            orvel_free(block.data);
+            block.data = nullptr;
+        } else if (!block.data && random() % 4 == 0) {
+            block = {static_cast<unsigned char *>(orvel_calloc(size, 1)), size, 0};
+            sound = sound && block.data && block.holds(size);
+        } else {
+            const size_t kept = block.data ? std::min(size, block.size) : 0;
+            block.data = static_cast<unsigned char *>(orvel_realloc(block.data, size));
+            block.size = size;
+            sound = sound && block.data && block.holds(kept == size ? kept - 1 : kept);
+        }
+        if (!block.data)
+            continue;
+        block.number = static_cast<unsigned char>(random());
+        block.fill();
+    }
+    for (numbered_block &block : blocks)
+        orvel_free(block.data);
+    return sound;
+}
+
+} // namespace
 
 TEST(memory, keeps_its_contents_as_it_grows_and_shrinks)
 {
@@ -27,6 +99,30 @@ TEST(memory, keeps_its_contents_as_it_grows_and_shrinks)
         EXPECT_EQ(zeros[0] + zeros[size / 2] + zeros[size - 1], 0);
         orvel_free(zeros);
     }
+}
+
+TEST(memory, keeps_the_contents_of_all_blocks_while_threads_reuse_it)
+{
+    [[maybe_unused]] const size_t before = resident_pages();
+    std::thread threads[3];
+    bool sound[3];
+    for (int i = 0; i < 3; i++)
+        threads[i] = std::thread([&, i] {
+            sound[i] = true;
+            for (unsigned run = 0; run < 4 && sound[i]; run++) {
+                orvel_memory_begin_reuse();
+                sound[i] = work_on_blocks(10 * run + static_cast<unsigned>(i), 400);
+                orvel_memory_end_reuse();
+                sound[i] = sound[i] && work_on_blocks(run, 50);
+            }
+        });
+    for (int i = 0; i < 3; i++) {
+        threads[i].join();
+        EXPECT_TRUE(sound[i]);
+    }
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    EXPECT_LT(resident_pages(), before + 5000); // of some 50,000
+#endif
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they end the program there

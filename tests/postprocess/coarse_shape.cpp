@@ -65,20 +65,30 @@ TEST(coarse_shape, unfolds_triangles_beside_a_bent_curve)
                      {5, 6, 10},
                      {6, 8, 10}}});
     EXPECT_EQ(cone.folded(), 3);
-    const int vertices = cone.mesh.vertices.count;
-    const auto want = [&](float size) {
-        for (aniso_metric &wanted : cone.mesh.sizes)
-            wanted.size() = size;
-    };
-    want(100); // these sides are not coarse
-    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
-    EXPECT_EQ(cone.mesh.vertices.count, vertices);
-    want(1);
+    for (aniso_metric &wanted : cone.mesh.sizes)
+        wanted.size() = 1;
     smesh_watch watch(cone.mesh);
     watch.before.uv_areas.clear(); // at the tip
     ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
     EXPECT_EQ(watch.check(1e-3), "");
     EXPECT_EQ(cone.folded(), 0);
+}
+
+// Half a pipe between two curves along it looks like a flat strip.
+TEST(coarse_shape, a_groove_is_no_strip)
+{
+    context_owner owner;
+    const cad_model_ptr pipe = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {pi, 2}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, pipe->cad,
+                               {{{{0, 0}, {pi, 0}, {0, 1}, {pi, 1}, {0, 2}, {pi, 2}},
+                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
+              0);
+    smesh_update_triangle_normals(mesh);
+    for (aniso_metric &wanted : mesh.sizes)
+        wanted.size() = 100;
+    ASSERT_EQ(mpp_show_shape(mesh), 0);
+    EXPECT_EQ(mesh.vertices.count, 6 + 3); // one more on each side between the curves
 }
 
 // The other diagonal of the first two would leave one of them on its back, though they are sound in the parameter

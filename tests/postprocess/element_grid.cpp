@@ -51,8 +51,28 @@ struct scattered : hand_made {
         return found;
     }
 
+    // Two triangles that come so near to each other that they count as touching may have no cell in common.
+    void expect_all_pairs()
+    {
+        std::set<std::pair<int, int>> found, wanted;
+        for (int cell = 0; cell < mesh.element_grid->cells->heads.count; cell++) {
+            smesh_cell_pairs pairs(mesh, cell);
+            while (pairs.next())
+                ASSERT_TRUE(found.insert({pairs.triangle, pairs.other}).second) << "came twice";
+        }
+        for (int i = 1; i <= mesh.elements.count; i++) {
+            vec3 min, max;
+            smesh_element_bbox(mesh, mesh.element(i), min, max);
+            for (const int j : is_live(mesh.element(i)) ? near(min, max) : std::set<int>{})
+                if (j > i)
+                    wanted.insert({i, j});
+        }
+        ASSERT_EQ(found, wanted);
+    }
+
     void expect_same_as_all()
     {
+        expect_all_pairs();
         for (int i = 0; i < 100; i++) {
             const vec3 min = point(-0.1, 1), max = min + point(0, 0.3);
             std::set<int> found;

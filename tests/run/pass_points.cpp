@@ -68,7 +68,6 @@ TEST(pass_points, meshes_stay_in_place_and_every_point_is_used)
             model.faces[0].points.clear();
         const std::vector<vec3> scattered = seen(model);
 
-        ASSERT_EQ(pass_compact_points(model), 0);
         ASSERT_EQ(pass_renumber_points(model), 0);
         EXPECT_EQ(model.point_count(), model.faces.count ? count - 9 : count); // its inner points are gone
         EXPECT_EQ(model.sizes.count, model.point_count());

@@ -35,12 +35,16 @@ struct exported : testing::Test {
     }
 
     // Every output id leads to one record and back, and no other record has one.
-    void check_numbering(const buffer<int> &records, const buffer<int> &ids, int32_t written)
+    template <class function>
+    void check_numbering(const buffer<int> &records, int record_count, function id_of, int32_t written)
     {
         ASSERT_EQ(records.count, written + 1);
         for (int id = 1; id <= written; id++)
-            EXPECT_EQ(ids[records[id]], id);
-        EXPECT_EQ(std::count_if(ids.begin() + 1, ids.end(), [](int id) { return id != 0; }), written);
+            EXPECT_EQ(id_of(records[id]), id);
+        int with_id = 0;
+        for (int i = 1; i <= record_count; i++)
+            with_id += id_of(i) != 0;
+        EXPECT_EQ(with_id, written);
     }
 
     void check_output()
@@ -50,10 +54,12 @@ struct exported : testing::Test {
         orvel_mesh_get_edge_count(out, &edges);
         orvel_mesh_get_triangle_count(out, &triangles);
         orvel_mesh_get_quadrangle_count(out, &quadrangles);
-        check_numbering(mesh.output.vertices, mesh.output.vertex_ids, vertices);
-        check_numbering(mesh.output.edges, mesh.output.edge_ids, edges);
-        check_numbering(mesh.output.triangles, mesh.output.triangle_ids, triangles);
-        check_numbering(mesh.output.quadrangles, mesh.output.quadrangle_ids, quadrangles);
+        const smesh_output &ids = mesh.output;
+        const int elements = mesh.elements.count;
+        check_numbering(ids.vertices, mesh.vertices.count, [&](int i) { return ids.vertex_ids[i]; }, vertices);
+        check_numbering(ids.edges, mesh.edges.count, [&](int i) { return ids.edge_ids[i]; }, edges);
+        check_numbering(ids.triangles, elements, [&](int i) { return ids.triangle_id(i); }, triangles);
+        check_numbering(ids.quadrangles, elements, [&](int i) { return ids.quadrangle_id(i); }, quadrangles);
         for (int id = 1; id <= edges; id++) {
             int32_t ends[2] = {0, 0};
             orvel_mesh_get_edge_vertices(out, id, ends);

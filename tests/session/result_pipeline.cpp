@@ -26,6 +26,7 @@ struct finished_run : testing::Test {
         session.run = run.get();
         session.message_data = &messages;
         session.message = keep_text;
+        session.settled.updatable_meshing_mode = 1; // the run keeps its model for the next result
         run->context = context;
         run->model = owned<dcm>::make();
         run->model->run = run.get();
@@ -43,7 +44,6 @@ struct finished_run : testing::Test {
 
 TEST_F(finished_run, gives_the_session_its_results)
 {
-    session.settled.updatable_meshing_mode = 1;
     for (int call = 0; call < 2; call++) { // the second one replaces the results of the first
         ASSERT_EQ(smesh_generate_output(&session), 0);
         EXPECT_EQ(check_mesh(session.output_mesh, *model, 1e-12), "");

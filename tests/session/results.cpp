@@ -28,6 +28,7 @@ struct results {
         if (anisotropic)
             for (aniso_metric &size : session->run->model->boundary_sizes)
                 size = {.direction1 = {0, 1, 0}, .direction2 = {1, 0, 0}, .sizes = {0.5f, 2, 4}, .weight = 1};
+        session->settled.updatable_meshing_mode = 1; // the run keeps its model for the next result
         EXPECT_EQ(smesh_generate_output(session.get()), 0);
     }
     ~results()

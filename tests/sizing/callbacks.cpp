@@ -23,6 +23,8 @@ struct asked_face {
         double size = 0;
         surface_eval_move(at, uv);
         EXPECT_EQ(size_iso_at_point(at, &size, &face), 0);
+        const double everywhere = size_iso_everywhere(face);
+        EXPECT_EQ(everywhere != 0 ? everywhere : size, size);
         return size;
     }
     aniso_metric metric(const vec2 &uv)
@@ -80,9 +82,11 @@ TEST(size_callbacks, scattered_sizes)
     r.params().geometric_mode = size_mode_none;
     r.params().physical_mode = size_mode_global;
     r.params().physical_size = 1;
-    r.run.destructuring = 0.1;
     ASSERT_EQ(r.import(), 0);
     asked_face asked(r.model().faces[0]);
+    EXPECT_EQ(size_iso_everywhere(asked.face), 1);
+    EXPECT_EQ(asked.size({5, 5}), 1);
+    r.run.destructuring = 0.1;
     int same = 0, larger = 0;
     constexpr int count = 20000;
     for (int i = 0; i < count; i++) {

@@ -482,6 +482,29 @@ TEST(boundary_layers, thick_beside_thin_ones)
     }
 }
 
+// However many points a curve has, it takes no more segments than its shape needs.
+TEST(boundary_layers, finely_sampled_curves)
+{
+    model_options options;
+    options.samples = 4096;
+    sizing_run r(model_disc, options);
+    r.params().flags |= params_anisotropic;
+    r.params().physical_mode = size_mode_local;
+    r.params().sizes.boundary_layer = {
+        [](int32_t, int32_t *count, double *size, double *height, double *growth, void *) {
+            *count = 1, *size = 0.3, *height = 0.1, *growth = 1;
+            return 0;
+        },
+        nullptr};
+    ASSERT_EQ(r.import(), 0);
+    EXPECT_LT(r.params().boundary_layers->segments.count, 250);
+    int found = 0;
+    aniso_metric metric;
+    ASSERT_EQ(size_boundary_layer_nearest(r.model(), {0.95, 0, 0}, found, metric), 0);
+    EXPECT_EQ(found, 1);
+    EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), 0.1, 1e-3);
+}
+
 // No curve has layers: the callback is asked once per curve and never again.
 TEST(boundary_layers, none)
 {

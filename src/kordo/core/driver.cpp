@@ -266,8 +266,42 @@ static int process_uv_domain(kordo_face &face)
     return report_unbounded(face);
 }
 
+// An edge of the face that does not tell its corners of the parameter plane; unchanged when there is none.
+static int find_edge_without_corners(kordo_face &face, int &id)
+{
+    for (kordo_curve *curve : face.curves) {
+        int32_t first = 0, last = 0;
+        if (id || is_made_from_mesh(face) || (curve->flags & kordo_curve_point_curve))
+            continue;
+        TRY(orvel_cad_edge_get_uv_extremities(curve->cad_edge, &first, &last));
+        if (first == 0 || last == 0)
+            TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
+    }
+    return status_ok;
+}
+
+// Boundaries that are not repaired are known by the caller's ids alone.
+static int report_unknown_boundaries(kordo_model &model)
+{
+    int id = 0;
+    char text[256] = "process_2d_topology is off: discard_input_2d_topology must be off, too\n";
+    if (!model.process->options.discard_input_2d_topology) {
+        TRY(for_every_face(model, [&](kordo_face &face) { return find_edge_without_corners(face, id); }));
+        if (id == 0)
+            return status_ok;
+        format_text(text,
+                    "process_2d_topology is off: the ends of the CAD edge with id %ld need their ids as corners of the "
+                    "parameter plane (orvel_cad_edge_set_uv_extremities)\n",
+                    id);
+    }
+    kordo_message_emit(model.process, 0, text);
+    return status_ok;
+}
+
 static int process_uv_domains(kordo_model &model)
 {
+    if (!model.process->options.process_2d_topology && model.process->options.message_level > 0)
+        TRY(report_unknown_boundaries(model));
     return for_every_face(model, process_uv_domain);
 }
 

@@ -57,7 +57,7 @@ static constexpr option<o> table[] = {
      "Repair the CAD at all; without it the CAD is meshed as it is."},
     {"process_2d_topology", "", as::boolean, &o::process_2d_topology, readable,
      "Repair the boundary of every face in its parameter plane. Without it `discard_input_2d_topology` must be off "
-     "too."},
+     "too, and the ends of edges need their ids there."},
     {"process_3d_topology", "", as::boolean, &o::process_3d_topology, readable,
      "Sew faces along edges that lie close."},
     {"fix_topology", "", as::low_bit, &o::fix_topology, 0,
@@ -113,7 +113,7 @@ static constexpr option<o> table[] = {
     {"use_legacy_curvature_approximation", "", as::low_bit, &o::use_legacy_curvature_approximation, 0,
      "The older estimate of the curvature of an input mesh."},
     {"input_mesh_resolution_length", "", as::real, &o::input_mesh_resolution_length, 0,
-     "Length below which the details of an input mesh are noise; 0 for none."},
+     "Square of the length below which the details of an input mesh are noise; 0 for none."},
     {"max_size", "", as::length, &o::max_size, 0, "Largest element, for faces made from a mesh."},
     {"cad_kernel", "", as::lenient_keyword, &o::quarn_kernel, 0,
      "The CAD kernel behind the model, where the preprocessing knows its ways.", kernels},

@@ -1,0 +1,255 @@
+// Pages are mapped by the large page, which the system hands out at a fraction of the price of 512 small ones. Blocks
+// that fill one begin at its beginning, so that they grow, and are put together from spares, by moving large pages to
+// another address instead of copying what they hold. Smaller blocks share large pages.
+#include "pages.h"
+
+#ifdef __linux__
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+#include <mutex>
+#include <sys/mman.h>
+#include <utility>
+
+namespace
+{
+
+struct page_range {
+    char *begin, *end;
+    size_t size() const { return static_cast<size_t>(end - begin); }
+};
+
+constexpr size_t small_page = size_t{1} << 12, large_page = size_t{1} << 21;
+constexpr int most_spares = 1000;
+
+std::atomic<int> keepers = 0;
+std::atomic<size_t> asked = 0;  // by blocks below a large page, since there are keepers
+std::mutex lock;                // of the spares
+page_range spares[most_spares]; // by address; no two touch
+int spare_count = 0;
+
+size_t round_up(size_t bytes, size_t page)
+{
+    return (bytes + page - 1) / page * page;
+}
+
+char *next_large_page(char *at)
+{
+    return at + (large_page - reinterpret_cast<uintptr_t>(at) % large_page) % large_page;
+}
+
+// ---- Mappings ----
+
+void unmap(const page_range &range)
+{
+    if (range.size() > 0)
+        munmap(range.begin, range.size());
+}
+
+// From the beginning of a large page on.
+char *map(size_t bytes)
+{
+    void *all = mmap(nullptr, bytes + large_page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (all == MAP_FAILED)
+        return nullptr;
+    char *first = static_cast<char *>(all), *at = next_large_page(first);
+    unmap({first, at});
+    unmap({at + bytes, first + bytes + large_page});
+    (void)madvise(at, bytes, MADV_HUGEPAGE); // small pages would do as well
+    return at;
+}
+
+// Puts a large page, with what it holds, in the place of another one. False when there are too many mappings.
+bool move_large_page(char *from, char *to)
+{
+    return mremap(from, large_page, large_page, MREMAP_MAYMOVE | MREMAP_FIXED, to) != MAP_FAILED;
+}
+
+// ---- Spares ----
+
+void add_spare(page_range range)
+{
+    if (range.size() == 0)
+        return;
+    page_range *end = spares + spare_count;
+    page_range *next = std::find_if(spares, end, [&](const page_range &s) { return s.begin >= range.end; });
+    page_range *first = next > spares && next[-1].end == range.begin ? next - 1 : next; // of those that it joins
+    page_range *last = next < end && next->begin == range.end ? next + 1 : next;
+    if (first < next)
+        range.begin = first->begin;
+    if (next < last)
+        range.end = next->end;
+    if (first == last && spare_count == most_spares) {
+        unmap(range);
+        return;
+    }
+    if (first == last)
+        std::copy_backward(last, end, end + 1);
+    else
+        std::copy(last, end, first + 1);
+    spare_count += 1 - static_cast<int>(last - first);
+    *first = range;
+}
+
+page_range remove_spare(page_range *spare)
+{
+    const page_range range = *spare;
+    std::copy(spare + 1, spares + spare_count, spare);
+    spare_count--;
+    return range;
+}
+
+bool drop_spares()
+{
+    std::for_each(spares, spares + spare_count, unmap);
+    return std::exchange(spare_count, 0) > 0;
+}
+
+void give_back(const page_range &range)
+{
+    if (keepers > 0)
+        add_spare(range);
+    else
+        unmap(range);
+}
+
+// From the highest spare with room: the system maps downwards, so the newest mappings come free as a whole.
+char *take_spare(size_t bytes)
+{
+    for (page_range *s = spares + spare_count; s-- > spares;) {
+        char *at = bytes < large_page ? s->begin : next_large_page(s->begin);
+        if (at + bytes > s->end)
+            continue;
+        const page_range range = remove_spare(s);
+        add_spare({range.begin, at});
+        add_spare({at + bytes, range.end});
+        return at;
+    }
+    return nullptr;
+}
+
+// ---- Blocks ----
+
+// A new mapping. Its pages after the first bytes are spares, as far as there are any.
+char *take_mapping(size_t bytes, size_t first)
+{
+    const size_t mapped = round_up(bytes, large_page);
+    char *at = map(mapped);
+    if (!at && drop_spares())
+        at = map(mapped);
+    if (!at)
+        return nullptr;
+    for (char *to = at + first; to < at + mapped; to += large_page) {
+        char *spare = take_spare(large_page);
+        if (!spare || !move_large_page(spare, to))
+            break;
+    }
+    give_back({at + bytes, at + mapped});
+    return at;
+}
+
+char *take(size_t bytes)
+{
+    char *at = take_spare(bytes);
+    return at ? at : take_mapping(bytes, 0);
+}
+
+// Takes the spare behind a block. One of large pages must begin with one.
+bool grow_in_place(const page_range &block, size_t wanted)
+{
+    page_range *end = spares + spare_count;
+    page_range *next = std::find_if(spares, end, [&](const page_range &s) { return s.begin == block.end; });
+    if (next == end || next->end < block.begin + wanted)
+        return false;
+    if (wanted >= large_page && next_large_page(block.begin) != block.begin)
+        return false;
+    add_spare({block.begin + wanted, remove_spare(next).end});
+    return true;
+}
+
+} // namespace
+
+void pages_begin_keeping()
+{
+    if (keepers++ == 0)
+        asked = 0;
+}
+
+void pages_end_keeping()
+{
+    const std::lock_guard guard(lock);
+    if (--keepers == 0)
+        drop_spares();
+}
+
+// Small runs are better off on the heap: they would not fill the first large page.
+bool pages_suit(size_t bytes)
+{
+    return bytes >= large_page || (bytes >= 4 * small_page && keepers > 0 && (asked += bytes) > large_page);
+}
+
+bool pages_drop_spares()
+{
+    const std::lock_guard guard(lock);
+    return drop_spares();
+}
+
+char *pages_take(size_t bytes)
+{
+    const std::lock_guard guard(lock);
+    return take(round_up(bytes, small_page));
+}
+
+void pages_give_back(char *at, size_t bytes)
+{
+    const std::lock_guard guard(lock);
+    give_back({at, at + round_up(bytes, small_page)});
+}
+
+char *pages_resize(char *at, size_t bytes, size_t wanted)
+{
+    bytes = round_up(bytes, small_page);
+    wanted = round_up(wanted, small_page);
+    const size_t large = bytes / large_page * large_page; // these bytes move, the rest is copied
+    char *place;
+    {
+        const std::lock_guard guard(lock);
+        if (wanted <= bytes) {
+            give_back({at + wanted, at + bytes});
+            return at;
+        }
+        if (grow_in_place({at, at + bytes}, wanted))
+            return at;
+        place = large > 0 ? take_mapping(wanted, large) : take(wanted);
+    }
+    if (!place)
+        return nullptr;
+    size_t moved = 0;
+    while (moved < large && move_large_page(at + moved, place + moved))
+        moved += large_page;
+    std::memcpy(place + moved, at + moved, bytes - moved);
+    pages_give_back(at + moved, bytes - moved);
+    return place;
+}
+#else
+void pages_begin_keeping() {}
+void pages_end_keeping() {}
+bool pages_suit(size_t)
+{
+    return false;
+}
+char *pages_take(size_t)
+{
+    return nullptr;
+}
+void pages_give_back(char *, size_t) {}
+char *pages_resize(char *, size_t, size_t)
+{
+    return nullptr;
+}
+bool pages_drop_spares()
+{
+    return false;
+}
+#endif

@@ -1,0 +1,149 @@
+// Where a surface turns over on less than the size of an element, or an edge lies beside it, triangles lie on their
+// backs that no other diagonal and no further point unfolds: the finer they are, the more of them. There the mesh gets
+// coarser, one vertex at a time, until it passes over the fault.
+
+#include "postprocess/collapse.h"
+#include "postprocess/element_grid.h"
+#include "postprocess/facing.h"
+#include "postprocess/passes.h"
+
+// ---- Folded triangles ----
+
+// How much a triangle is folded over, 0 when it isn't.
+static double fold_of(const smesh &mesh, const int *supports)
+{
+    const double facing = smesh_facing(mesh, {supports[0], supports[1], supports[2]});
+    return facing < 0 ? 1 - facing : 0;
+}
+
+static double fold_of(const smesh &mesh, int i)
+{
+    const smesh_element &element = mesh.element(i);
+    return is_live(element) && face_of(mesh, element) ? fold_of(mesh, mesh.support(element, 0).corners) : 0;
+}
+
+// Few triangles are held against the surface: those that lean away from their neighbours, and those at the curves,
+// since a mesh may pass smoothly over the border of a surface that turns over there.
+static int find_folded(const smesh &mesh, buffer<int> &folded)
+{
+    struct surroundings {
+        vec3 normals; // their sum
+        int count = 0;
+        bool on_curve = false;
+
+        bool is_suspect() const { return on_curve || length(normals) < 0.97 * count; }
+    };
+    buffer<surroundings> around;
+    TRY(around.resize(mesh.vertices.count + 1));
+    for (const smesh_edge &edge : mesh.edges)
+        for (const int vertex : edge.vertices)
+            around[vertex].on_curve |= is_live(edge);
+    for (const smesh_element &element : mesh.elements)
+        for (int k = 0; is_live(element) && k < 3; k++) {
+            around[element.corners[k]].normals += element.normal;
+            around[element.corners[k]].count++;
+        }
+    const auto is_suspect = [&](int corner) { return around[corner].is_suspect(); };
+    for (int i = 1; i <= mesh.elements.count; i++) {
+        const int *corners = mesh.element(i).corners;
+        if (is_live(mesh.element(i)) && std::any_of(corners, corners + 3, is_suspect) && fold_of(mesh, i) > 0)
+            TRY(folded.append(i));
+    }
+    return status_ok;
+}
+
+// ---- Merges ----
+
+// How much less the triangles around a vertex are folded over once it is merged into another one.
+static double find_gain(const smesh &mesh, const smesh_collapse_plan &plan)
+{
+    double gain = 0;
+    for (const smesh_collapsed_element &made : plan.elements) {
+        if (!face_of(mesh, mesh.element(made.element)))
+            return 0;
+        gain += fold_of(mesh, made.element) - (made.corner_count > 0 ? fold_of(mesh, made.supports) : 0);
+    }
+    return gain;
+}
+
+static int plan_merge(const smesh &mesh, int removed, int kept, bool may_cross, smesh_collapse_plan &plan,
+                      bool &possible)
+{
+    const int ends[2] = {removed, kept};
+    bool may_go[2] = {!mesh.vertex(removed).periodic_id, false}; // its images would stay behind
+    smesh_collapse_options options;
+    options.constrained = true;
+    options.check_intersections = !may_cross;
+    possible = false;
+    if (may_go[0])
+        smesh_collapse_restrict_ends(mesh, ends, options, may_go);
+    return may_go[0] ? smesh_plan_collapse(mesh, removed, kept, true, options, plan, possible) : status_ok;
+}
+
+static int find_neighbours(const smesh &mesh, int vertex, buffer<int> &neighbours)
+{
+    neighbours.clear();
+    for (const int i : multimap_items(mesh.vertex_elements, vertex))
+        for (int k = 0; is_live(mesh.element(i)) && k < 3; k++) {
+            const int v = mesh.element(i).corners[k];
+            if (v != vertex && std::find(neighbours.begin(), neighbours.end(), v) == neighbours.end())
+                TRY(neighbours.append(v));
+        }
+    return status_ok;
+}
+
+// Finds the neighbour into which a corner of a triangle should merge, if any helps.
+static int find_best_merge(const smesh &mesh, int i, bool may_cross, smesh_collapse_plan &best)
+{
+    constexpr double least_gain = 0.01;
+    double most = least_gain;
+    buffer<int> neighbours;
+    for (int k = 0; k < 3; k++) {
+        const int removed = mesh.element(i).corners[k];
+        TRY(find_neighbours(mesh, removed, neighbours));
+        for (const int kept : neighbours) {
+            smesh_collapse_plan plan;
+            bool possible = false;
+            TRY(plan_merge(mesh, removed, kept, may_cross, plan, possible));
+            if (const double gain = possible ? find_gain(mesh, plan) : 0; gain > most) {
+                most = gain;
+                best = std::move(plan);
+            }
+        }
+    }
+    return status_ok;
+}
+
+// Coarsens the mesh around a folded triangle. Those that get folded by it are added.
+static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
+{
+    smesh_collapse_plan best;
+    for (const bool may_cross : {false, true}) // the elements beside a fault cross each other anyway
+        if (!best.kept)
+            TRY(find_best_merge(mesh, i, may_cross, best));
+    if (!best.kept)
+        return status_ok;
+    for (const smesh_collapsed_element &made : best.elements)
+        if (made.corner_count > 0 && fold_of(mesh, made.supports) > 0 && !(fold_of(mesh, made.element) > 0))
+            TRY(folded.append(made.element));
+    changed = true;
+    return smesh_carry_out(mesh, best);
+}
+
+int mpp_pass_over_faults(smesh &mesh)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    buffer<int> folded;
+    smesh_update_triangle_normals(mesh);
+    TRY(find_folded(mesh, folded));
+    if (!folded.empty())
+        TRY(smesh_make_grid_when_wanted(mesh));
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (int k = 0; k < folded.count; k++)
+            if (fold_of(mesh, folded[k]) > 0)
+                TRY(coarsen(mesh, folded[k], folded, changed));
+    }
+    return status_ok;
+}
