@@ -56,12 +56,16 @@ template <class T, size_t extra_count> struct mesh_entities {
 
     [[nodiscard]] int set_value(int32_t i, const T &value)
     {
-        if (!has(i)) {
-            if (i != int64_t{values.count} + 1)
-                return core_bad;
-            CORE_TRY(set_count(i));
-        }
+        if (!has(i))
+            return i == int64_t{values.count} + 1 ? append(value) : core_bad;
         values[i - 1] = value;
+        return core_ok;
+    }
+
+    [[nodiscard, gnu::noinline]] int append(const T &value)
+    {
+        CORE_TRY(set_count(int64_t{values.count} + 1));
+        values[values.count - 1] = value;
         return core_ok;
     }
 
@@ -75,11 +79,16 @@ template <class T, size_t extra_count> struct mesh_entities {
     {
         if (!has(i))
             return core_bad;
-        if (array.count == 0) {
-            if (value == 0)
-                return core_ok;
-            CORE_TRY(store(array));
-        }
+        if (array.count == 0)
+            return value == 0 ? core_ok : set_first(array, i, value);
+        array[i - 1] = value;
+        return core_ok;
+    }
+
+    // Apart from the others, which come by the million.
+    [[nodiscard, gnu::noinline]] int set_first(core_array<int32_t> &array, int32_t i, int32_t value)
+    {
+        CORE_TRY(store(array));
         array[i - 1] = value;
         return core_ok;
     }

@@ -1,6 +1,6 @@
 // Pages are mapped by the large page, which the system hands out at a fraction of the price of 512 small ones. Blocks
-// that fill one begin at its beginning, so that they grow, and are put together from spares, by moving large pages to
-// another address instead of copying what they hold. Smaller blocks share large pages.
+// of some megabytes begin with one: so they grow, and are put together from spares, by moving large pages to another
+// address instead of copying what they hold. Smaller blocks lie side by side.
 #include "pages.h"
 
 #ifdef __linux__
@@ -10,6 +10,7 @@
 #include <cstring>
 #include <mutex>
 #include <sys/mman.h>
+#include <unistd.h>
 #include <utility>
 
 namespace
@@ -20,7 +21,10 @@ struct page_range {
     size_t size() const { return static_cast<size_t>(end - begin); }
 };
 
-constexpr size_t small_page = size_t{1} << 12, large_page = size_t{1} << 21;
+const size_t small_page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+constexpr size_t large_page = size_t{1} << 21;
+constexpr size_t least_of_runs = size_t{1} << 14; // smaller blocks belong on the heap
+constexpr size_t shared_mapping = 4 * large_page; // for blocks of up to half of it
 constexpr int most_spares = 1000;
 
 std::atomic<int> keepers = 0;
@@ -114,11 +118,12 @@ void give_back(const page_range &range)
         unmap(range);
 }
 
-// From the highest spare with room: the system maps downwards, so the newest mappings come free as a whole.
-char *take_spare(size_t bytes)
+// From the highest spare with room: the system maps downwards, so the newest mappings come free as a whole. On request
+// from the beginning of a large page on.
+char *take_spare(size_t bytes, bool aligned)
 {
     for (page_range *s = spares + spare_count; s-- > spares;) {
-        char *at = bytes < large_page ? s->begin : next_large_page(s->begin);
+        char *at = aligned ? next_large_page(s->begin) : s->begin;
         if (at + bytes > s->end)
             continue;
         const page_range range = remove_spare(s);
@@ -131,19 +136,22 @@ char *take_spare(size_t bytes)
 
 // ---- Blocks ----
 
-// A new mapping. Its pages after the first bytes are spares, as far as there are any.
-char *take_mapping(size_t bytes, size_t first)
+// The beginning of a new mapping. The pages after the first bytes are spares, as far as there are any.
+char *take_mapping(size_t bytes, size_t first, size_t mapped)
 {
-    const size_t mapped = round_up(bytes, large_page);
     char *at = map(mapped);
     if (!at && drop_spares())
         at = map(mapped);
     if (!at)
         return nullptr;
-    for (char *to = at + first; to < at + mapped; to += large_page) {
-        char *spare = take_spare(large_page);
-        if (!spare || !move_large_page(spare, to))
+    for (char *to = at + first; to < at + bytes; to += large_page) {
+        char *spare = take_spare(large_page, true);
+        if (!spare)
             break;
+        if (!move_large_page(spare, to)) {
+            unmap({spare, spare + large_page});
+            break;
+        }
     }
     give_back({at + bytes, at + mapped});
     return at;
@@ -151,18 +159,18 @@ char *take_mapping(size_t bytes, size_t first)
 
 char *take(size_t bytes)
 {
-    char *at = take_spare(bytes);
-    return at ? at : take_mapping(bytes, 0);
+    if (char *at = take_spare(bytes, false))
+        return at;
+    const bool shares = keepers > 0 && bytes <= shared_mapping / 2;
+    return take_mapping(bytes, 0, shares ? shared_mapping : round_up(bytes, large_page));
 }
 
-// Takes the spare behind a block. One of large pages must begin with one.
+// Takes the spare behind a block.
 bool grow_in_place(const page_range &block, size_t wanted)
 {
     page_range *end = spares + spare_count;
     page_range *next = std::find_if(spares, end, [&](const page_range &s) { return s.begin == block.end; });
     if (next == end || next->end < block.begin + wanted)
-        return false;
-    if (wanted >= large_page && next_large_page(block.begin) != block.begin)
         return false;
     add_spare({block.begin + wanted, remove_spare(next).end});
     return true;
@@ -186,7 +194,7 @@ void pages_end_keeping()
 // Small runs are better off on the heap: they would not fill the first large page.
 bool pages_suit(size_t bytes)
 {
-    return bytes >= large_page || (bytes >= 4 * small_page && keepers > 0 && (asked += bytes) > large_page);
+    return bytes >= large_page || (bytes >= least_of_runs && keepers > 0 && (asked += bytes) > large_page);
 }
 
 bool pages_drop_spares()
@@ -211,7 +219,8 @@ char *pages_resize(char *at, size_t bytes, size_t wanted)
 {
     bytes = round_up(bytes, small_page);
     wanted = round_up(wanted, small_page);
-    const size_t large = bytes / large_page * large_page; // these bytes move, the rest is copied
+    const bool moves = next_large_page(at) == at;
+    const size_t large = moves ? bytes / large_page * large_page : 0; // the rest is copied
     char *place;
     {
         const std::lock_guard guard(lock);
@@ -221,7 +230,7 @@ char *pages_resize(char *at, size_t bytes, size_t wanted)
         }
         if (grow_in_place({at, at + bytes}, wanted))
             return at;
-        place = large > 0 ? take_mapping(wanted, large) : take(wanted);
+        place = bytes >= large_page ? take_mapping(wanted, large, round_up(wanted, large_page)) : take(wanted);
     }
     if (!place)
         return nullptr;

@@ -195,8 +195,8 @@ int mesh2d_locate_point_robust(mesh2d &mesh, const vec2 &uv, int start, buffer<i
 {
     const int stamp = mesh2d_next_visit_stamp(mesh);
     mesh.triangles[0].stamp = stamp;
-    buffer<int> stack;
-    TRY(stack.reserve(first_capacity));
+    buffer<int> &stack = mesh.scratch;
+    stack.clear();
     int t = live_triangle(mesh, start ? start : 1), best = t;
     if (!t)
         return status_error;
@@ -280,36 +280,64 @@ int mesh2d_find_edge(mesh2d &mesh, int a, int b, int &triangle)
 
 // ---- Cavity ----
 
-// Adds to the cavity the neighbours that the criterion wants, breadth first. It stays a tree: a triangle that touches
-// it on two sides would close a ring around a vertex.
-template <mesh2d_criterion criterion>
-static int grow_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, int stamp)
+// Entry 0 is there for what has no next side in a broken mesh.
+static int clear_sides(mesh2d_insert_workspace &workspace)
+{
+    workspace.sides.clear();
+    return workspace.sides.append({});
+}
+
+static int append_side(const mesh2d &mesh, mesh2d_insert_workspace &workspace, int t, int k)
+{
+    const int *v = mesh.triangles[t].vertices;
+    return workspace.sides.append({t, k, v[next_corner(k)], v[previous_corner(k)]});
+}
+
+int mesh2d_find_cavity_sides(const mesh2d &mesh, mesh2d_insert_workspace &workspace)
+{
+    TRY(clear_sides(workspace));
+    for (const int t : workspace.cavity)
+        for (int k = 0; k < 3; k++)
+            if (mesh.triangles[mesh.triangles[t].neighbours[k]].stamp != workspace.stamp)
+                TRY(append_side(mesh, workspace, t, k));
+    return status_ok;
+}
+
+// Adds to the cavity the neighbours that the criterion wants, breadth first, and finds its sides on the way.
+template <mesh2d_criterion criterion> static int grow_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace)
 {
     buffer<int> &cavity = workspace.cavity;
+    const int stamp = workspace.stamp;
     const vec2 uv = mesh.points[workspace.point].uv;
     const bool coloured = !mesh.colours.empty();
+    const auto joins = [&](int n) {
+        if (coloured && mesh.colours[n] != workspace.colour)
+            return false;
+        int inside;
+        if constexpr (criterion == mesh2d_criterion::isotropic)
+            inside = mesh2d_in_circle(mesh, uv, n);
+        else if (mesh2d_in_circle_metric(mesh, workspace.metric, uv, n, inside) != status_ok)
+            return false; // a corner without metric stays where it is
+        if (!inside)
+            return false;
+        // The cavity stays a tree: a triangle that touches it on two sides would close a ring around a vertex.
+        int touching = 0;
+        for (const int other : mesh.triangles[n].neighbours)
+            touching += mesh.triangles[other].stamp == stamp;
+        return touching == 1;
+    };
+    TRY(clear_sides(workspace));
     for (int i = 0; i < cavity.count; i++) {
-        const mesh2d_triangle &t = mesh.triangles[cavity[i]];
+        const int t = cavity[i];
         for (int k = 0; k < 3; k++) {
-            const int n = t.neighbours[k];
-            if (!n || t.kinds[k])
+            const int n = mesh.triangles[t].neighbours[k];
+            if (mesh.triangles[n].stamp == stamp)
                 continue;
-            mesh2d_triangle &neighbour = mesh.triangles[n];
-            if (neighbour.stamp == stamp || (coloured && mesh.colours[n] != workspace.colour))
-                continue;
-            int touching = 0;
-            for (int other : neighbour.neighbours)
-                touching += mesh.triangles[other].stamp == stamp;
-            if (touching != 1)
-                continue;
-            int joins;
-            if constexpr (criterion == mesh2d_criterion::isotropic)
-                joins = mesh2d_in_circle(mesh, uv, n);
-            else if (mesh2d_in_circle_metric(mesh, workspace.metric, uv, n, joins) != status_ok)
-                continue; // a corner without metric stays where it is
-            if (joins) {
-                neighbour.stamp = stamp;
+            if (n && !mesh.triangles[t].kinds[k] && joins(n)) {
+                mesh.triangles[n].stamp = stamp;
                 TRY(cavity.append(n));
+            } else {
+                TRY(append_side(mesh, workspace, t, k));
             }
         }
     }
@@ -362,9 +390,15 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
     workspace.stamp = stamp;
 
     if (workspace.criterion == mesh2d_criterion::metric)
-        TRY(grow_cavity<mesh2d_criterion::metric>(mesh, workspace, stamp));
+        TRY(grow_cavity<mesh2d_criterion::metric>(mesh, workspace));
     else
-        TRY(grow_cavity<mesh2d_criterion::isotropic>(mesh, workspace, stamp));
+        TRY(grow_cavity<mesh2d_criterion::isotropic>(mesh, workspace));
+    const auto is_seen = [&](const mesh2d_cavity_side &side) {
+        return signed_area(mesh.points[side.first].uv, mesh.points[side.last].uv, uv) >= tolerance;
+    };
+    ok = std::all_of(workspace.sides.begin() + 1, workspace.sides.end(), is_seen);
+    if (ok || !allow_shrink)
+        return status_ok;
 
     // A triangle that leaves the cavity gives its neighbours there a new border.
     buffer<int> &doubtful = mesh.scratch;
@@ -375,7 +409,7 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
         mesh2d_triangle &triangle = mesh.triangles[t];
         if (triangle.stamp != stamp || sees_border(mesh, triangle, uv, stamp, tolerance))
             continue;
-        if (!allow_shrink || t == located[0] || t == located[1])
+        if (t == located[0] || t == located[1])
             return status_ok;
         triangle.stamp = 0;
         cavity.count--;
@@ -383,66 +417,59 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
             if (n && mesh.triangles[n].stamp == stamp)
                 TRY(doubtful.append(n));
     }
-    if (cavity.count < grown)
-        std::remove_if(cavity.data, cavity.data + grown, [&](int t) { return mesh.triangles[t].stamp != stamp; });
+    std::remove_if(cavity.data, cavity.data + grown, [&](int t) { return mesh.triangles[t].stamp != stamp; });
     ok = 1;
-    return status_ok;
+    return mesh2d_find_cavity_sides(mesh, workspace);
 }
 
 int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace)
 {
-    const buffer<int> &cavity = workspace.cavity;
     buffer<mesh2d_cavity_side> &sides = workspace.sides;
-    if (cavity.empty())
+    if (workspace.cavity.empty())
         return status_error;
-    TRY(mesh2d_reserve(mesh, 0, cavity.count + 2));
-    TRY(sides.reserve(3 * cavity.count + 1));
-    sides.count = 1;
-    sides[0] = {}; // for what has no next one in a broken mesh
-
-    // A triangle over every side of the cavity. The first one of each triangle that goes takes its place.
-    const int point = workspace.point, stamp = workspace.stamp;
-    const int region = mesh.triangles[cavity[0]].region & 3;
-    for (int t : cavity) {
-        const mesh2d_triangle old = mesh.triangles[t];
-        bool reused = false;
-        if (old.pair)
+    TRY(mesh2d_reserve(mesh, 0, workspace.cavity.count + 2));
+    const int point = workspace.point;
+    const int region = mesh.triangles[workspace.cavity[0]].region & 3;
+    for (const int t : workspace.cavity) {
+        if (mesh.triangles[t].pair)
             mesh2d_unpair(mesh, t);
-        for (int k = 0; k < 3; k++) {
-            const int n = old.neighbours[k];
-            if (mesh.triangles[n].stamp == stamp)
-                continue;
-            const int after = old.vertices[next_corner(k)], before = old.vertices[previous_corner(k)];
-            mesh.points[after].link = sides.count;
-            if (!reused) {
-                reused = true;
-                mesh2d_triangle &triangle = mesh.triangles[t];
-                triangle.vertices[k] = point;
-                triangle.region = region & 3;
-                mesh2d_triangle_changed(mesh, t);
-                mesh.points[point].triangle = t;
-                sides[sides.count++] = {t, k, before};
-                continue;
-            }
-            const int made = mesh2d_add_triangle(mesh, point, after, before);
-            mesh2d_triangle &triangle = mesh.triangles[made];
+        mesh.triangles[t].vertices[0] = 0;
+    }
+
+    // A triangle over every side. The first one of each triangle that goes takes its place.
+    int replaced = 0;
+    for (int i = 1; i < sides.count; i++) {
+        mesh2d_cavity_side &side = sides[i];
+        const int t = side.triangle, k = side.corner;
+        mesh.points[side.first].link = i;
+        if (t != replaced) {
+            replaced = t;
+            mesh2d_triangle &triangle = mesh.triangles[t];
+            triangle.vertices[k] = point;
+            triangle.vertices[next_corner(k)] = side.first;
+            triangle.vertices[previous_corner(k)] = side.last;
             triangle.region = region & 3;
-            triangle.neighbours[0] = n;
-            triangle.kinds[0] = old.kinds[k];
-            if (n) {
-                mesh2d_triangle &outside = mesh.triangles[n];
-                const int back = edge_towards(outside, t);
-                if (back < 0)
-                    return status_error;
-                outside.neighbours[back] = made;
-                triangle.kinds[0] = outside.kinds[back];
-            }
-            if (!mesh.colours.empty())
-                mesh.colours[made] = static_cast<uint16_t>(workspace.colour);
-            sides[sides.count++] = {made, 0, before};
+            mesh2d_triangle_changed(mesh, t);
+            mesh.points[point].triangle = t;
+            continue;
         }
-        if (!reused)
-            mesh.triangles[t].vertices[0] = 0;
+        side.triangle = mesh2d_add_triangle(mesh, point, side.first, side.last);
+        side.corner = 0;
+        mesh2d_triangle &triangle = mesh.triangles[side.triangle];
+        const int n = mesh.triangles[t].neighbours[k];
+        triangle.region = region & 3;
+        triangle.neighbours[0] = n;
+        triangle.kinds[0] = mesh.triangles[t].kinds[k];
+        if (n) {
+            mesh2d_triangle &outside = mesh.triangles[n];
+            const int back = edge_towards(outside, t);
+            if (back < 0)
+                return status_error;
+            outside.neighbours[back] = side.triangle;
+            triangle.kinds[0] = outside.kinds[back];
+        }
+        if (!mesh.colours.empty())
+            mesh.colours[side.triangle] = static_cast<uint16_t>(workspace.colour);
     }
 
     // Each triangle meets the one over the side that goes on from its last vertex.

@@ -11,11 +11,11 @@ constexpr int mesh2d_cavity_not_located = 1;
 constexpr int mesh2d_cavity_colour = 2;      // the point lies in a triangle of another colour
 constexpr int mesh2d_cavity_constrained = 3; // or on a constrained edge
 
-// A side of a cavity with the new triangle over it, whose given corner is the new point.
+// A side of a cavity, with the triangle there: the old one, and after the filling the new one.
 struct mesh2d_cavity_side {
     int triangle;
-    int corner;
-    int last; // vertex of the side, counter-clockwise
+    int corner;      // of the triangle, opposite the side
+    int first, last; // its vertices, counter-clockwise
 };
 
 // A point to insert, with what the kernel keeps from one insertion to the next.
@@ -29,7 +29,7 @@ struct mesh2d_insert_workspace {
     int stamp = 0;  // carried by its triangles
 
     buffer<int> cavity;
-    buffer<mesh2d_cavity_side> sides; // from 1; found by their first vertices through mesh2d_point::link
+    buffer<mesh2d_cavity_side> sides; // of the cavity, from 1, in its order
 };
 
 [[nodiscard]] int mesh2d_insert_workspace_init(mesh2d_insert_workspace &workspace);
@@ -44,6 +44,9 @@ struct mesh2d_insert_workspace {
 // the tolerance. With allow_shrink the cavity gives triangles up first, and points on edges are located too.
 [[nodiscard]] int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, float tolerance,
                                          int allow_shrink, int &ok);
+
+// Finds the sides of a cavity that the caller has put together: its triangles carry the workspace's stamp.
+[[nodiscard]] int mesh2d_find_cavity_sides(const mesh2d &mesh, mesh2d_insert_workspace &workspace);
 
 // Fills the cavity with triangles around the point.
 [[nodiscard]] int mesh2d_delaunay_fill(mesh2d &mesh, mesh2d_insert_workspace &workspace);

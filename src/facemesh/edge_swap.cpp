@@ -206,7 +206,8 @@ int mesh2d_swap_edge(mesh2d &mesh, int t, int edge, const mesh2d_swap_criteria &
 static bool is_clearly_outside(const mesh2d &mesh, const mesh2d_swap_corners &s)
 {
     constexpr double margin = 1e-6; // of the power of d, over the squared radius
-    const mesh2d_metric2d &a = mesh.metrics[s.a], &b = mesh.metrics[s.b], &c = mesh.metrics[s.c], &d = mesh.metrics[s.d];
+    const mesh2d_metric2d &a = mesh.metrics[s.a], &b = mesh.metrics[s.b], &c = mesh.metrics[s.c],
+                          &d = mesh.metrics[s.d];
     if (!(a.flags & b.flags & c.flags & d.flags & mesh2d_size_valid))
         return false;
     const double m11 = a.m11 + b.m11 + c.m11 + 3 * d.m11, m12 = a.m12 + b.m12 + c.m12 + 3 * d.m12,

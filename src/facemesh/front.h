@@ -56,6 +56,7 @@ struct mesh2d_point_grid {
     int nx = 0, ny = 0;            // cells, as wide as a boundary edge
     double cell_width = 0, cell_height = 0;
     vec2 origin;
+    vec2 tree_scale;                 // units of the deepest nodes in one of the plane
     buffer<mesh2d_point_node> nodes; // the root is 0
     buffer<int> next;                // next item of the same leaf; items count from 1
     buffer<int> values;              // vertex of each item
@@ -144,9 +145,9 @@ constexpr double mesh2d_least_height = 0.25;
 [[nodiscard]] int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a, int b, double &height);
 
 // Whether a point would lie flat on an edge that stays: the proximity test sees vertices, and those of a long edge are
-// far away. The cavity of the point holds the triangles at such edges.
-[[nodiscard]] int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const buffer<int> &cavity, const mesh2d_front_point &point,
-                                              bool &flat);
+// far away. The workspace has the cavity of the point, which ends at such edges.
+[[nodiscard]] int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace,
+                                              const mesh2d_front_point &point, bool &flat);
 
 // A candidate's point as the end of a segment to measure.
 inline mesh2d_length_end mesh2d_front_point_end(const mesh2d_front_point &point)

@@ -59,6 +59,7 @@ static int mesh2d_point_grid_new(mesh2d_point_grid &grid, const vec2 &min, const
     made.cell_width = (max.x - min.x) / made.nx;
     made.cell_height = (max.y - min.y) / made.ny;
     made.origin = min;
+    made.tree_scale = {(1 << place_bits) / (max.x - min.x), (1 << place_bits) / (max.y - min.y)};
     TRY(made.nodes.append({}));
     TRY(made.next.reserve_exact(std::max(capacity, 2) + 1));
     TRY(made.values.reserve_exact(std::max(capacity, 2) + 1));
@@ -78,11 +79,8 @@ struct tree_place {
 static tree_place place_at(const mesh2d_point_grid &grid, const vec2 &uv)
 {
     const double last = (1 << place_bits) - 1;
-    const auto along = [last](double offset, double side) {
-        return static_cast<uint32_t>(offset > 0 ? std::min(offset / side * (last + 1), last) : 0);
-    };
-    return {along(uv.x - grid.origin.x, grid.nx * grid.cell_width),
-            along(uv.y - grid.origin.y, grid.ny * grid.cell_height)};
+    const auto within = [last](double place) { return static_cast<uint32_t>(std::min(std::max(0.0, place), last)); };
+    return {within((uv.x - grid.origin.x) * grid.tree_scale.x), within((uv.y - grid.origin.y) * grid.tree_scale.y)};
 }
 
 static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
@@ -265,8 +263,8 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
         return std::max(0.5 * cell, square > 0 ? std::sqrt(square) : 0);
     };
     const vec2 half = {extent(metric.m22, grid.cell_width), extent(metric.m11, grid.cell_height)};
-    const grid_cell centre = cell_at(grid, uv), low = cell_at(grid, uv - half), high = cell_at(grid, uv + half);
     const auto in_box = [&](const grid_cell &cell) {
+        const grid_cell low = cell_at(grid, uv - half), high = cell_at(grid, uv + half);
         return cell.i >= low.i && cell.i <= high.i && cell.j >= low.j && cell.j <= high.j;
     };
     const vec2 cell_size = {grid.cell_width, grid.cell_height}; // for the vertices in cells that the box only touches
@@ -286,7 +284,7 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
             TRY(length_to(mesh, xyz, size, v, distance));
             if (distance > mesh.too_close_distance || (!first_serves && distance > nearest))
                 return status_ok;
-            const grid_cell cell = cell_at(grid, mesh.points[v].uv);
+            const grid_cell cell = cell_at(grid, mesh.points[v].uv), centre = cell_at(grid, uv);
             if (!in_box(cell))
                 return status_ok;
             const uint64_t order = walk_order(cell.i - centre.i, cell.j - centre.j);

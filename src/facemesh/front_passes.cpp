@@ -125,20 +125,19 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
 
 // ---- Insertion ----
 
-int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const buffer<int> &cavity, const mesh2d_front_point &point, bool &flat)
+int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace,
+                                const mesh2d_front_point &point, bool &flat)
 {
     flat = false;
-    for (int t : cavity) {
-        const mesh2d_triangle &triangle = mesh.triangles[t];
-        for (int k = 0; k < 3 && !flat; k++) {
-            const int n = triangle.neighbours[k];
-            if (!triangle.kinds[k] && !(n && mesh.triangles[n].mark == mesh2d_mark_layer))
-                continue;
-            double height;
-            TRY(mesh2d_height_over_edge(mesh, point, triangle.vertices[next_corner(k)],
-                                        triangle.vertices[previous_corner(k)], height));
-            flat = height < mesh2d_least_height;
-        }
+    for (int i = 1; i < workspace.sides.count && !flat; i++) {
+        const mesh2d_cavity_side &side = workspace.sides[i];
+        const mesh2d_triangle &triangle = mesh.triangles[side.triangle];
+        const int n = triangle.neighbours[side.corner];
+        if (!triangle.kinds[side.corner] && !(n && mesh.triangles[n].mark == mesh2d_mark_layer))
+            continue;
+        double height;
+        TRY(mesh2d_height_over_edge(mesh, point, side.first, side.last, height));
+        flat = height < mesh2d_least_height;
     }
     return status_ok;
 }
@@ -163,7 +162,7 @@ static int insert_candidate_point(mesh2d_frontal_context &context, const mesh2d_
         return status_ok;
     }
     bool flat;
-    TRY(mesh2d_frontal_lies_on_edge(mesh, workspace.cavity, point, flat));
+    TRY(mesh2d_frontal_lies_on_edge(mesh, workspace, point, flat));
     if (flat) {
         point.flags |= mesh2d_front_rejected;
         return status_ok;

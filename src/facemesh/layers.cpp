@@ -370,27 +370,52 @@ static int shift_vertex(growth &g, int id, const vec2 &step, bool &moved)
     return status_ok;
 }
 
+// Calls visit(vertex) for all other corners of the elements around a point.
+template <class visitor> static int visit_around(const mesh2d &mesh, int point, visitor visit)
+{
+    buffer<int> around;
+    TRY(mesh2d_vertex_ball(mesh, point, around));
+    for (int t : around) {
+        const mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[partner(triangle)];
+        TRY(visit(triangle.vertices[next_corner(corner_of(triangle, point))]));
+        if (triangle.pair && corner_of(other, point) < 0)
+            TRY(visit(other.vertices[edge_towards(other, t)])); // beyond the diagonal of a quadrangle
+    }
+    return status_ok;
+}
+
+// Shifts a free vertex, if need be once those in its way, at most so many behind each other, have been shifted too.
+static int push_vertex(growth &g, int id, const vec2 &step, int depth, bool &moved)
+{
+    const mesh2d &mesh = g.mesh;
+    constexpr double part_passed_on = 0.8;
+    moved = false;
+    if (!mesh2d_is_movable(mesh.points[id]))
+        return status_ok;
+    TRY(shift_vertex(g, id, step, moved));
+    if (moved || depth == 0)
+        return status_ok;
+    TRY(visit_around(mesh, id, [&](int ahead) {
+        bool made_way;
+        return dot(mesh.points[ahead].uv - mesh.points[id].uv, step) > 0
+                   ? push_vertex(g, ahead, part_passed_on * step, depth - 1, made_way)
+                   : status_ok;
+    }));
+    return shift_vertex(g, id, step, moved);
+}
+
 // Shifts the free vertices around a layer point by a little more than its next step, or as far away from it. There are
 // some when the face was meshed before its layers grow.
 static int make_way(growth &g, int point, const vec2 &step)
 {
-    mesh2d &mesh = g.mesh;
-    buffer<int> around;
-    const auto clear = [&](int id) -> int {
-        const mesh2d_point &vertex = mesh.points[id];
-        bool moved = !mesh2d_is_movable(vertex);
-        if (!moved)
-            TRY(shift_vertex(g, id, step, moved));
-        return moved ? status_ok : shift_vertex(g, id, length(step) * unit(vertex.uv - mesh.points[point].uv), moved);
-    };
-    TRY(mesh2d_vertex_ball(mesh, point, around));
-    for (int t : around) {
-        const mesh2d_triangle &triangle = mesh.triangles[t], &other = mesh.triangles[partner(triangle)];
-        TRY(clear(triangle.vertices[next_corner(corner_of(triangle, point))]));
-        if (triangle.pair && corner_of(other, point) < 0)
-            TRY(clear(other.vertices[edge_towards(other, t)])); // beyond the diagonal of a quadrangle
-    }
-    return status_ok;
+    const mesh2d &mesh = g.mesh;
+    constexpr int most_pushed = 3; // one behind the other
+    return visit_around(mesh, point, [&](int id) {
+        bool moved;
+        TRY(push_vertex(g, id, step, most_pushed, moved));
+        const vec2 away = mesh.points[id].uv - mesh.points[point].uv;
+        return moved ? status_ok : push_vertex(g, id, length(step) * unit(away), 0, moved);
+    });
 }
 
 // Merges the layer points of a row into its vertex.

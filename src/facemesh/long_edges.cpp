@@ -88,7 +88,7 @@ static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &d
     bool flat = false;
     TRY(mesh2d_delaunay_cavity(mesh, workspace, tolerance, 1, ok));
     if (ok)
-        TRY(mesh2d_frontal_lies_on_edge(mesh, workspace.cavity, point, flat));
+        TRY(mesh2d_frontal_lies_on_edge(mesh, workspace, point, flat));
     if (!ok || flat)
         return status_ok; // the next compaction drops the point
     TRY(mesh2d_delaunay_fill(mesh, workspace));

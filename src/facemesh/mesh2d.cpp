@@ -451,8 +451,8 @@ int mesh2d_compact(mesh2d &mesh)
     buffer<int> point_numbers, triangle_numbers;
     int points, triangles;
     TRY(number_kept(mesh.point_count, is_kept, point_numbers, points));
-    TRY(number_kept(mesh.triangle_count, [&](int t) { return is_live(mesh.triangles[t]); }, triangle_numbers,
-                    triangles));
+    TRY(number_kept(
+        mesh.triangle_count, [&](int t) { return is_live(mesh.triangles[t]); }, triangle_numbers, triangles));
     if (points == mesh.point_count && triangles == mesh.triangle_count)
         return status_ok;
 

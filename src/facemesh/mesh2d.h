@@ -249,14 +249,16 @@ inline bool is_triangle_mode(const mesh2d &mesh)
 }
 
 // ---- Corners and edges of a triangle ----
+//
+// Which corner it is, is as good as random: all this does without branches.
 
 constexpr int next_corner(int k)
 {
-    return k == 2 ? 0 : k + 1;
+    return 0b00'10'01 >> 2 * k & 3; // two bits for each corner
 }
 constexpr int previous_corner(int k)
 {
-    return k == 0 ? 2 : k - 1;
+    return 0b01'00'10 >> 2 * k & 3;
 }
 
 // The corner that is neither of two; its number is also that of the edge between them.
@@ -265,16 +267,24 @@ constexpr int third_corner(int j, int k)
     return 3 - j - k;
 }
 
+// Which one of three values is the first that equals another, -1 when none does.
+inline int first_equal(const int (&values)[3], int value)
+{
+    int k = values[2] == value ? 2 : -1;
+    k = values[1] == value ? 1 : k;
+    return values[0] == value ? 0 : k;
+}
+
 // The corner of a triangle at a vertex, -1 when it is not there.
 inline int corner_of(const mesh2d_triangle &t, int vertex)
 {
-    return t.vertices[0] == vertex ? 0 : t.vertices[1] == vertex ? 1 : t.vertices[2] == vertex ? 2 : -1;
+    return first_equal(t.vertices, vertex);
 }
 
 // The edge of a triangle across which a neighbour lies, -1 when there is none.
 inline int edge_towards(const mesh2d_triangle &t, int neighbour)
 {
-    return t.neighbours[0] == neighbour ? 0 : t.neighbours[1] == neighbour ? 1 : t.neighbours[2] == neighbour ? 2 : -1;
+    return first_equal(t.neighbours, neighbour);
 }
 
 inline bool is_live(const mesh2d_triangle &t)

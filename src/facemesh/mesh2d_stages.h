@@ -94,7 +94,7 @@ struct mesh2d_extent {
     {
         double sum = 0;
         for (int k = 0; k < 3; k++) {
-            const double d = std::max(std::max(low[k] - p[k], p[k] - high[k]), 0.0);
+            const double d = p[k] - std::min(std::max(p[k], low[k]), high[k]);
             sum += d * d;
         }
         return sum;

@@ -180,7 +180,7 @@ static int integrate_piece(mesh2d &mesh, mesh2d_length_polyline &polyline, doubl
     const bool by_plane = polyline.flags & mesh2d_polyline_length_2d; // else nobody needs the surface's derivatives
     const bool divisible = (polyline.flags & mesh2d_polyline_refine) && t1 - t0 >= mesh.minimum_step &&
                            t1 - t0 > shortest_interval && !(hint0 == hint1 && hint0 != 0);
-    const bool closed = t0 == 0 && t1 == 1 && length_3d < closed_length; // its length shows only once it is split
+    const bool closed = length_3d < closed_length && t0 == 0 && t1 == 1; // its length shows only once it is split
     bool divided = divisible && (closed || length_3d >= mesh.integration_threshold);
     if (by_plane && !divided) {
         length_2d = mesh2d_length_2d(end0.uv, end0.metric, end1.uv, end1.metric);

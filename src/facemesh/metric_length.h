@@ -85,14 +85,17 @@ double mesh2d_length_2d(const vec2 &uv0, const mesh2d_metric2d &metric0, const v
     return mesh2d_length_iso(xyz0, isotropic_size(size0), xyz1, isotropic_size(size1), length);
 }
 
-// Whether two places are so far apart in space that no way along the surface is within a metric length. That is certain
-// only where all sizes are equal.
+// Whether two places are so far apart in space that no way along the surface, divided once, is within a metric length.
+// With equal sizes everywhere none is shorter than the straight one, else its middle may count for nothing.
 inline bool mesh2d_surely_farther(const mesh2d &mesh, const mesh2d_length_end &end0, const mesh2d_length_end &end1,
                                   double length)
 {
-    const double reach = 1.00001 * length * static_cast<double>(mesh.size_everywhere); // lengths are rounded
-    return reach > 0 && isotropic_size(end0.size) == mesh.size_everywhere &&
-           isotropic_size(end1.size) == mesh.size_everywhere && length2(end1.xyz - end0.xyz) > reach * reach;
+    if (mesh.flags & mesh2d_anisotropic)
+        return false;
+    const float size0 = isotropic_size(end0.size), size1 = isotropic_size(end1.size);
+    const double share = size0 == mesh.size_everywhere && size1 == mesh.size_everywhere ? 1 : 0.5;
+    const double reach = 1.00001 / share * length * static_cast<double>(std::max(size0, size1)); // lengths are rounded
+    return length2(end1.xyz - end0.xyz) > reach * reach;
 }
 
 // Integrates the metric length of a straight segment of the normalised plane, lifted onto the surface, into a polyline;

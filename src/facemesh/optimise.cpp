@@ -97,10 +97,11 @@ static double flatness(const mesh2d &mesh)
     return mesh.respect_chordal_error != 0 ? strict_flat_tolerance : flat_tolerance;
 }
 
-// Whether two normals, of any length, surely agree within the tolerance that swap_gains asks for.
+// Whether two normals, of any length, agree within the tolerance and are well clear of it.
 static bool agree(const vec3 &m, const vec3 &n, double tolerance)
 {
-    const double product = dot(m, n), least = 1 - 0.9 * tolerance;
+    constexpr double well_within = 0.9;
+    const double product = dot(m, n), least = 1 - well_within * tolerance;
     return product > 0 && product * product > least * least * length2(m) * length2(n);
 }
 
@@ -204,7 +205,7 @@ static int mesh2d_quality_swap(mesh2d &mesh, int t, int edge, const mesh2d_swap_
     const int n = mesh.triangles[t].neighbours[edge];
     const int own_bit = 1 << edge, other_bit = 1 << (edge_towards(mesh.triangles[n], t) & 3);
     if ((mesh.shapes[t].hopeless & own_bit) && (mesh.shapes[n].hopeless & other_bit))
-        return status_ok;
+        return status_ok; // as seen from the neighbour
     mesh2d_swap_corners s;
     bool free, gains;
     TRY(mesh2d_find_swap_corners(mesh, t, edge, criteria.frozen_colour, s, free));

@@ -480,10 +480,14 @@ static int compute(patch_mesher &mesher)
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
     TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
+    if (makes(mesher, "full_quad") && (!mesher.structured_kept || mesher.layer_count > 0) &&
+        !(mesher.flags & patch_anisotropic))
+        TRY_STEP(*mesher.mesh, mesh2d_open_blunt_corners(*mesher.mesh));
     if (makes(mesher, "quad_dominant") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_quad_dissolve_flat(*mesher.mesh));
     if (mesher.flags & patch_periodic && !makes(mesher, "full_quad") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_part_double_edges(*mesher.mesh)); // last, since swaps may make such edges
+    TRY_STEP(*mesher.mesh, mesh2d_unfold_triangles(*mesher.mesh));
     TRY(patch_mesher_finish(mesher));
     return patch_mesher_store_result(mesher);
 }

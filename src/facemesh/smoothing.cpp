@@ -14,6 +14,7 @@ constexpr double small_move = 0.01; // against the distance to the nearest neigh
 constexpr double small_quad_move = 0.001;
 constexpr double quad_quality_growth = 5;
 constexpr double sqrt2 = 1.4142135623730951;
+constexpr int few_triangles = 20; // around a vertex
 
 // A neighbour of the vertex that is being moved.
 struct ball_neighbour {
@@ -39,7 +40,7 @@ struct ball_record {
 };
 
 // While vertices only move, what lies around them stays the same: it is kept for the next iteration. The first one sees
-// all vertices, and few of them again: it keeps nothing.
+// all vertices, and few of them again: it keeps nothing. Nor does a mesh of triangles, where all is found as fast.
 struct ball_memory {
     buffer<ball_record> records{}; // by vertex
     buffer<int> triangles{};
@@ -51,7 +52,7 @@ constexpr int most_remembered = 300000; // vertices, of some 300 bytes each
 // Where a neighbour is and how it measures.
 struct neighbour_place {
     vec3 xyz;
-    double inverse_size; // in an anisotropic mesh its tensor stands for it
+    double inverse_size; // unknown in an anisotropic mesh
     double length;       // metric length from the vertex where it stood at first
 };
 
@@ -63,47 +64,47 @@ struct smoothing {
     buffer<symmetric3> tensors{}; // of metrics, by vertex as far as they are kept; 0 while they aren't known
 
     // The vertex at hand.
-    double inverse_size = 0; // or in place of it
-    symmetric3 tensor{};
+    double inverse_size = 0; // where it is judged
+    symmetric3 tensor{};     // of the metric there, in an anisotropic mesh
     buffer<int> ball{};
     std::span<const ball_element> elements{};
     std::span<const ball_neighbour> neighbours{};
     bool has_quads = false;
     buffer<neighbour_place> around{};
-    buffer<symmetric3> tensors_around{};
-    vec2 target{};       // mean of the ideal positions
-    double error = 0;    // largest deviation of a length
-    double nearest2 = 0; // squared distance of the nearest neighbour, in the plane
+    buffer<symmetric3> tensors_around{}; // in an anisotropic mesh
+    vec2 target{};                       // mean of the ideal positions
+    double error = 0;                    // largest deviation of a length
+    double nearest2 = 0;                 // squared distance of the nearest neighbour, in the plane
 };
 
-// Lists the neighbours among free triangles, where each but the first and the last brings one that those before don't
-// have. False where there are other elements.
-static bool gather_free_neighbours(smoothing &s, int p, ball_record &record)
+// Lists what lies around a vertex among free triangles, each of which brings one neighbour more. False where there are
+// other elements, or many.
+static bool walk_around(smoothing &s, int p, ball_record &record)
 {
     const mesh2d &mesh = s.mesh;
-    ball_neighbour *next = s.memory.neighbours.end();
-    int flags = 0;
-    const auto add = [&](int q) {
-        *next++ = {q, false, 1};
-        flags |= mesh.points[q].flags;
-    };
-    if (s.ball.count < 3)
-        return false;
-    for (int i = 0; i < s.ball.count; i++) {
-        const mesh2d_triangle &triangle = mesh.triangles[s.ball[i]];
+    const int first = mesh.points[p].triangle;
+    ball_neighbour *neighbours = s.memory.neighbours.end();
+    int t = first, count = 0, flags = 0;
+    do {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
         const int k = corner_of(triangle, p);
-        if (triangle.pair || triangle.mark == mesh2d_mark_locked || triangle.mark == mesh2d_mark_layer)
+        if (k < 0 || count == few_triangles || triangle.pair || triangle.mark == mesh2d_mark_locked ||
+            triangle.mark == mesh2d_mark_layer)
             return false;
-        if (i == 0) {
-            add(triangle.vertices[k == 0 ? 1 : 0]);
-            add(triangle.vertices[k == 2 ? 1 : 2]);
-        } else if (i + 1 < s.ball.count) {
-            add(triangle.vertices[previous_corner(k)]);
-        }
-    }
-    record.neighbour_count = s.ball.count;
+        const int q = triangle.vertices[previous_corner(k)];
+        flags |= mesh.points[q].flags;
+        s.ball.data[count++] = t;
+        neighbours[count] = {q, false, 1};
+        t = triangle.neighbours[next_corner(k)];
+    } while (t != first);
+    if (count < 3)
+        return false;
+    neighbours[0] = neighbours[count]; // the triangles' corners in their order
+    if (corner_of(mesh.triangles[first], p) == 1)
+        std::swap(neighbours[0], neighbours[1]);
+    s.ball.count = record.triangle_count = record.neighbour_count = count;
+    s.memory.neighbours.count += count;
     record.usable = !(flags & mesh2d_point_tight);
-    s.memory.neighbours.count += record.neighbour_count;
     return true;
 }
 
@@ -114,17 +115,19 @@ static int gather_ball(smoothing &s, int p, ball_record &record)
     buffer<ball_element> &elements = s.memory.elements;
     buffer<ball_neighbour> &neighbours = s.memory.neighbours;
     record = {s.memory.triangles.count, 0, elements.count, 0, neighbours.count, 0};
+    TRY(s.ball.reserve(few_triangles));
+    TRY(neighbours.reserve(neighbours.count + few_triangles + 1));
+    if (walk_around(s, p, record))
+        return status_ok;
     TRY(mesh2d_vertex_ball(mesh, p, s.ball));
     record.triangle_count = s.ball.count;
-    TRY(neighbours.reserve(neighbours.count + 3 * s.ball.count));
-    if (gather_free_neighbours(s, p, record))
-        return status_ok;
     for (int t : s.ball)
         if (mesh.triangles[t].mark == mesh2d_mark_locked || mesh.triangles[t].mark == mesh2d_mark_layer)
             return status_ok;
     int stamp;
     TRY(mesh2d_next_point_stamp(mesh, stamp));
     TRY(elements.reserve(elements.count + s.ball.count));
+    TRY(neighbours.reserve(neighbours.count + 3 * s.ball.count));
     mesh.point_stamps[p] = stamp;
     const auto visit = [&](int q, bool in_quad, double factor) {
         if (mesh.point_stamps[q] == stamp)

@@ -7,3 +7,8 @@
 // the least one, until these are sound. Elements that nothing helps stay as they are.
 constexpr double mesh2d_least_quad_sine = 0.17; // 170 degrees
 [[nodiscard]] int mesh2d_untangle(mesh2d &mesh, double least_quad_sine = mesh2d_least_quad_sine);
+
+// Moves the free vertices of quadrangles with a corner over 130 degrees until these are as square as they get:
+// smoothing towards equal lengths makes such corners where a face is narrow. Not for elements that are meant to be
+// stretched.
+[[nodiscard]] int mesh2d_open_blunt_corners(mesh2d &mesh);

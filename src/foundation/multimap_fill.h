@@ -23,6 +23,8 @@ template <class function>
         of_key = static_cast<int>(end); // filling goes backwards from there
     }
     TRY(multimap_init(map, std::max(key_count, 1), keys, chains, 0));
+    const int64_t room = std::min<int64_t>(INT32_MAX, end + end / 16); // a few insertions must not make it grow by half
+    TRY(map.entries.reserve_exact(static_cast<int>(room)));
     TRY(map.entries.resize_for_overwrite(static_cast<int>(end)));
     TRY(map.heads.resize(keys * chains));
     for_each_item([&](int key, int item) { map.entries[--first[key]] = {item, 0}; });

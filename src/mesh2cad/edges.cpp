@@ -287,6 +287,8 @@ static int make_seam_edge(seam_search &search, int corner, bool &made)
         TRY(hash_stored(pair_map_set(context.segment_edges, segment, role.id)));
         role.ridge = role.ridge || hash_find(context.input_ridges, segment);
         role.feature = hash_find(context.feature_edges, segment);
+        if (const int *tag = pair_map_find(context.edge_tags, segment))
+            role.tag = *tag;
         TRY(p.append(segment.b, search.at(next).uv, search.at(next).xyz));
         p.last_corner = corner = next;
         previous = segment.a;

@@ -131,7 +131,7 @@ static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer
                 if (at.face != face)
                     at = {face, 0, {}, at.on_curve};
                 at.count++;
-                at.normals += mesh.element(end).normal;
+                at.normals += mesh.normal(mesh.element(end));
             }
         for (int i = first; face && i < end; i++)
             TRY(find_sides(mesh, i, around, sides, folded));

@@ -49,7 +49,7 @@ struct smesh_collapsed_element {
     int corner_count = 0; // 0 when it vanishes
     int corners[4] = {0};
     int supports[4] = {0}; // vertex supports of the corners
-    int nodes[5] = {0};
+    smesh_nodes nodes{};
 };
 
 struct smesh_collapse_plan {

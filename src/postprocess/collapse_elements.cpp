@@ -103,32 +103,32 @@ static int pair_nodes(const smesh &mesh, int removed, int kept, buffer<int_pair>
         if (!is_live(element) || at < 0 || !(element.flags & smesh_element_second_order))
             continue;
         if (pairs.empty())
-            TRY(pairs.append({node_between(element, removed, kept), 0}));
+            TRY(pairs.append({node_between(mesh, element, removed, kept), 0}));
         if (element.corner_count == 4) {
-            TRY(pairs.append({element.nodes[4], 0}));
+            TRY(pairs.append({mesh.nodes(element)[4], 0}));
             continue;
         }
         const int third = element.corners[0] + element.corners[1] + element.corners[2] - removed - kept;
-        TRY(pairs.append({node_between(element, removed, third), node_between(element, kept, third)}));
+        TRY(pairs.append({node_between(mesh, element, removed, third), node_between(mesh, element, kept, third)}));
     }
     return status_ok;
 }
 
-static void find_nodes(const smesh_element &element, const smesh_collapse_plan &plan, const int (&from)[4],
-                       smesh_collapsed_element &made)
+static void find_nodes(const smesh &mesh, const smesh_element &element, const smesh_collapse_plan &plan,
+                       const int (&from)[4], smesh_collapsed_element &made)
 {
     const int gone = corner_of(element, plan.removed);
     for (int k = 0; k < made.corner_count; k++) {
         // Behind the kept vertex may come the removed one: the side that stays is the one behind that.
         const bool skips = made.corner_count < element.corner_count && element.next(from[k]) == gone &&
                            element.corners[from[k]] == plan.kept;
-        made.nodes[k] = element.nodes[skips ? gone : from[k]];
+        made.nodes[k] = mesh.nodes(element)[skips ? gone : from[k]];
         for (const int_pair &pair : plan.nodes)
             if (pair.a == made.nodes[k] && pair.b)
                 made.nodes[k] = pair.b;
     }
     if (made.corner_count == 4)
-        made.nodes[4] = element.nodes[4];
+        made.nodes[4] = mesh.nodes(element)[4];
 }
 
 // ---- The elements ----
@@ -164,7 +164,7 @@ int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_
             made.supports[k] = moves ? support_beside(mesh, supports, support, plan.kept) : support;
         }
         if (element.flags & smesh_element_second_order)
-            find_nodes(element, plan, from, made);
+            find_nodes(mesh, element, plan, from, made);
         if (made.corner_count > 0 && !plan.end.is_pinned && lies_on_its_face_alone(mesh, element)) {
             if (!lies_on(mesh, made, mesh.support(element, 0).face)) {
                 if (!may_merge_faces)

@@ -115,7 +115,8 @@ static int rewrite_element(smesh &mesh, const smesh_collapse_plan &plan, const s
     }
     write_supports(mesh, element, made);
     std::copy_n(made.corners, 4, element.corners);
-    std::copy_n(made.nodes, 5, element.nodes);
+    if (element.flags & smesh_element_second_order)
+        mesh.nodes(element) = made.nodes;
     element.corner_count = made.corner_count;
     element.pass_stamp = mesh.pass_stamp;
     smesh_element_update_quality(mesh, made.element);
@@ -320,9 +321,9 @@ static int find_node(const smesh &mesh, int a, int b)
             continue;
         const int at = corner_of(element, a);
         if (element.corners[element.next(at)] == b)
-            return element.nodes[at];
+            return mesh.nodes(element)[at];
         if (element.corners[element.previous(at)] == b)
-            return element.nodes[element.previous(at)];
+            return mesh.nodes(element)[element.previous(at)];
     }
     return 0;
 }

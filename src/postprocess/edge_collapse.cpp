@@ -46,7 +46,7 @@ static double turn_of(const smesh &mesh, const smesh_element &before, const smes
 {
     vec3 old_normal, new_normal;
     if (before.corner_count == 3 && before.flags & smesh_element_normal_valid)
-        old_normal = before.normal;
+        old_normal = mesh.normal(before);
     else if (!smesh_element_normal(mesh, before, old_normal))
         return 1;
     return smesh_element_normal(mesh, after, new_normal) ? dot(old_normal, new_normal) : lost_normal;
@@ -126,9 +126,8 @@ static bool folds_second_order(const smesh &mesh, const smesh_collapse_plan &pla
         smesh_element element;
         element.corner_count = made.corner_count;
         std::copy_n(made.corners, 4, element.corners);
-        std::copy_n(made.nodes, 5, element.nodes);
         return made.corner_count > 0 && made.nodes[0] &&
-               !smesh_jacobian_of(mesh, smesh_get_element_points(mesh, element)).valid;
+               !smesh_jacobian_of(mesh, smesh_get_element_points(mesh, element, made.nodes)).valid;
     });
 }
 

@@ -76,7 +76,7 @@ bool are_in_one_chart(const swap_place &p)
 normal_or_none normal_of(const smesh &mesh, const smesh_element &element)
 {
     if (element.flags & smesh_element_normal_valid)
-        return {element.normal, true};
+        return {mesh.normal(element), true};
     normal_or_none normal;
     normal.is_valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
                                             mesh.vertex(element.corners[2]).xyz, normal.n);
@@ -318,13 +318,13 @@ static bool has_nodes(const swap_place &p)
 static void find_nodes(const swap_place &p, int (&nodes_t)[3], int (&nodes_u)[3])
 {
     const smesh_element &t = p.first(), &u = p.second();
-    const int diagonal = node_between(t, p.a, p.b);
-    nodes_t[0] = node_between(u, p.a, p.d);
+    const int diagonal = node_between(p.mesh, t, p.a, p.b);
+    nodes_t[0] = node_between(p.mesh, u, p.a, p.d);
     nodes_t[1] = diagonal;
-    nodes_t[2] = node_between(t, p.c, p.a);
-    nodes_u[0] = node_between(t, p.b, p.c);
+    nodes_t[2] = node_between(p.mesh, t, p.c, p.a);
+    nodes_u[0] = node_between(p.mesh, t, p.b, p.c);
     nodes_u[1] = diagonal;
-    nodes_u[2] = node_between(u, p.d, p.b);
+    nodes_u[2] = node_between(p.mesh, u, p.d, p.b);
 }
 
 static bool folds_second_order(const swap_place &p)
@@ -451,8 +451,8 @@ static int swap_diagonal(const swap_place &p)
     if (has_nodes(p)) {
         int nodes_t[3], nodes_u[3];
         find_nodes(p, nodes_t, nodes_u);
-        std::copy_n(nodes_t, 3, p.first().nodes);
-        std::copy_n(nodes_u, 3, p.second().nodes);
+        std::copy_n(nodes_t, 3, mesh.nodes(p.first()).data());
+        std::copy_n(nodes_u, 3, mesh.nodes(p.second()).data());
     }
     rewrite(mesh, p.t, {p.a, p.d, p.c}, {p.va, p.vd, p.vc}, p.new_quality_t, tags[0]);
     rewrite(mesh, p.u, {p.b, p.c, p.d}, {p.vb, p.vc, p.vd}, p.new_quality_u, tags[1]);

@@ -87,6 +87,9 @@ static bool is_registered(const grid3d &cells, int cell, int item)
     return false;
 }
 
+namespace
+{
+
 struct cell_range {
     int first[3], last[3];
 
@@ -106,6 +109,8 @@ struct cell_range {
                     visit(cells.cell_number(at));
     }
 };
+
+} // namespace
 
 // Registers an item in all cells of a box where it is not yet.
 static int insert(grid3d &cells, const smesh_grid_box &box, int item)
@@ -257,11 +262,11 @@ int smesh_make_element_grid(smesh &mesh)
     mesh.element_grid->cells = make_cells(mesh);
     if (mesh.element_grid->cells)
         mesh.element_grid->scale = cells_a_unit(mesh.element_grid->cells->cell_size);
-    if (!mesh.element_grid->cells || smesh_grid_insert_triangles(mesh) != status_ok) {
+    if (!mesh.element_grid->cells || smesh_grid_insert_triangles(mesh) != status_ok ||
+        smesh_complete_triangle_normals(mesh) != status_ok) {
         mesh.element_grid.reset();
         return status_no_memory;
     }
-    smesh_update_triangle_normals(mesh);
     return status_ok;
 }
 
@@ -351,35 +356,28 @@ static float reach(const smesh &mesh, int axis)
     return static_cast<float>(room * box_tolerance * mesh.diagonal * mesh.element_grid->scale[axis]);
 }
 
-smesh_cell_pairs::smesh_cell_pairs(const smesh &mesh, int cell) : mesh_(mesh)
+smesh_cell_pairs::smesh_cell_pairs(const smesh &mesh) : mesh_(mesh)
 {
-    const grid3d &cells = *mesh.element_grid->cells;
+    for (int axis = 0; axis < 3; axis++)
+        reach_[axis] = reach(mesh, axis);
+}
+
+void smesh_cell_pairs::enter(int cell)
+{
+    const grid3d &cells = *mesh_.element_grid->cells;
     at_ = other_ = cells.heads[cell];
     for (int axis = 3; axis-- > 0; cell /= cells.cells[axis]) {
         const int index = cell % cells.cells[axis];
-        reach_[axis] = reach(mesh, axis);
         cell_.min[axis] = index == 0 ? -INFINITY : static_cast<float>(index);
         cell_.max[axis] = index + 1 == cells.cells[axis] ? INFINITY : static_cast<float>(index + 1);
     }
-    if (at_)
-        box_ = box_of(cells.item(at_));
 }
 
-smesh_grid_box smesh_cell_pairs::box_of(int item) const
-{
-    smesh_grid_box box = item > 0 ? mesh_.element_grid->boxes[item] : edge_box(mesh_, mesh_.edge(-item));
-    for (int axis = 0; axis < 3; axis++) {
-        box.min[axis] -= reach_[axis];
-        box.max[axis] += reach_[axis];
-    }
-    return box;
-}
-
-bool smesh_cell_pairs::meets(const smesh_grid_box &box) const
+bool smesh_cell_pairs::meet(const smesh_grid_box &a, const smesh_grid_box &b) const
 {
     for (int axis = 0; axis < 3; axis++) {
-        const float low = std::max(box.min[axis], box_.min[axis]);
-        if (low > std::min(box.max[axis], box_.max[axis]) || low < cell_.min[axis] || low >= cell_.max[axis])
+        const float low = std::max(a.min[axis], b.min[axis]);
+        if (low > std::min(a.max[axis], b.max[axis]) + reach_[axis] || low < cell_.min[axis] || low >= cell_.max[axis])
             return false;
     }
     return true;
@@ -389,24 +387,21 @@ bool smesh_cell_pairs::next()
 {
     const smesh_grid &grid = *mesh_.element_grid;
     const auto &entries = grid.cells->entries;
-    const auto is_live_item = [this](int item) {
-        return item > 0 ? is_live(mesh_.element(item)) : is_live(mesh_.edge(-item));
+    const auto wire_meets = [&](int wire, int with) {
+        return with > 0 && is_live(mesh_.edge(-wire)) && meet(edge_box(mesh_, mesh_.edge(-wire)), grid.boxes[with]);
     };
-    while (at_) {
+    for (; at_; at_ = other_ = entries[at_].next) {
         const int item = entries[at_].item;
         while ((other_ = entries[other_].next) != 0) {
             const int with = entries[other_].item;
-            const bool is_edge = item < 0 || with < 0;
-            if (!meets(with > 0 ? grid.boxes[with] : box_of(with)) || (item < 0 && with < 0) || !is_live_item(item) ||
-                !is_live_item(with))
+            const auto [lower, higher] = std::minmax({item, with});
+            if (!(lower > 0 ? meet(grid.boxes[lower], grid.boxes[higher]) : wire_meets(lower, higher)))
                 continue;
-            triangle = is_edge ? std::max(item, with) : std::min(item, with);
-            other = is_edge ? std::min(item, with) : std::max(item, with);
-            return true;
+            triangle = lower > 0 ? lower : higher;
+            other = lower > 0 ? higher : lower;
+            if (is_live(mesh_.element(triangle)) && (other < 0 || is_live(mesh_.element(other))))
+                return true;
         }
-        at_ = other_ = entries[at_].next;
-        if (at_)
-            box_ = box_of(entries[at_].item);
     }
     return false;
 }
@@ -426,24 +421,32 @@ bool smesh_grid_is_near_border(const smesh &mesh, int element)
 
 // ---- Upkeep ----
 
-static void update_normal(const smesh &mesh, smesh_element &element)
+static void update_normal(smesh &mesh, smesh_element &element)
 {
     const bool valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
-                                             mesh.vertex(element.corners[2]).xyz, element.normal);
+                                             mesh.vertex(element.corners[2]).xyz, mesh.normal(element));
     element.flags = valid ? element.flags | smesh_element_normal_valid : element.flags & ~smesh_element_normal_valid;
 }
 
-void smesh_triangle_update_normal(smesh &mesh, int element)
+static int update_normals(smesh &mesh, bool all)
 {
-    update_normal(mesh, mesh.element(element));
+    TRY(smesh_make_normals(mesh));
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
+        smesh_element &element = mesh.elements[i];
+        if (is_live(element) && element.corner_count == 3 && (all || !(element.flags & smesh_element_normal_valid)))
+            update_normal(mesh, element);
+    });
+    return status_ok;
 }
 
-void smesh_update_triangle_normals(smesh &mesh)
+int smesh_update_triangle_normals(smesh &mesh)
 {
-    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
-        if (is_live(mesh.elements[i]) && mesh.elements[i].corner_count == 3)
-            update_normal(mesh, mesh.elements[i]);
-    });
+    return update_normals(mesh, true);
+}
+
+int smesh_complete_triangle_normals(smesh &mesh)
+{
+    return update_normals(mesh, false);
 }
 
 // The box of an element in the parameter plane of its face.
@@ -468,6 +471,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
 {
     smesh_element &element = mesh.element(i);
     element.flags |= smesh_element_touched;
+    TRY(smesh_make_normals(mesh));
     update_normal(mesh, element);
     if (mesh.element_grid && element.corner_count == 3) {
         smesh_grid &grid = *mesh.element_grid;
@@ -532,7 +536,7 @@ int smesh_face_grid_insert_elements(smesh &mesh, smesh_face_info &face)
         if (!is_live(element) || element.supports.count == 0)
             continue;
         const smesh_element_support &support = mesh.support(element, 0);
-        if (support.kind != smesh_element_on_nothing && support.face == &face)
+        if (support.face == &face)
             TRY(register_on_face(mesh, support, i));
     }
     return status_ok;

@@ -46,25 +46,25 @@ struct smesh_grid_walk {
 
 // A walk over the pairs of live items that meet in a cell: two triangles, or a triangle and a wire edge, whose boxes
 // touch in that cell and in none before it. Use it as
-//     smesh_cell_pairs pairs(mesh, cell);
+//     smesh_cell_pairs pairs(mesh);
+//     pairs.enter(cell);
 //     while (pairs.next()) ... pairs.triangle ... pairs.other ...
 // Where boxes only come so near that they count as touching, it takes smesh_grid_is_near_border to find all pairs.
 struct smesh_cell_pairs {
     int triangle = 0; // the lower number of two
     int other = 0;    // another triangle, or minus the number of a wire edge
 
-    smesh_cell_pairs(const smesh &mesh, int cell);
+    explicit smesh_cell_pairs(const smesh &mesh);
+    void enter(int cell);
     bool next();
 
   private:
-    smesh_grid_box box_of(int item) const;
-    bool meets(const smesh_grid_box &box) const;
+    bool meet(const smesh_grid_box &a, const smesh_grid_box &b) const;
 
     const smesh &mesh_;
-    float reach_[3];      // so near is touching
-    smesh_grid_box cell_; // which at the border of the grid has all beyond it
-    smesh_grid_box box_;  // of the entry `at_`, with that reach
-    int at_, other_;      // entries
+    float reach_[3];         // so near is touching
+    smesh_grid_box cell_;    // which at the border of the grid has all beyond it
+    int at_ = 0, other_ = 0; // entries
 };
 
 // Whether a triangle reaches into cells where it is not registered.
@@ -75,9 +75,9 @@ void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 
 
 // ---- Upkeep ----
 
-// Refresh the cached normal of one element, of all triangles.
-void smesh_triangle_update_normal(smesh &mesh, int element);
-void smesh_update_triangle_normals(smesh &mesh);
+// Refreshes the cached normals of all triangles, or finds those that are missing.
+[[nodiscard]] int smesh_update_triangle_normals(smesh &mesh);
+[[nodiscard]] int smesh_complete_triangle_normals(smesh &mesh);
 
 // After an element changed: its normal and its place in the grids that exist, in space and of its face.
 [[nodiscard]] int smesh_grid_update_element(smesh &mesh, int element);

@@ -72,8 +72,8 @@ static node_place mpp_untangle_choose_node(const folding &f, int element, int co
 {
     const smesh_element &e = f.mesh.element(element);
     const int before = e.previous(corner), a = e.corners[corner];
-    const node_place after_corner{element, corner, e.nodes[corner], a, e.corners[e.next(corner)]};
-    const node_place before_corner{element, before, e.nodes[before], a, e.corners[before]};
+    const node_place after_corner{element, corner, f.mesh.nodes(e)[corner], a, e.corners[e.next(corner)]};
+    const node_place before_corner{element, before, f.mesh.nodes(e)[before], a, e.corners[before]};
     const bool is_held[2] = {smesh_find_curve_edge(f.mesh, a, after_corner.other) != 0,
                              smesh_find_curve_edge(f.mesh, a, before_corner.other) != 0};
     if (is_held[0] && is_held[1])
@@ -354,7 +354,7 @@ static int mpp_untangle_periodic_moves(smesh &mesh, const node_move &move, buffe
         other.place.other = image.corners[corners[corner_of(mesh.element(i), move.place.other)]];
         const int from = corner_of(image, other.place.pivot), to = corner_of(image, other.place.other);
         other.place.slot = image.next(from) == to ? from : to;
-        other.place.node = image.nodes[other.place.slot];
+        other.place.node = mesh.nodes(image)[other.place.slot];
         orvel_cad_face *face = mesh.support(image, 0).face->cad;
         const smesh_vertex_support *support = find_support(mesh, other.place.node, face);
         vec3 target;
@@ -389,9 +389,10 @@ static node_element find_beside(const smesh &mesh, const node_place &place)
 {
     for (const int i : multimap_items(mesh.vertex_elements, place.pivot)) {
         const smesh_element &element = mesh.element(i);
-        const int *slot = std::find(element.nodes, element.nodes + element.corner_count, place.node);
-        if (i != place.element && is_live(element) && slot != element.nodes + element.corner_count)
-            return {smesh_get_element_points(mesh, element), static_cast<int>(slot - element.nodes)};
+        const int *nodes = mesh.nodes(element).data(), *end = nodes + element.corner_count;
+        const int *slot = std::find(nodes, end, place.node);
+        if (i != place.element && is_live(element) && slot != end)
+            return {smesh_get_element_points(mesh, element), static_cast<int>(slot - nodes)};
     }
     return {};
 }

@@ -264,10 +264,10 @@ struct mesh_triangle {
     vec3 p[3];
     const vec3 *normal; // null when the cached one is not valid
 
-    mesh_triangle(const smesh &mesh, const smesh_element &element)
+    mesh_triangle(const smesh &mesh, const smesh_element &element, const vec3 &cached)
         : p{mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
             mesh.vertex(element.corners[2]).xyz},
-          normal(element.flags & smesh_element_normal_valid ? &element.normal : nullptr)
+          normal(element.flags & smesh_element_normal_valid ? &cached : nullptr)
     {
     }
 };
@@ -275,17 +275,31 @@ struct mesh_triangle {
 // Nearly all neighbours in a mesh turn away from each other, and that is soon seen.
 
 // Whether a plane through the corner that two triangles share lies clearly between the rest of them.
-bool open_apart(const mesh_triangle &a, int corner_a, const mesh_triangle &b, int corner_b)
+bool open_apart(const smesh &mesh, const smesh_element &a, int corner_a, const smesh_element &b, int corner_b)
 {
-    const vec3 &corner = a.p[corner_a];
-    const vec3 sides[4] = {a.p[(corner_a + 1) % 3] - corner, a.p[(corner_a + 2) % 3] - corner,
-                           b.p[(corner_b + 1) % 3] - corner, b.p[(corner_b + 2) % 3] - corner};
+    const vec3 &corner = mesh.vertex(a.corners[corner_a]).xyz;
+    const auto side_to = [&](const smesh_element &t, int k) { return mesh.vertex(t.corners[k]).xyz - corner; };
+    const vec3 sides[4] = {side_to(a, a.next(corner_a)), side_to(a, a.previous(corner_a)), side_to(b, b.next(corner_b)),
+                           side_to(b, b.previous(corner_b))};
     const vec3 across = sides[0] + sides[1] - sides[2] - sides[3];
     const double nearest = std::min(std::min(dot(sides[0], across), dot(sides[1], across)),
                                     -std::max(dot(sides[2], across), dot(sides[3], across)));
     const double longest2 =
         std::max(std::max(length2(sides[0]), length2(sides[1])), std::max(length2(sides[2]), length2(sides[3])));
     return nearest > 0 && nearest * nearest > clear_part * clear_part * longest2 * length2(across);
+}
+
+// Whether a plane across the way from one triangle to another lies clearly between them.
+bool lie_apart(const mesh_triangle &a, const mesh_triangle &b)
+{
+    const vec3 &from = a.p[0], &to = b.p[0];
+    const vec3 sides[4] = {a.p[1] - from, a.p[2] - from, b.p[1] - to, b.p[2] - to};
+    const vec3 way = 3 * (to - from) + sides[2] + sides[3] - sides[0] - sides[1];
+    const double nearest = dot(to - from, way) + std::min({0.0, dot(sides[2], way), dot(sides[3], way)}) -
+                           std::max({0.0, dot(sides[0], way), dot(sides[1], way)});
+    const double longest2 =
+        std::max(std::max(length2(sides[0]), length2(sides[1])), std::max(length2(sides[2]), length2(sides[3])));
+    return nearest > 0 && nearest * nearest > clear_part * clear_part * longest2 * length2(way);
 }
 
 // Whether two triangles in one plane lie clearly on different sides of the side that they share.
@@ -322,8 +336,9 @@ static int test_shared_corner(const mesh_triangle &a, int corner_a, const mesh_t
     return triangle_segment_intersect_3d(b.p, opposite_a, b.normal, tolerance, false);
 }
 
-int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const smesh_element &b,
-                              smesh_shared_corners *shared)
+// A trial triangle brings its normal, all others have theirs in the mesh.
+static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal, const smesh_element &b,
+                          smesh_shared_corners *shared)
 {
     smesh_shared_corners common;
     int last_a = 0, last_b = 0;     // places of the last shared corner
@@ -340,24 +355,37 @@ int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const s
             }
     if (shared)
         *shared = common;
-    const double tolerance = mesh_tolerance * mesh.diagonal;
-    if (common.count == 3)
+    if (common.count == 3 || (common.count == 1 && open_apart(mesh, a, last_a, b, last_b)))
         return smesh_apart;
+    const double tolerance = mesh_tolerance * mesh.diagonal;
+    const vec3 &normal_a = trial_normal ? *trial_normal : mesh.normal(a), &normal_b = mesh.normal(b);
     if (common.count == 2) {
-        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(a.normal, b.normal)) < flat_cosine)
+        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(normal_a, normal_b)) < flat_cosine)
             return smesh_apart;
-        const mesh_triangle first(mesh, a), second(mesh, b);
+        const mesh_triangle first(mesh, a, normal_a), second(mesh, b, normal_b);
         if (lie_beside(first, 3 - places_a, second, 3 - places_b) || face_of(mesh, a) == face_of(mesh, b))
             return smesh_apart;
         return lies_on(second, 3 - places_b, first) || lies_on(first, 3 - places_a, second) ? smesh_folded
                                                                                             : smesh_apart;
     }
-    const mesh_triangle first(mesh, a), second(mesh, b);
+    const mesh_triangle first(mesh, a, normal_a), second(mesh, b, normal_b);
     if (common.count == 1)
-        return open_apart(first, last_a, second, last_b) ? smesh_apart
-                                                         : test_shared_corner(first, last_a, second, last_b, tolerance);
-    return triangles_intersect_3d(first.p, second.p, first.normal, second.normal, tolerance) ? smesh_crossing
-                                                                                             : smesh_apart;
+        return test_shared_corner(first, last_a, second, last_b, tolerance);
+    return !lie_apart(first, second) &&
+                   triangles_intersect_3d(first.p, second.p, first.normal, second.normal, tolerance)
+               ? smesh_crossing
+               : smesh_apart;
+}
+
+int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const smesh_element &b,
+                              smesh_shared_corners *shared)
+{
+    return test_triangles(mesh, a, nullptr, b, shared);
+}
+
+int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_element &b)
+{
+    return test_triangles(mesh, a, &a.normal, b, nullptr);
 }
 
 // An edge from a corner of the triangle to `far`: does it run along the triangle into it?
@@ -373,19 +401,28 @@ static bool enters(const mesh_triangle &triangle, const vec3 &normal, const vec3
     return triangle_segment_intersect_3d(triangle.p, segment, triangle.normal, tolerance, false) != smesh_apart;
 }
 
-int smesh_triangle_edge_intersect(const smesh &mesh, const smesh_element &element, const smesh_edge &edge)
+static int test_edge(const smesh &mesh, const smesh_element &element, const vec3 &normal, const smesh_edge &edge)
 {
     const bool shares[2] = {corner_of(element, edge.vertices[0]) >= 0, corner_of(element, edge.vertices[1]) >= 0};
     if (shares[0] && shares[1])
         return smesh_edge_is_side;
-    const mesh_triangle triangle(mesh, element);
+    const mesh_triangle triangle(mesh, element, normal);
     const vec3 ends[2] = {mesh.vertex(edge.vertices[0]).xyz, mesh.vertex(edge.vertices[1]).xyz};
     const double tolerance = mesh_tolerance * mesh.diagonal;
     if (!shares[0] && !shares[1])
         return triangle_segment_intersect_3d(triangle.p, ends, triangle.normal, tolerance, true);
-    return enters(triangle, element.normal, ends[shares[0] ? 0 : 1], ends[shares[0] ? 1 : 0], tolerance)
-               ? smesh_edge_enters
-               : smesh_apart;
+    return enters(triangle, normal, ends[shares[0] ? 0 : 1], ends[shares[0] ? 1 : 0], tolerance) ? smesh_edge_enters
+                                                                                                 : smesh_apart;
+}
+
+int smesh_triangle_edge_intersect(const smesh &mesh, const smesh_element &element, const smesh_edge &edge)
+{
+    return test_edge(mesh, element, mesh.normal(element), edge);
+}
+
+int smesh_triangle_edge_intersect(const smesh &mesh, const smesh_trial &trial, const smesh_edge &edge)
+{
+    return test_edge(mesh, trial, trial.normal, edge);
 }
 
 int smesh_triangle_element_edge_intersect(const smesh &mesh, const smesh_element &a, const smesh_element &b, int corner)
@@ -393,14 +430,14 @@ int smesh_triangle_element_edge_intersect(const smesh &mesh, const smesh_element
     const int from = b.corners[corner], to = b.corners[b.next(corner)];
     if (corner_of(a, from) >= 0 || corner_of(a, to) >= 0)
         return smesh_apart;
-    const mesh_triangle triangle(mesh, a);
+    const mesh_triangle triangle(mesh, a, mesh.normal(a));
     const vec3 side[2] = {mesh.vertex(from).xyz, mesh.vertex(to).xyz};
     return triangle_segment_intersect_3d(triangle.p, side, triangle.normal, mesh_tolerance * mesh.diagonal, true);
 }
 
-smesh_element smesh_trial_triangle(const smesh &mesh, const smesh_element &element, int a, int b, int c)
+smesh_trial smesh_trial_triangle(const smesh &mesh, const smesh_element &element, int a, int b, int c)
 {
-    smesh_element trial = element;
+    smesh_trial trial{element, {}};
     trial.corners[0] = a;
     trial.corners[1] = b;
     trial.corners[2] = c;

@@ -1,7 +1,8 @@
 // Do two triangles, or a triangle and an edge, cross or overlap? Neighbours touch at what they share; only what goes
 // beyond that counts.
 //
-// The tests on a mesh take element records: a trial triangle needs no place in the mesh. They use the cached normals.
+// The tests on a mesh take its element records and use their cached normals. A trial triangle needs no place in the
+// mesh.
 #pragma once
 
 #include "postprocess/element_grid.h"
@@ -45,11 +46,18 @@ int smesh_triangle_element_edge_intersect(const smesh &mesh, const smesh_element
                                           int corner);
 
 // What an element would be as the triangle of three vertices: on the same face, with its own normal.
-smesh_element smesh_trial_triangle(const smesh &mesh, const smesh_element &element, int a, int b, int c);
+struct smesh_trial : smesh_element {
+    vec3 normal;
+};
+smesh_trial smesh_trial_triangle(const smesh &mesh, const smesh_element &element, int a, int b, int c);
+
+// The same tests with a trial triangle.
+int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_element &b);
+int smesh_triangle_edge_intersect(const smesh &mesh, const smesh_trial &trial, const smesh_edge &edge);
 
 // Whether a trial triangle meets any triangle or wire edge near it, but for those that is_skipped(item) names by the
 // number of the element or minus that of the edge. There must be an element grid.
-template <class skip> bool smesh_trial_intersects(const smesh &mesh, const smesh_element &trial, skip is_skipped)
+template <class skip> bool smesh_trial_intersects(const smesh &mesh, const smesh_trial &trial, skip is_skipped)
 {
     vec3 min, max;
     smesh_element_bbox(mesh, trial, min, max);

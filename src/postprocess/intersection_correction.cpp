@@ -35,6 +35,7 @@ struct correction {
     int first = 1;      // element to be looked at in the first cycle
     int last_percentage;
     int first_count = 0;      // of elements that crossed in the first cycle
+    int first_repairs = 0;    // of elements that it changed
     bool found_any = false;   // crossing, in any cycle
     smesh_backup before{};    // the first repair
     bool interrupted = false; // by the user: nothing is reported
@@ -281,10 +282,11 @@ static void lower(std::atomic<int> &first, int element)
 static int look_at_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
 {
     int tested = 0;
+    smesh_cell_pairs pairs(mesh);
     for (int cell = begin; cell < end; cell++) {
         if (!mesh.element_grid->cells->heads[cell])
             continue;
-        smesh_cell_pairs pairs(mesh, cell);
+        pairs.enter(cell);
         while (pairs.next()) {
             const smesh_element &element = mesh.element(pairs.triangle);
             if (pairs.triangle >= first)
@@ -424,6 +426,18 @@ static int run_cycle(correction &c, int cycle, bool &any)
     return status_ok;
 }
 
+// Where two sheets lie on each other, repairs leave ever more to repair.
+static bool is_in_vain(correction &c, int cycle)
+{
+    constexpr int most_growth = 4, always_admitted = 100; // well above what ends well
+    int repairs = 0;
+    for (const smesh_element &element : c.mesh.elements)
+        repairs += is_live(element) && element.pass_stamp == c.mesh.pass_stamp;
+    if (cycle == 1)
+        c.first_repairs = repairs;
+    return repairs > most_growth * c.first_repairs + always_admitted;
+}
+
 static int set_up(smesh &mesh)
 {
     constexpr int keys = 10;
@@ -467,9 +481,11 @@ static int correct(smesh &mesh)
 {
     TRY(set_up(mesh));
     correction c(mesh);
-    bool any = true;
-    for (int cycle = 1; cycle < last_cycle && any && !c.has_ended(); cycle++)
+    bool any = true, in_vain = false;
+    for (int cycle = 1; cycle < last_cycle && any && !in_vain && !c.has_ended(); cycle++) {
         TRY(run_cycle(c, cycle, any));
+        in_vain = is_in_vain(c, cycle);
+    }
     if (c.interrupted)
         return status_ok;
     report_progress(c, last_cycle);

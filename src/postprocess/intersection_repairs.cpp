@@ -220,7 +220,7 @@ int mpp_intersection_insert_corners(smesh &mesh, int e, int f, const smesh_share
             return status_ok;
     }
     unrepairable = touches && face_of(mesh, mesh.element(e)) != face_of(mesh, mesh.element(f));
-    const double cosine = std::abs(dot(mesh.element(e).normal, mesh.element(f).normal));
+    const double cosine = std::abs(dot(mesh.normal(mesh.element(e)), mesh.normal(mesh.element(f))));
     if (unrepairable || (!params.late_cycles && cosine < upright_cosine))
         return status_ok;
     std::stable_sort(corners, corners + 6,
@@ -433,7 +433,7 @@ static int free_side(const smesh &mesh, const smesh_element &element)
 static bool lies_on(const smesh &mesh, const smesh_element &t, const smesh_element &u, int a, int b)
 {
     if (t.tag != u.tag || !(t.flags & u.flags & smesh_element_normal_valid) ||
-        std::abs(dot(t.normal, u.normal)) < folded_cosine)
+        std::abs(dot(mesh.normal(t), mesh.normal(u))) < folded_cosine)
         return false;
     int k = 0;
     while (k < 2 && (u.corners[k] == a || u.corners[k] == b))
@@ -444,7 +444,7 @@ static bool lies_on(const smesh &mesh, const smesh_element &t, const smesh_eleme
     for (const int other : {u.next(k), u.previous(k)}) {
         const vec3 &q = mesh.vertex(u.corners[other]).xyz;
         const vec3 segment[2] = {p, q + overshoot * (p - q)};
-        if (length2(p - q) > 0 && !coplanar_segment_intersects_3d(triangle, segment, t.normal))
+        if (length2(p - q) > 0 && !coplanar_segment_intersects_3d(triangle, segment, mesh.normal(t)))
             return false;
     }
     return true;

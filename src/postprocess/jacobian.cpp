@@ -206,16 +206,21 @@ smesh_jacobian smesh_jacobian_of(const smesh &mesh, const smesh_element_points &
                                     : smesh_quadratic_quadrangle_check(mesh, points.corners, points.nodes);
 }
 
-smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element)
+smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element, const smesh_nodes &nodes)
 {
     smesh_element_points points;
     points.corner_count = element.corner_count;
     for (int k = 0; k < element.corner_count; k++)
         points.corners[k] = mesh.vertex(element.corners[k]).xyz;
     for (int k = 0; k < (element.corner_count == 3 ? 3 : 5); k++)
-        if (element.nodes[k])
-            points.nodes[k] = mesh.vertex(element.nodes[k]).xyz;
+        if (nodes[k])
+            points.nodes[k] = mesh.vertex(nodes[k]).xyz;
     return points;
+}
+
+smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element)
+{
+    return smesh_get_element_points(mesh, element, mesh.nodes(element));
 }
 
 bool smesh_element_jacobian_invalid(const smesh &mesh, int element, smesh_jacobian *found)

@@ -19,7 +19,9 @@ struct smesh_element_points {
     vec3 nodes[5];
     int corner_count = 3;
 };
-smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element);
+smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element,
+                                              const smesh_nodes &nodes);
+smesh_element_points smesh_get_element_points(const smesh &mesh, const smesh_element &element); // of the mesh
 
 // What the jacobian of a second-order element shows.
 struct smesh_jacobian {

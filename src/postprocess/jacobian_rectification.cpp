@@ -48,6 +48,7 @@ static double judge_diagonal(const smesh &mesh, const smesh_element_points &poin
 static int cut_quadrangle(smesh &mesh, int quadrangle, int apex)
 {
     const smesh_element old = mesh.element(quadrangle);
+    const smesh_nodes old_nodes = mesh.nodes(mesh.element(quadrangle));
     const cut_off triangles[2] = {cut_off(apex), cut_off((apex + 2) % 4)};
     smesh_element_cut cut;
     cut.element = quadrangle;
@@ -61,9 +62,8 @@ static int cut_quadrangle(smesh &mesh, int quadrangle, int apex)
     TRY(smesh_cut(mesh, 0, 0, &cut, 1, made));
     for (int i = 0; i < 2; i++) {
         smesh_element &element = i == 0 ? mesh.element(quadrangle) : mesh.elements.back();
-        for (int k = 0; k < 3; k++)
-            element.nodes[k] = old.nodes[triangles[i].nodes[k]];
-        element.nodes[3] = element.nodes[4] = 0;
+        const int *from = triangles[i].nodes;
+        mesh.nodes(element) = {old_nodes[from[0]], old_nodes[from[1]], old_nodes[from[2]]};
         element.flags |= smesh_element_second_order;
     }
     mesh.split_quadrangles++;
@@ -87,7 +87,7 @@ int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
     if (!smesh_element_jacobian_invalid(mesh, quadrangle))
         return status_ok;
     const smesh_element old = mesh.element(quadrangle);
-    const smesh_element_points points = smesh_get_element_points(mesh, old);
+    const smesh_element_points points = smesh_get_element_points(mesh, mesh.element(quadrangle));
     const double worth[2] = {judge_diagonal(mesh, points, 0), judge_diagonal(mesh, points, 1)};
     if (worth[0] == worth[1] && std::isinf(worth[0])) // no triangle folds, or its sides cross
         return status_ok;
@@ -122,7 +122,7 @@ static int remember_off_geometry(smesh &mesh, int node)
 static int straighten_side(smesh &mesh, mpp_work_list &list, int element, int side, bool &moved)
 {
     const smesh_element &e = mesh.element(element);
-    const int a = e.corners[side], b = e.corners[e.next(side)], node = e.nodes[side];
+    const int a = e.corners[side], b = e.corners[e.next(side)], node = mesh.nodes(e)[side];
     const smesh_vertex &vertex = mesh.vertex(node);
     if (vertex.supports.count == 1 && vertex.straight_moves >= smesh_most_straight_moves)
         return status_ok;

@@ -10,6 +10,8 @@ int smesh_keep(const smesh &mesh, smesh_backup &backup)
     TRY(backup.sizes.copy_from(mesh.sizes));
     TRY(backup.edges.copy_from(mesh.edges));
     TRY(backup.elements.copy_from(mesh.elements));
+    TRY(backup.element_nodes.copy_from(mesh.element_nodes));
+    TRY(backup.element_normals.copy_from(mesh.element_normals));
     TRY(backup.vertex_supports.copy_from(mesh.vertex_supports));
     TRY(backup.edge_supports.copy_from(mesh.edge_supports));
     TRY(backup.element_supports.copy_from(mesh.element_supports));
@@ -22,6 +24,8 @@ int smesh_exchange(smesh &mesh, smesh_backup &backup)
     backup.sizes.swap(mesh.sizes);
     backup.edges.swap(mesh.edges);
     backup.elements.swap(mesh.elements);
+    backup.element_nodes.swap(mesh.element_nodes);
+    backup.element_normals.swap(mesh.element_normals);
     backup.vertex_supports.swap(mesh.vertex_supports);
     backup.edge_supports.swap(mesh.edge_supports);
     backup.element_supports.swap(mesh.element_supports);

@@ -8,6 +8,8 @@ struct smesh_backup {
     buffer<aniso_metric> sizes;
     buffer<smesh_edge> edges;
     buffer<smesh_element> elements;
+    buffer<smesh_nodes> element_nodes;
+    buffer<vec3> element_normals;
     buffer<smesh_vertex_support> vertex_supports;
     buffer<smesh_edge_support> edge_supports;
     buffer<smesh_element_support> element_supports;

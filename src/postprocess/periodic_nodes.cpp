@@ -149,7 +149,7 @@ int mpp_quadratic_number_periodic_nodes(smesh &mesh)
     TRY(sets.parents.resize(mesh.vertices.count + 1));
     TRY(for_each_image(mesh, [&](const smesh_element &element, const smesh_element &image, const int(&corners)[4]) {
         for (int k = 0; k < (element.corner_count == 3 ? 3 : 5); k++)
-            sets.join(element.nodes[k], image.nodes[image_of_node(image, corners, k)]);
+            sets.join(mesh.nodes(element)[k], mesh.nodes(image)[image_of_node(image, corners, k)]);
         return status_ok;
     }));
     // Curves may be periodic where their faces are not.
@@ -185,7 +185,7 @@ int mpp_quadratic_place_periodic_nodes(smesh &mesh)
     TRY(placed.resize(mesh.vertices.count + 1));
     return for_each_image(mesh, [&](const smesh_element &element, const smesh_element &image, const int(&corners)[4]) {
         for (int k = 0; k < (element.corner_count == 3 ? 3 : 5); k++) {
-            const int node = element.nodes[k], other = image.nodes[image_of_node(image, corners, k)];
+            const int node = mesh.nodes(element)[k], other = mesh.nodes(image)[image_of_node(image, corners, k)];
             vec3 target;
             if (placed[other] || !lies_on_one_face(mesh, node) || !lies_on_one_face(mesh, other) ||
                 !mpp_periodic_map_point(mesh, element, image, corners, mesh.vertex(node).xyz, target))

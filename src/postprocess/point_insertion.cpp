@@ -90,7 +90,8 @@ int smesh_face_locate_uv(smesh &mesh, int element, const vec2 &uv, int &found)
 double mpp_point_plane_distance(const smesh &mesh, const vec3 &point, int element)
 {
     const smesh_element &e = mesh.element(element);
-    return e.flags & smesh_element_normal_valid ? std::abs(dot(point - mesh.vertex(e.corners[0]).xyz, e.normal)) : -1;
+    return e.flags & smesh_element_normal_valid ? std::abs(dot(point - mesh.vertex(e.corners[0]).xyz, mesh.normal(e)))
+                                                : -1;
 }
 
 // ---- Curves under sides ----

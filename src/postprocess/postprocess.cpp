@@ -202,7 +202,7 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
 {
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     TRY(smesh_prepare(mesh));
-    smesh_update_triangle_normals(mesh);
+    TRY(smesh_update_triangle_normals(mesh));
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
                                                                  : mpp_correct_pinches(mesh));

@@ -51,7 +51,7 @@ static int mpp_quadratic_collect_edge_images(const smesh &mesh, const node_side 
             if (!is_live(element) || corner_of(element, side.a) >= 0 || corner_of(element, side.b) >= 0)
                 continue;
             for (int k = 0; k < element.corner_count; k++) {
-                const node_side found{element.corners[k], element.corners[element.next(k)], element.nodes[k]};
+                const node_side found{element.corners[k], element.corners[element.next(k)], mesh.nodes(element)[k]};
                 if (found.node && have_ids(mesh, found, id_a, id_b) &&
                     std::none_of(images.begin(), images.end(),
                                  [&](const node_side &s) { return s.node == found.node; }))
@@ -128,11 +128,12 @@ static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, in
 static int add_side_nodes(smesh &mesh, smesh_element &element, int &failures)
 {
     for (int k = 0; k < element.corner_count; k++) {
-        element.nodes[k] = smesh_find_edge_mid_node(mesh, element.corners[k], element.corners[element.next(k)]);
-        if (element.nodes[k])
+        int &node = mesh.nodes(element)[k];
+        node = smesh_find_edge_mid_node(mesh, element.corners[k], element.corners[element.next(k)]);
+        if (node)
             continue;
         TRY(mpp_quadratic_edge_node(mesh, element, k, failures));
-        element.nodes[k] = mesh.vertices.count;
+        node = mesh.vertices.count;
     }
     return status_ok;
 }
@@ -218,7 +219,7 @@ static vec2 middle_of_sides(const smesh &mesh, const smesh_element &element, con
     for (int k = 0; k < 4; k++)
         corners[k] = mesh.vertex_supports[smesh_corner_support(mesh, element, k)].uv;
     for (int k = 0; k < 4; k++)
-        middle += 0.5 * uv_on_face(mesh, element.nodes[k], face, 0.5 * (corners[k] + corners[element.next(k)])) -
+        middle += 0.5 * uv_on_face(mesh, mesh.nodes(element)[k], face, 0.5 * (corners[k] + corners[element.next(k)])) -
                   0.25 * corners[k];
     return middle;
 }
@@ -233,7 +234,7 @@ static void sample_half(centre_search &search, const smesh_element_support &half
                                            uv(2) + i * step * (uv(0) - uv(2)) + j * step * (uv(1) - uv(2)));
 }
 
-// Nearly always the common middle of the sides will do; the search over the quadrangle is for those that it folds.
+// Nearly always the common middle of the sides will do; the searches are for those that it folds.
 static int mpp_quadratic_centre_node(smesh &mesh, smesh_element &element)
 {
     centre_search search{mesh, smesh_get_element_points(mesh, element)};
@@ -241,7 +242,12 @@ static int mpp_quadratic_centre_node(smesh &mesh, smesh_element &element)
         search.target += search.points.nodes[k] / 6 + search.points.corners[k] / 12;
     const smesh_face_info *face = mesh.support(element, 0).face;
     if (face) {
-        mpp_quadratic_centre_candidate(search, face->cad, middle_of_sides(mesh, element, face->cad));
+        vec2 uv = middle_of_sides(mesh, element, face->cad);
+        vec3 xyz;
+        mpp_quadratic_centre_candidate(search, face->cad, uv);
+        // Beside a pole, which has no parameter of its own along its side, that middle goes astray.
+        if (!search.is_sound() && mpp_put_on_face(mesh, face->cad, search.target, uv, xyz) == status_ok)
+            mpp_quadratic_centre_candidate(search, face->cad, uv);
         for (int k = 0; k < 2 && !search.is_sound(); k++)
             sample_half(search, mesh.support(element, k));
     }
@@ -251,7 +257,7 @@ static int mpp_quadratic_centre_node(smesh &mesh, smesh_element &element)
         TRY(add_bare_node(mesh, {element.corners[0], element.corners[2], 0}));
         mesh.vertices.back().xyz = search.target;
     }
-    element.nodes[4] = mesh.vertices.count;
+    mesh.nodes(element)[4] = mesh.vertices.count;
     mesh.vertices.back().flags |= smesh_vertex_second_order;
     mesh.sizes.back() = mesh.sizes[element.corners[0] - 1];
     return status_ok;
@@ -283,6 +289,7 @@ int mpp_quadratic_create_nodes(smesh &mesh)
 {
     int failures = 0;
     TRY(reserve_nodes(mesh));
+    TRY(smesh_make_nodes(mesh));
     for (smesh_element &element : mesh.elements) {
         if (!is_live(element))
             continue;
@@ -304,8 +311,8 @@ int mpp_quadratic_build_node_map(smesh &mesh)
     for (int i = 1; i <= mesh.elements.count; i++) {
         const smesh_element &element = mesh.element(i);
         for (int k = 0; is_live(element) && k < node_count(element); k++)
-            if (element.nodes[k])
-                TRY(hash_stored(multimap_insert(mesh.node_elements, element.nodes[k], i)));
+            if (const int node = mesh.nodes(element)[k])
+                TRY(hash_stored(multimap_insert(mesh.node_elements, node, i)));
     }
     return status_ok;
 }

@@ -3,26 +3,43 @@
 // coarser, one vertex at a time, until it passes over the fault.
 
 #include "postprocess/collapse.h"
+#include "postprocess/cuts.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/facing.h"
+#include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
 
-// ---- Folded triangles ----
+// ---- Folded elements ----
 
-// How much a triangle is folded over, 0 when it isn't.
-static double fold_of(const smesh &mesh, const int *supports)
+// How much an element with these vertex supports is folded over, 0 when it isn't. Of a quadrangle one half may be.
+static double fold_of(const smesh &mesh, const int *s, int corner_count)
 {
-    const double facing = smesh_facing(mesh, {supports[0], supports[1], supports[2]});
+    if (corner_count < 3)
+        return 0;
+    double facing = smesh_facing(mesh, {s[0], s[1], s[2]});
+    if (corner_count == 4)
+        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}));
     return facing < 0 ? 1 - facing : 0;
 }
 
 static double fold_of(const smesh &mesh, int i)
 {
     const smesh_element &element = mesh.element(i);
-    return is_live(element) && face_of(mesh, element) ? fold_of(mesh, mesh.support(element, 0).corners) : 0;
+    if (!is_live(element) || !face_of(mesh, element))
+        return 0;
+    int supports[4] = {0, 0, 0, 0};
+    for (int k = 0; k < element.corner_count; k++)
+        supports[k] = smesh_corner_support(mesh, element, k);
+    return fold_of(mesh, supports, element.corner_count);
 }
 
-// Few triangles are held against the surface: those that lean away from their neighbours, and those at the curves,
+static vec3 normal_of(const smesh &mesh, const smesh_element &element)
+{
+    vec3 normal = mesh.normal(element);
+    return element.corner_count == 3 || smesh_element_normal(mesh, element, normal) ? normal : vec3{};
+}
+
+// Few elements are held against the surface: those that lean away from their neighbours, and those at the curves,
 // since a mesh may pass smoothly over the border of a surface that turns over there.
 static int find_folded(const smesh &mesh, buffer<int> &folded)
 {
@@ -39,14 +56,15 @@ static int find_folded(const smesh &mesh, buffer<int> &folded)
         for (const int vertex : edge.vertices)
             around[vertex].on_curve |= is_live(edge);
     for (const smesh_element &element : mesh.elements)
-        for (int k = 0; is_live(element) && k < 3; k++) {
-            around[element.corners[k]].normals += element.normal;
+        for (int k = 0; is_live(element) && k < element.corner_count; k++) {
+            around[element.corners[k]].normals += normal_of(mesh, element);
             around[element.corners[k]].count++;
         }
     const auto is_suspect = [&](int corner) { return around[corner].is_suspect(); };
     for (int i = 1; i <= mesh.elements.count; i++) {
         const int *corners = mesh.element(i).corners;
-        if (is_live(mesh.element(i)) && std::any_of(corners, corners + 3, is_suspect) && fold_of(mesh, i) > 0)
+        if (is_live(mesh.element(i)) && std::any_of(corners, corners + mesh.element(i).corner_count, is_suspect) &&
+            fold_of(mesh, i) > 0)
             TRY(folded.append(i));
     }
     return status_ok;
@@ -59,11 +77,31 @@ static double find_gain(const smesh &mesh, const smesh_collapse_plan &plan)
 {
     double gain = 0;
     for (const smesh_collapsed_element &made : plan.elements) {
-        if (!face_of(mesh, mesh.element(made.element)))
+        const smesh_face_info *face = face_of(mesh, mesh.element(made.element));
+        if (!face || face->flags & smesh_face_full_quads || mesh.has_option(smesh_option_full_quadrangles))
             return 0;
-        gain += fold_of(mesh, made.element) - (made.corner_count > 0 ? fold_of(mesh, made.supports) : 0);
+        gain += fold_of(mesh, made.element) - fold_of(mesh, made.supports, made.corner_count);
     }
     return gain;
+}
+
+// Whether a merge makes sides that are far longer than wanted. A fault that is that wide is a part of the shape.
+static bool makes_long_sides(const smesh &mesh, const smesh_collapse_plan &plan)
+{
+    constexpr double far_longer = 4;
+    const int lengths = mesh.has_option(smesh_option_anisotropic) ? 3 : 1;
+    const auto largest_size = [&](int vertex) {
+        const aniso_metric &size = mesh.sizes[vertex - 1];
+        return *std::max_element(size.sizes, size.sizes + lengths);
+    };
+    for (const smesh_collapsed_element &made : plan.elements)
+        for (int k = 0; k < made.corner_count; k++) {
+            const int corner = made.corners[k];
+            const double most = far_longer * std::max(largest_size(plan.kept), largest_size(corner));
+            if (length2(mesh.vertex(corner).xyz - mesh.vertex(plan.kept).xyz) > most * most)
+                return true;
+        }
+    return false;
 }
 
 static int plan_merge(const smesh &mesh, int removed, int kept, bool may_cross, smesh_collapse_plan &plan,
@@ -77,14 +115,17 @@ static int plan_merge(const smesh &mesh, int removed, int kept, bool may_cross, 
     possible = false;
     if (may_go[0])
         smesh_collapse_restrict_ends(mesh, ends, options, may_go);
-    return may_go[0] ? smesh_plan_collapse(mesh, removed, kept, true, options, plan, possible) : status_ok;
+    if (may_go[0])
+        TRY(smesh_plan_collapse(mesh, removed, kept, true, options, plan, possible));
+    possible = possible && !makes_long_sides(mesh, plan);
+    return status_ok;
 }
 
 static int find_neighbours(const smesh &mesh, int vertex, buffer<int> &neighbours)
 {
     neighbours.clear();
     for (const int i : multimap_items(mesh.vertex_elements, vertex))
-        for (int k = 0; is_live(mesh.element(i)) && k < 3; k++) {
+        for (int k = 0; is_live(mesh.element(i)) && k < mesh.element(i).corner_count; k++) {
             const int v = mesh.element(i).corners[k];
             if (v != vertex && std::find(neighbours.begin(), neighbours.end(), v) == neighbours.end())
                 TRY(neighbours.append(v));
@@ -98,7 +139,7 @@ static int find_best_merge(const smesh &mesh, int i, bool may_cross, smesh_colla
     constexpr double least_gain = 0.01;
     double most = least_gain;
     buffer<int> neighbours;
-    for (int k = 0; k < 3; k++) {
+    for (int k = 0; k < mesh.element(i).corner_count; k++) {
         const int removed = mesh.element(i).corners[k];
         TRY(find_neighbours(mesh, removed, neighbours));
         for (const int kept : neighbours) {
@@ -124,7 +165,7 @@ static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
     if (!best.kept)
         return status_ok;
     for (const smesh_collapsed_element &made : best.elements)
-        if (made.corner_count > 0 && fold_of(mesh, made.supports) > 0 && !(fold_of(mesh, made.element) > 0))
+        if (fold_of(mesh, made.supports, made.corner_count) > 0 && !(fold_of(mesh, made.element) > 0))
             TRY(folded.append(made.element));
     changed = true;
     return smesh_carry_out(mesh, best);
@@ -132,10 +173,8 @@ static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
 
 int mpp_pass_over_faults(smesh &mesh)
 {
-    if (mesh.state_flags & smesh_state_quadrangles)
-        return status_ok;
     buffer<int> folded;
-    smesh_update_triangle_normals(mesh);
+    TRY(smesh_complete_triangle_normals(mesh));
     TRY(find_folded(mesh, folded));
     if (!folded.empty())
         TRY(smesh_make_grid_when_wanted(mesh));

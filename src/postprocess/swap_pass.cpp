@@ -11,17 +11,58 @@ constexpr double good_quality = 0.91;
 constexpr double good_anisotropic_quality = 0.5;
 constexpr double least_gain = 1.01; // of the quality, and of the squared distance to the surface
 
+// Marks the vertices around which all normals lie so near to their mean that any two of them are as parallel as
+// `cosine` says.
+static int find_flat_vertices(const smesh &mesh, double cosine, buffer<char> &is_flat)
+{
+    const double least = std::sqrt((1 + cosine) / 2) + 1e-6; // of half the angle
+    buffer<vec3> means;
+    TRY(means.resize(mesh.vertices.count + 1));
+    TRY(is_flat.resize(mesh.vertices.count + 1));
+    is_flat.fill(1);
+    const auto for_each_corner = [&mesh](auto visit) {
+        for (const smesh_element &element : mesh.elements)
+            for (int k = 0; is_live(element) && k < element.corner_count; k++)
+                visit(element, element.corners[k]);
+    };
+    for_each_corner([&](const smesh_element &element, int v) { means[v] += mesh.normal(element); });
+    for (vec3 &mean : means)
+        mean = mean / length(mean);
+    for_each_corner([&](const smesh_element &element, int v) {
+        if (!(element.flags & smesh_element_normal_valid) || !(dot(means[v], mesh.normal(element)) >= least))
+            is_flat[v] = 0;
+    });
+    return status_ok;
+}
+
 namespace
 {
 
-// Hardly any side is swapped, and threads can find out before a round where none will be.
+// Hardly any side is swapped, and it pays to find out before a round where none will be.
 struct settled_elements {
     buffer<char> marks; // of elements whose sides all stay as they are; empty when nobody looked
+
+    // Sound elements where the mesh is flat, in a round that visits most of them.
+    int find_flat(const smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
+    {
+        buffer<char> is_flat;
+        if (elements.count < mesh.elements.count / 2)
+            return status_ok;
+        TRY(find_flat_vertices(mesh, options.coplanar_cos, is_flat));
+        TRY(marks.resize(mesh.elements.count + 1));
+        for (const int i : elements) {
+            const smesh_element &element = mesh.element(i);
+            const int *v = element.corners;
+            // Every side has one of two vertices.
+            marks[i] = element.quality > options.good_quality && is_flat[v[0]] + is_flat[v[1]] + is_flat[v[2]] > 1;
+        }
+        return status_ok;
+    }
 
     int find(smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
     {
         if (mesh.threads < 2)
-            return status_ok;
+            return find_flat(mesh, options, elements);
         TRY(marks.resize(mesh.elements.count + 1));
         smesh_in_parallel(mesh, elements.count,
                           [&](int i) { marks[elements[i]] = smesh_shape_forbids_swaps(mesh, elements[i], options); });

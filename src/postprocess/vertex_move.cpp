@@ -55,7 +55,8 @@ static bool folds_at_node(vertex_move &m)
     for (const int i : multimap_items(m.mesh.node_elements, m.vertex)) {
         const smesh_element &element = m.mesh.element(i);
         const int n = element.corner_count, nodes = n == 3 ? 3 : 5;
-        const int k = static_cast<int>(std::find(element.nodes, element.nodes + nodes, m.vertex) - element.nodes);
+        const smesh_nodes &all = m.mesh.nodes(element);
+        const int k = static_cast<int>(std::find(all.begin(), all.begin() + nodes, m.vertex) - all.begin());
         if (!is_live(element) || k == nodes)
             continue;
         smesh_element_points points = smesh_get_element_points(m.mesh, element);

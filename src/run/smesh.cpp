@@ -17,6 +17,10 @@ int smesh_reserve(smesh &mesh, int vertices, int edges, int elements)
     TRY(mesh.vertices.reserve(mesh.vertices.count + vertices));
     TRY(mesh.sizes.reserve(mesh.vertices.count + vertices));
     TRY(mesh.edges.reserve(mesh.edges.count + edges));
+    if (!mesh.element_nodes.empty())
+        TRY(mesh.element_nodes.reserve(mesh.elements.count + elements));
+    if (!mesh.element_normals.empty())
+        TRY(mesh.element_normals.reserve(mesh.elements.count + elements));
     return mesh.elements.reserve(mesh.elements.count + elements);
 }
 
@@ -43,7 +47,28 @@ int smesh_new_edge(smesh &mesh)
 int smesh_new_element(smesh &mesh)
 {
     mesh.elements.data[mesh.elements.count] = {};
+    if (!mesh.element_nodes.empty())
+        mesh.element_nodes.data[mesh.element_nodes.count++] = {};
+    if (!mesh.element_normals.empty())
+        mesh.element_normals.data[mesh.element_normals.count++] = {};
     return ++mesh.elements.count;
+}
+
+// With room for as many as there is for elements: more of them may be about to come.
+template <class T> static int keep_in_step(const smesh &mesh, buffer<T> &of_elements)
+{
+    TRY(of_elements.reserve_exact(mesh.elements.capacity));
+    return of_elements.resize(mesh.elements.count);
+}
+
+int smesh_make_nodes(smesh &mesh)
+{
+    return keep_in_step(mesh, mesh.element_nodes);
+}
+
+int smesh_make_normals(smesh &mesh)
+{
+    return keep_in_step(mesh, mesh.element_normals);
 }
 
 void smesh_withdraw_vertex(smesh &mesh)
@@ -221,7 +246,6 @@ int smesh_element_add_face_support(smesh &mesh, int element, orvel_cad_face *fac
     TRY(smesh_add_face(mesh, face, hyperpatch_tag, support.face));
     std::copy_n(corners, 3, support.corners);
     support.element = element;
-    support.kind = smesh_element_on_face;
     return add_element_support(mesh, element, support);
 }
 
@@ -229,7 +253,6 @@ int smesh_element_add_empty_support(smesh &mesh, int element)
 {
     smesh_element_support support;
     support.element = element;
-    support.kind = smesh_element_on_nothing;
     return add_element_support(mesh, element, support);
 }
 

@@ -16,6 +16,9 @@
 #include "foundation/text.h"
 #include "foundation/vec.h"
 
+#include <array>
+#include <cassert>
+
 constexpr int smesh_no_support = -1;
 
 // A list of numbers of one record, kept in the pool of the mesh with room to grow.
@@ -92,15 +95,11 @@ struct smesh_face_info {
     unsigned flags = 0; // smesh_face_
 };
 
-constexpr int smesh_element_on_face = 1;
-constexpr int smesh_element_on_nothing = 4; // of a polygonal face
-
 // One location of an element. A quadrangle has two: its corners 0, 1, 2 and 0, 2, 3.
 struct smesh_element_support {
     smesh_face_info *face = nullptr;                                         // none for a polygonal face
     int corners[3] = {smesh_no_support, smesh_no_support, smesh_no_support}; // vertex supports
     int element = 0;
-    int kind = 0; // smesh_element_on_
 };
 
 // ---- Vertices, edges, elements ----
@@ -172,8 +171,6 @@ constexpr unsigned smesh_element_intersecting = 0x200; // reported as such
 
 struct smesh_element {
     int corners[4] = {0}; // the fourth is 0 in a triangle
-    int nodes[5] = {0};   // second-order: on the side from corner j to the next one, then a quadrangle's centre
-    vec3 normal;          // of unit length, when smesh_element_normal_valid
     int tag = 0;
     int periodic_id = 0;
     int pass_stamp = 0;          // of the last pass that changed it
@@ -201,16 +198,8 @@ inline int corner_of(const smesh_element &element, int vertex)
     return -1;
 }
 
-// The second-order node of the side between two corners, 0 when there is none.
-inline int node_between(const smesh_element &element, int a, int b)
-{
-    for (int k = 0; k < element.corner_count; k++) {
-        const int from = element.corners[k], to = element.corners[element.next(k)];
-        if ((from == a && to == b) || (from == b && to == a))
-            return element.nodes[k];
-    }
-    return 0;
-}
+// The second-order nodes of an element: on the side from corner j to the next one, then a quadrangle's centre.
+using smesh_nodes = std::array<int, 5>;
 
 inline bool joins(const smesh_edge &edge, int a, int b)
 {
@@ -336,6 +325,8 @@ struct smesh {
     buffer<aniso_metric> sizes; // wanted at each vertex; isotropic in the first value
     buffer<smesh_edge> edges;
     buffer<smesh_element> elements;
+    buffer<smesh_nodes> element_nodes; // in step with the elements once there are some, else empty
+    buffer<vec3> element_normals;      // likewise
     buffer<smesh_vertex_support> vertex_supports;
     buffer<smesh_edge_support> edge_supports;
     buffer<smesh_element_support> element_supports;
@@ -412,6 +403,25 @@ struct smesh {
     smesh_element &element(int i) { return elements[i - 1]; }
     const smesh_element &element(int i) const { return elements[i - 1]; }
 
+    // What only some meshes have of an element, which must be the mesh's own record.
+    int number_of(const smesh_element &element) const
+    {
+        assert(&element >= elements.begin() && &element < elements.end());
+        return static_cast<int>(&element - elements.data) + 1;
+    }
+    smesh_nodes &nodes(const smesh_element &element) { return element_nodes[number_of(element) - 1]; }
+    const smesh_nodes &nodes(const smesh_element &element) const
+    {
+        static constexpr smesh_nodes none = {};
+        return element_nodes.empty() ? none : element_nodes[number_of(element) - 1];
+    }
+    vec3 &normal(const smesh_element &element) { return element_normals[number_of(element) - 1]; }
+    const vec3 &normal(const smesh_element &element) const // of unit length, when smesh_element_normal_valid
+    {
+        static constexpr vec3 none;
+        return element_normals.empty() ? none : element_normals[number_of(element) - 1];
+    }
+
     bool has_option(unsigned option) const { return (option_flags & option) != 0; }
 
     // The entries of a list, until the next one grows.
@@ -442,6 +452,17 @@ inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &el
     return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
 }
 
+// The second-order node of the side between two corners, 0 when there is none.
+inline int node_between(const smesh &mesh, const smesh_element &element, int a, int b)
+{
+    for (int k = 0; k < element.corner_count; k++) {
+        const int from = element.corners[k], to = element.corners[element.next(k)];
+        if ((from == a && to == b) || (from == b && to == a))
+            return mesh.nodes(element)[k];
+    }
+    return 0;
+}
+
 // ---- Storage ----
 
 // Make room for more records, so that as many can be added without failing.
@@ -452,6 +473,10 @@ inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &el
 int smesh_new_vertex(smesh &mesh);
 int smesh_new_edge(smesh &mesh);
 int smesh_new_element(smesh &mesh);
+
+// Give every element its nodes or its normal, blank until they are set; what is there stays.
+[[nodiscard]] int smesh_make_nodes(smesh &mesh);
+[[nodiscard]] int smesh_make_normals(smesh &mesh);
 
 // Takes the last vertex back, with the supports that it alone has. No element or edge may have it yet.
 void smesh_withdraw_vertex(smesh &mesh);

@@ -147,7 +147,7 @@ struct checker {
         check_list("element", i, element, mesh.element_supports.count);
         expect(element.supports.count >= 1, "element %d: no support\n", i);
         for (int k = 0; count == 0 && k < element.supports.count; k++)
-            if (mesh.support(element, k).kind == smesh_element_on_face)
+            if (mesh.support(element, k).face)
                 check_element_support(i, element, k);
     }
 
@@ -198,10 +198,10 @@ struct checker {
         const smesh_element &element = mesh.element(i);
         const int n = element.corner_count;
         for (int k = 0; k < (n == 3 ? 3 : 5); k++) {
-            expect(is_vertex(element.nodes[k]), "element %d: node %d\n", i, element.nodes[k]);
+            expect(is_vertex(mesh.nodes(element)[k]), "element %d: node %d\n", i, mesh.nodes(element)[k]);
             if (k < n)
                 expect(smesh_find_edge_mid_node(mesh, element.corners[k], element.corners[element.next(k)]) ==
-                           element.nodes[k],
+                           mesh.nodes(element)[k],
                        "element %d: side %d has another node\n", i, k);
         }
     }
@@ -218,7 +218,7 @@ struct checker {
             return;
         vec3 normal;
         triangle_unit_normal(corner(element, 0), corner(element, 1), corner(element, 2), normal);
-        expect(length(normal - element.normal) < normal_tolerance, "element %d: old normal\n", i);
+        expect(length(normal - mesh.normal(element)) < normal_tolerance, "element %d: old normal\n", i);
     }
 
     // Whether a triangle is registered in every cell that its box touches.

@@ -42,34 +42,35 @@ struct face_part {
     bool fixed = false; // it is one given element
 };
 
-// An element of a face mesh by its vertices in the result and their supports, corners without repetition first.
+// The corners of an element of a face mesh, there and in the result, and those that are left without repetition.
 struct local_corners {
-    int vertices[4] = {0}, supports[4] = {0}, kept[4];
+    int local[4] = {0}, vertices[4] = {0}, kept[4] = {0, 1, 2};
     int count = 0; // 0 when it has no area
 };
 
 } // namespace
 
-static local_corners read_corners(const assembly &a, const dcm_face &face, const dcm_element &local)
+static local_corners read_corners(const dcm_face &face, const dcm_element &local)
 {
     local_corners corners;
     for (int k = 0; k < local.kind; k++) {
-        const int corner = local.vertices[face.orientation < 0 ? local.kind - 1 - k : k];
-        corners.vertices[k] = vertex_of(face.point_of(corner));
-        corners.supports[k] = a.first_support[face.index] + corner - 1;
+        corners.local[k] = local.vertices[face.orientation < 0 ? local.kind - 1 - k : k];
+        corners.vertices[k] = vertex_of(face.point_of(corners.local[k]));
     }
-    corners.count = smesh_proper_corners(corners.vertices, local.kind, corners.kept);
+    const int *v = corners.vertices;
+    const bool is_plain = local.kind == 3 && v[0] != v[1] && v[1] != v[2] && v[2] != v[0]; // nearly all are
+    corners.count = is_plain ? 3 : smesh_proper_corners(v, local.kind, corners.kept);
     return corners;
 }
 
 // ---- Count ----
 
-static void count_elements(const assembly &a, const dcm_face &face, face_part &part)
+static void count_elements(const dcm_face &face, face_part &part)
 {
     for (int i = 0; i < face.mesh->face_element_count && !part.broken; i++) {
         const dcm_element &local = face.mesh->elements[i];
         part.broken = local.kind != 3 && local.kind != 4;
-        const int corners = part.broken ? 0 : read_corners(a, face, local).count;
+        const int corners = part.broken ? 0 : read_corners(face, local).count;
         part.elements += corners > 0;
         part.supports += corners == 4 ? 2 : corners > 0;
     }
@@ -99,7 +100,7 @@ static int place_parts(assembly &a, buffer<face_part> &parts)
     TRY(parts.resize(a.model.faces.count));
     run_in_parallel(a.threads, parts.count, [&](int f) {
         if (is_meshed(a.model.faces[f]))
-            count_elements(a, a.model.faces[f], parts[f]);
+            count_elements(a.model.faces[f], parts[f]);
     });
     for (const dcm_face &face : a.model.faces) {
         face_part &part = parts[face.index];
@@ -123,10 +124,12 @@ static int place_parts(assembly &a, buffer<face_part> &parts)
 static void fill_elements(assembly &a, const dcm_face &face, const face_part &part, int first_list)
 {
     smesh &mesh = a.mesh;
+    constexpr int second_half[3] = {0, 2, 3}; // of a quadrangle
+    const int first_vertex_support = a.first_support[face.index] - 1;
     int place = part.first_element, support = part.first_support;
     for (int i = 0; i < face.mesh->face_element_count; i++) {
         const dcm_element &local = face.mesh->elements[i];
-        const local_corners corners = read_corners(a, face, local);
+        const local_corners corners = read_corners(face, local);
         if (corners.count == 0)
             continue;
         smesh_element &element = mesh.elements[place++];
@@ -137,12 +140,11 @@ static void fill_elements(assembly &a, const dcm_face &face, const face_part &pa
             element.corners[k] = corners.vertices[corners.kept[k]];
         const int halves = corners.count == 4 ? 2 : 1;
         element.supports = {first_list + support, halves, halves};
-        const int *kept = corners.kept, *s = corners.supports;
-        const int ends[2][3] = {{s[kept[0]], s[kept[1]], s[kept[2]]}, {s[0], s[2], s[3]}};
+        const auto at = [&](int k) { return first_vertex_support + corners.local[k]; };
         for (int half = 0; half < halves; half++, support++) {
+            const int *kept = half == 0 ? corners.kept : second_half;
             mesh.lists[first_list + support] = support;
-            mesh.element_supports[support] = {
-                part.info, {ends[half][0], ends[half][1], ends[half][2]}, place, smesh_element_on_face};
+            mesh.element_supports[support] = {part.info, {at(kept[0]), at(kept[1]), at(kept[2])}, place};
         }
         if (part.fixed)
             set_kind(element, smesh_kind_required);
@@ -191,8 +193,10 @@ static int add_face_elements(assembly &a)
         dcm_face &face = a.model.faces[f];
         if (is_meshed(face))
             fill_elements(a, face, parts[f], first_list);
-        if (a.is_last_use)
+        if (a.is_last_use) {
             face.mesh.reset();
+            face.points.release();
+        }
     });
     for (const dcm_face &face : a.model.faces) {
         const face_part &part = parts[face.index];

@@ -43,17 +43,18 @@ static void report_record(const smesh &mesh, int code, const char *format, int i
 template <class record, class test>
 static int number_records(const buffer<record> &records, buffer<int> &ids, buffer<int> &back, test is_numbered)
 {
-    int count = 0;
     ids.clear();
-    TRY(ids.resize(records.count + 1));
-    for (int i = 0; i < records.count; i++)
-        ids[i + 1] = is_numbered(records[i]) ? ++count : 0;
     back.clear();
-    TRY(back.reserve_exact(count + 1));
-    TRY(back.resize(count + 1));
-    for (int i = 1; i <= records.count; i++)
-        if (ids[i])
-            back[ids[i]] = i;
+    TRY(ids.resize(1));
+    TRY(ids.resize_for_overwrite(records.count + 1));
+    TRY(back.reserve_exact(records.count + 1));
+    TRY(back.append(0));
+    for (int i = 1; i <= records.count; i++) {
+        const bool has_id = is_numbered(records[i - 1]);
+        ids[i] = has_id ? back.count : 0;
+        if (has_id)
+            TRY(back.append(i));
+    }
     return status_ok;
 }
 
@@ -75,10 +76,11 @@ static int number_edges(smesh &mesh)
 static int number_elements(smesh &mesh)
 {
     buffer<int> &triangles = mesh.output.triangles, &quadrangles = mesh.output.quadrangles;
-    for (buffer<int> *table : {&triangles, &quadrangles}) {
-        table->clear();
-        TRY(table->append(0));
-    }
+    triangles.clear();
+    quadrangles.clear();
+    TRY(triangles.reserve_exact(mesh.elements.count + 1)); // which all of them are in most meshes
+    TRY(triangles.append(0));
+    TRY(quadrangles.append(0));
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)))
             TRY((mesh.element(i).corner_count == 3 ? triangles : quadrangles).append(i));
@@ -248,18 +250,12 @@ struct element_writer {
     int (*set_required)(orvel_mesh *, int32_t, int32_t);
 };
 
-constexpr element_writer triangle_writer = {triangle_with_nodes,
-                                            orvel_mesh_set_triangle_vertices,
-                                            orvel_mesh_set_triangle_extra_vertices,
-                                            orvel_mesh_set_triangle_tag,
-                                            orvel_mesh_set_triangle_periodic_id,
-                                            orvel_mesh_set_triangle_required_property};
-constexpr element_writer quadrangle_writer = {quadrangle_with_nodes,
-                                              orvel_mesh_set_quadrangle_vertices,
-                                              orvel_mesh_set_quadrangle_extra_vertices,
-                                              orvel_mesh_set_quadrangle_tag,
-                                              orvel_mesh_set_quadrangle_periodic_id,
-                                              orvel_mesh_set_quadrangle_required_property};
+constexpr element_writer triangle_writer = {
+    triangle_with_nodes,         orvel_mesh_set_triangle_vertices,    orvel_mesh_set_triangle_extra_vertices,
+    orvel_mesh_set_triangle_tag, orvel_mesh_set_triangle_periodic_id, orvel_mesh_set_triangle_required_property};
+constexpr element_writer quadrangle_writer = {
+    quadrangle_with_nodes,         orvel_mesh_set_quadrangle_vertices,    orvel_mesh_set_quadrangle_extra_vertices,
+    orvel_mesh_set_quadrangle_tag, orvel_mesh_set_quadrangle_periodic_id, orvel_mesh_set_quadrangle_required_property};
 
 } // namespace
 
@@ -276,7 +272,7 @@ static int write_elements(const smesh &mesh, const buffer<int> &elements, const 
         TRY(writer.set_vertices(out, id, corners));
         if (mesh.element_order == 2) {
             for (int k = 0; k < 5; k++)
-                nodes[k] = vertex_ids[element.nodes[k]];
+                nodes[k] = vertex_ids[mesh.nodes(element)[k]];
             TRY(writer.set_nodes(out, id, writer.type_with_nodes, nodes));
         }
         int tag = 0;
@@ -349,8 +345,8 @@ int smesh_find_edge_mid_node(const smesh &mesh, int a, int b)
             continue;
         for (int j = 0; j < element.corner_count; j++) {
             const int from = element.corners[j], to = element.corners[element.next(j)];
-            if (((from == a && to == b) || (from == b && to == a)) && element.nodes[j] != 0)
-                return element.nodes[j];
+            if (((from == a && to == b) || (from == b && to == a)) && mesh.nodes(element)[j] != 0)
+                return mesh.nodes(element)[j];
         }
     }
     return 0;

@@ -203,6 +203,28 @@ static int locate_outer_vertices(assembly &a, const dcm_face &face)
     return status_ok;
 }
 
+static int64_t points_on_curves(const dcm &model)
+{
+    int64_t points = 0;
+    for (const dcm_face &face : model.faces)
+        for (const dcm_edge &edge : face.edges)
+            points += edge.points.count;
+    return points;
+}
+
+// Makes the locations, with room for those on curves, so that these long arrays need not move as they grow.
+static int make_locations(smesh &mesh, int64_t on_faces, int64_t inner, int64_t on_curves)
+{
+    const int64_t lists = inner + 5 * on_curves; // growing lists leave shorter ones behind
+    if (on_faces + on_curves > INT32_MAX || lists > INT32_MAX)
+        return status_no_memory;
+    TRY(mesh.vertex_supports.reserve_exact(static_cast<int>(on_faces + on_curves)));
+    TRY(mesh.edge_supports.reserve_exact(static_cast<int>(on_curves)));
+    TRY(mesh.lists.reserve_exact(static_cast<int>(lists)));
+    TRY(mesh.vertex_supports.resize_for_overwrite(static_cast<int>(on_faces)));
+    return mesh.lists.resize_for_overwrite(static_cast<int>(inner));
+}
+
 static int locate_on_faces(assembly &a)
 {
     const records<dcm_face> &faces = a.model.faces;
@@ -221,8 +243,7 @@ static int locate_on_faces(assembly &a)
         if (supports > INT32_MAX)
             return status_no_memory;
     }
-    TRY(mesh.vertex_supports.resize_for_overwrite(static_cast<int>(supports)));
-    TRY(mesh.lists.resize_for_overwrite(static_cast<int>(inner)));
+    TRY(make_locations(mesh, supports, inner, points_on_curves(a.model)));
     run_in_parallel(a.threads, faces.count, [&](int f) {
         if (is_meshed(faces[f]))
             fill_inner_vertices(a, faces[f], first_list[f]);
@@ -244,19 +265,6 @@ int smesh_assemble_cad_vertex(assembly &a, int vertex, int point_id)
     return cad_vertex ? smesh_vertex_add_cad_vertex_support(a.mesh, vertex, cad_vertex) : status_ok;
 }
 
-// Room for what the curves add, so that these long arrays need not move as they grow.
-static int reserve_for_curves(const dcm &model, smesh &mesh)
-{
-    int64_t points = 0;
-    for (const dcm_face &face : model.faces)
-        for (const dcm_edge &edge : face.edges)
-            points += edge.points.count;
-    if (mesh.lists.count + 3 * points > INT32_MAX)
-        return status_no_memory;
-    TRY(mesh.lists.reserve(mesh.lists.count + 3 * static_cast<int>(points))); // growing lists leave shorter ones behind
-    return smesh_reserve_supports(mesh, static_cast<int>(points), static_cast<int>(points), 0);
-}
-
 // ---- All of them ----
 
 int smesh_assemble_vertices(assembly &a)
@@ -270,7 +278,6 @@ int smesh_assemble_vertices(assembly &a)
         TRY(add_wire_points(a, wire));
     for (const dcm_polygonal_face &face : a.model.polygonal_faces)
         TRY(add_polygonal_points(a, face));
-    TRY(reserve_for_curves(a.model, a.mesh));
 
     for (const dcm_face &face : a.model.faces)
         for (const dcm_face_point &embedded : face.embedded_points)

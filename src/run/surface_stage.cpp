@@ -226,7 +226,7 @@ static int collect(surface_mesher_job &job)
 }
 
 // Makes room for the points of the faces still to come, as many as those before them brought: growing face by face
-// would copy all points again and again while the workers wait.
+// would copy all points again and again.
 static void reserve_points(dcm &model, int first_point, int done, int left)
 {
     constexpr int64_t most_growth = 3, most_points = INT32_MAX; // the first faces are the largest
@@ -388,6 +388,8 @@ int surface_mesher_run_sequential(dcm &model)
     TRY(meshed.resize(model.faces.count));
     if (model.periodicity)
         hash_clear(model.periodicity->class_meshed_face);
+    const int first_point = model.point_count();
+    int done = 0;
     for (dcm_face &face : model.faces) {
         if (!is_to_mesh(face) || ((model.flags & dcm_threaded) && is_for_workers(model, face)))
             continue;
@@ -415,6 +417,7 @@ int surface_mesher_run_sequential(dcm &model)
         }
         meshed[face.index] = 1;
         TRY(take_mesh(face));
+        reserve_points(model, first_point, ++done, model.faces.count - face.index - 1);
     }
     return copy_late_faces(model, late, meshed);
 }

@@ -7,6 +7,7 @@
 #include "foundation/geometry.h"
 #include "foundation/surface_inverse.h"
 #include "sizing/cad_entities.h"
+#include "sizing/cad_properties.h"
 
 #include <algorithm>
 
@@ -287,12 +288,12 @@ static double place_along(const vec3 &p)
     return dot(p, {0.5139, 0.6317, 0.5804});
 }
 
-static int list_free_edges(const cad_check &check, const buffer<int> &order, buffer<free_edge> &edges)
+static int list_free_edges(const cad_check &check, const buffer<int> &order, bool ids_count, buffer<free_edge> &edges)
 {
     for (int i = 0; i < order.count; i++) {
         const edge_use &use = check.uses[order[i]];
         const auto has_its_id = [&](int k) {
-            return k >= 0 && k < order.count && check.have_one_id(use, check.uses[order[k]]);
+            return ids_count && k >= 0 && k < order.count && check.have_one_id(use, check.uses[order[k]]);
         };
         if (!has_its_id(i - 1) && !has_its_id(i + 1) && use.length > 0)
             TRY(edges.append({order[i], std::min(place_along(use.at[0]), place_along(use.at[look_count - 1]))}));
@@ -301,22 +302,36 @@ static int list_free_edges(const cad_check &check, const buffer<int> &order, buf
     return status_ok;
 }
 
-// Faces are connected by the ids of their edges alone, unless they are sewn.
-static int check_neighbours(cad_check &check, const buffer<int> &order)
+static bool is_required(const edge_use &use)
 {
+    int32_t required = 0;
+    return orvel_cad_edge_query_property(use.edge, cad_edge_required, &required) == status_ok && required;
+}
+
+// Faces are connected by the ids of their edges alone, unless they are sewn, and then along edges that may change.
+static int check_neighbours(cad_check &check, const buffer<int> &order, const kordo_options &repair)
+{
+    const bool is_sewn = check.is_repaired && repair.process_3d_topology;
+    const bool ids_count = !check.is_repaired || !repair.discard_input_topology;
+    if (is_sewn && !repair.respect_required_entities)
+        return status_ok;
+    const char *remedy = is_sewn     ? "process_3d_topology joins no required edges, unless the option "
+                                       "required_entities is at \"ignore\""
+                         : ids_count ? "that takes one id, or the option process_3d_topology"
+                                     : "discard_input_topology takes the option process_3d_topology, too";
     buffer<free_edge> edges;
-    TRY(list_free_edges(check, order, edges));
+    TRY(list_free_edges(check, order, ids_count, edges));
     for (const free_edge *a = edges.begin(); a != edges.end() && !check.is_told(of_neighbours); a++) {
         const edge_use &use = check.uses[a->use];
         const double reach = together_on_edge * use.length;
         for (const free_edge *b = a + 1; b != edges.end() && b->place - a->place <= reach; b++) {
             const edge_use &other = check.uses[b->use];
-            if (distance_by_parameter(use, other) <= reach)
+            if ((!is_sewn || is_required(use) || is_required(other)) && distance_by_parameter(use, other) <= reach)
                 check.tell(
                     of_neighbours, {use.id, other.id, use.face_id, other.face_id},
                     "The CAD edges with ids %ld and %ld on the CAD faces with ids %ld and %ld lie on each other, "
-                    "but do not connect the faces: that takes one id, or the option process_3d_topology\n",
-                    use.id, other.id, use.face_id, other.face_id);
+                    "but do not connect the faces: %s\n",
+                    use.id, other.id, use.face_id, other.face_id, remedy);
         }
     }
     return status_ok;
@@ -460,11 +475,10 @@ int veldra_session_check_cad(veldra_session &session)
     TRY(cad_check_faces(check));
     if (!is_repaired)
         TRY(check_unrepaired(check));
+    TRY(sort_by_id(check, order));
+    TRY(check_neighbours(check, order, repair));
     if (is_repaired && repair.discard_input_topology)
         return status_ok; // its ids count for nothing
-    TRY(sort_by_id(check, order));
     check_curves(check, order);
-    if (!is_repaired || !repair.process_3d_topology)
-        TRY(check_neighbours(check, order));
     return check_ends(check, false);
 }

@@ -96,7 +96,7 @@ static constexpr option<o> table[] = {
     {"generate_rectangle_triangles", "", as::boolean, &o::generate_rectangle_triangles, 0,
      "Triangles with a right angle, as halves of rectangles."},
     {"optimise_meshflow", "", as::boolean, &o::optimise_meshflow, readable,
-     "Let quadrangles follow the boundary of their face."},
+     "Let quadrangles follow the boundary of their face. All get the size `global_physical_size`."},
     {"destructuring_coefficient", "", as::real, &o::destructuring_coefficient, 0,
      "Random variation of the sizes, which breaks regular patterns; 0 for none. Not with sizes by curvature, nor with "
      "`metric` at \"anisotropic\"."},

@@ -107,6 +107,10 @@ static void set_meshflow(veldra_session &session, veldra_process &run)
     run.meshflow = o.optimise_meshflow;
     if (!run.meshflow)
         return;
+    if (o.physical_size_mode == size_mode_local || o.geometric_size_mode != size_mode_none)
+        veldra_session_message_text(&session, "Warning : with optimise_meshflow all elements get the size "
+                                              "global_physical_size: those given by functions and size maps and "
+                                              "those by curvature do not count\n");
     veldra_params &params = run.params;
     o.metric = 1;
     params.flags |= params_anisotropic;

@@ -163,12 +163,52 @@ TEST(hard_models, vertices_of_curves_answer_their_very_place)
     }
 }
 
-// The pole of an ellipsoid five times as long as wide: across the seam the surface leaves it slowly, and along it fast.
-TEST(hard_models, elements_at_a_long_pole_have_their_size)
+// Poles where the surface leaves slowly to one side and fast to the other.
+TEST(hard_models, elements_at_long_poles_are_sound_and_have_their_size)
 {
-    session_on_model on(model_sphere);
-    on.model->surfaces[0].y = {0, 5, 0};
-    on.set("global_physical_size", "0.3");
-    ASSERT_EQ(on.compute(), 0);
-    EXPECT_EQ(lengths_within(on.mesh(), 0, 2 * 0.3), 1);
+    const struct {
+        session_on_model::maker make;
+        double width, height; // along y and z, in relation to x
+        const char *elements, *size;
+        double longest;
+    } cases[] = {{model_sphere, 5, 1, "triangle", "0.3", 2 * 0.3},
+                 {model_cone, 0.3, 0.2, "quad_dominant", "0.08", 2 * 0.08},
+                 {model_cone, 0.3, 0.33, "quad_dominant", "0.1", 2 * 0.1}};
+    for (const auto &[make, width, height, elements, size, longest] : cases) {
+        session_on_model on(make, {.callbacks = true}); // edges lie on the surface, whatever its shape
+        on.model->surfaces[0].y = {0, width, 0};
+        on.model->surfaces[0].z = {0, 0, height};
+        on.set("global_physical_size", size);
+        on.set("element_generation", elements);
+        ASSERT_EQ(on.compute(), 0);
+        std::string faults;
+        const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+        EXPECT_EQ(facts.inverted, 0) << on.model->name << ' ' << size;
+        EXPECT_LT(facts.max_length, longest) << on.model->name << ' ' << size;
+    }
+}
+
+// Seams whose two sides have different ids leave sheets that touch all along. No repair parts them, and each attempt
+// would leave more to repair.
+TEST(hard_models, gives_up_repairs_that_are_in_vain)
+{
+    session_on_model on(model_torus, {.callbacks = true});
+    orvel_cad_face *face = nullptr;
+    orvel_cad_get_face(on.model->cad, 1, &face);
+    int32_t edges = 0;
+    orvel_cad_face_get_edge_count(face, &edges);
+    for (int32_t i = 1; i <= edges; i++) {
+        orvel_cad_edge *edge = nullptr;
+        orvel_cad_face_get_edge(face, i, &edge);
+        orvel_cad_edge_set_id(edge, i);
+    }
+    int polls = 0; // whether to stop
+    const auto count = [](int32_t *, void *data) {
+        ++*static_cast<int *>(data);
+        return 0;
+    };
+    orvel_veldra_set_interrupt_callback(on.session, count, &polls);
+    on.set("global_physical_size", "0.08r");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_LT(polls, 300); // asked every so many steps
 }

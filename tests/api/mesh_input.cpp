@@ -148,6 +148,26 @@ static input_mesh read(orvel_mesh *mesh)
     return out;
 }
 
+// Also where a bent surface is cut open along them to lie flat.
+TEST(mesh_input, tagged_lines_keep_their_tags)
+{
+    input_mesh mesh = torus(64, 32);
+    double given = 0, found = 0;
+    for (int v = 1; v <= 16; v++) {
+        mesh.edges.push_back({v, v + 1, 7});
+        given += length(mesh.vertices[v] - mesh.vertices[v - 1]);
+    }
+    session_on_mesh s(mesh, "0.3");
+    s.compute();
+    const auto ends = mesh_edge_ends(s.mesh);
+    for (size_t i = 0; i < ends.size(); i++) {
+        int32_t tag = 0;
+        orvel_mesh_get_edge_tag(s.mesh, static_cast<int32_t>(i) + 1, &tag);
+        found += tag == 7 ? length(ends[i][1] - ends[i][0]) : 0;
+    }
+    EXPECT_NEAR(found, given, 0.05 * given);
+}
+
 TEST(mesh_input, options_of_an_earlier_run_leave_no_trace)
 {
     session_on_mesh early(torus(40, 20), "0.2", {{"geometric_size_mode", "global"}});

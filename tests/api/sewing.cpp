@@ -73,3 +73,31 @@ TEST(sewing, closes_a_cube_of_loose_faces_and_holds_a_wire)
     }
     EXPECT_GE(triangles, 3);
 }
+
+// Edges that must not change are not joined, which leaves the faces apart.
+TEST(sewing, tells_of_required_edges)
+{
+    for (const bool required : {false, true}) {
+        session_on_model on(model_box);
+        for (int32_t f = 1; required && f <= 6; f++) {
+            orvel_cad_face *face = nullptr;
+            orvel_cad_edge *edge = nullptr;
+            orvel_cad_get_face(on.model->cad, f, &face);
+            orvel_cad_face_get_edge(face, 1, &edge);
+            orvel_cad_edge_set_property(edge, 2);
+        }
+        on.set("global_physical_size", "0.2r");
+        on.set("discard_input_topology", "yes");
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_NE(on.said.find("discard_input_topology takes the option process_3d_topology"), std::string::npos);
+        on.said.clear();
+        on.set("process_3d_topology", "yes");
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said.find("joins no required edges") != std::string::npos, required) << on.said;
+        on.said.clear();
+        on.set("required_entities", "ignore");
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+    }
+}

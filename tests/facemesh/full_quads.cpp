@@ -81,6 +81,21 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
         }
 }
 
+// On a ring that is two elements wide smoothing towards equal lengths alone makes corners of more than 150 degrees.
+TEST(full_quads, have_no_blunt_corners_in_narrow_places)
+{
+    for (const int inner : {20, 22, 24}) {
+        test_face face = {plane_surface, [](const vec2 &) { return 0.5; }, {}, {}};
+        face.loops = {ring({0, 0}, 1, 28), ring({0, 0}, 0.625, inner)};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(run.set("optimise", "yes"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 135) << inner;
+    }
+}
+
 static test_profile flat_profile(double v)
 {
     return {v, 0, 1, 0, 0, 0};
@@ -132,6 +147,39 @@ TEST(full_quads, are_sound_in_narrow_places)
             (cross(across, points[e.vertices[3]].xyz - points[e.vertices[1]].xyz).z > 0 ? up : down)++;
         }
         EXPECT_EQ(std::min(up, down), 0) << up << " " << down;
+    }
+}
+
+// On a sphere the chord of a wall can lie beyond the elements between it and a hole. They get back over it side by
+// side.
+TEST(full_quads, are_sound_between_a_hole_and_a_wall)
+{
+    constexpr struct {
+        double size, top, gap, half_width, half_height;
+        int side, hole; // edges
+    } cases[] = {{0.3881, 1.2851, 0.03, 1.1914, 0.1746, 4, 6}, {0.4268, 1.1414, 0.0466, 1.1904, 0.193, 2, 6}};
+    for (const auto &c : cases) {
+        test_face face = sphere_face(2 * c.size, 3, 0, c.top);
+        test_loop hole;
+        for (int i = 0; i < c.hole; i++) {
+            const double a = M_PI * (0.5 + (1.0 - 2 * i) / c.hole);
+            hole.points.push_back(
+                {1.5 + c.half_width * std::cos(a), c.top - c.gap + c.half_height * (std::sin(a) - 1)});
+        }
+        face.loops = {rectangle({0, 0}, {3, c.top}, 8, c.side, 2, c.side), hole};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", "1.2"), 0);
+        ASSERT_EQ(run.set("optimise", "yes"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        for (int i = run.mesher->boundary->edge_count - c.hole + 1; i <= run.mesher->boundary->edge_count; i++)
+            run.mesher->boundary->edges[i].second_reference = 5; // the hole is one curve, for all its corners
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        const auto &points = run.mesher->result->vertices;
+        for (const result_element &e : face_elements(*run.mesher)) {
+            const auto at = [&](int k) { return points[e.vertices[k]].xyz; };
+            EXPECT_GT(dot(cross(at(2) - at(0), at(3) - at(1)), at(0)), 0);
+        }
     }
 }
 

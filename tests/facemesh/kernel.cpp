@@ -98,6 +98,7 @@ TEST(kernel, points_on_edges_are_located_on_both_sides)
     EXPECT_EQ(list.count, 2);
 
     mesh2d_insert_workspace workspace;
+    ASSERT_EQ(mesh2d_insert_workspace_init(workspace), 0);
     ASSERT_EQ(mesh2d_add_point(*mesh, middle, {}, id), 0);
     workspace.point = id;
     mesh->triangles[1].kinds[1] = mesh->triangles[2].kinds[1] = mesh2d_kind_internal;
@@ -139,6 +140,7 @@ TEST(kernel, cavities_stay_in_their_colour_and_keep_constraints)
     const int triangles = mesh->triangle_count;
 
     mesh2d_insert_workspace workspace;
+    ASSERT_EQ(mesh2d_insert_workspace_init(workspace), 0);
     workspace.colour = 1;
     std::mt19937 random(8);
     int inserted = 0;

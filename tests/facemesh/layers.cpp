@@ -204,6 +204,18 @@ TEST(layers, stop_where_rows_would_meet)
         }
 }
 
+// Layers that are thicker than the first elements of a finished mesh push several of them ahead and stay even.
+TEST(layers, push_full_quadrangles_ahead)
+{
+    for (const double elements_thick : {2.0, 2.5, 3.0}) {
+        test_face face = square_face(20);
+        face.size = [](const vec2 &) { return 0.1; };
+        layered_run run;
+        ASSERT_EQ(run.compute("full_quad", face, {layers_on(1, 4, elements_thick * 0.05 / 4, 1)}), 0);
+        EXPECT_LT(run.mesher->stopped_rows, 6); // of 21, in the corners
+    }
+}
+
 // Where thick layers of neighbouring sides come together, no element between them is squeezed flat.
 TEST(layers, leave_no_flat_elements_between_them)
 {

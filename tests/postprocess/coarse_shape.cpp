@@ -23,7 +23,7 @@ struct cone_mesh : context_owner {
     explicit cone_mesh(const face_elements &elements)
     {
         EXPECT_EQ(make_given_smesh(mesh, context, model->cad, {elements}), 0);
-        smesh_update_triangle_normals(mesh);
+        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
     }
 
     int folded() const
@@ -84,7 +84,7 @@ TEST(coarse_shape, a_groove_is_no_strip)
                                {{{{0, 0}, {pi, 0}, {0, 1}, {pi, 1}, {0, 2}, {pi, 2}},
                                  {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
               0);
-    smesh_update_triangle_normals(mesh);
+    EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
     for (aniso_metric &wanted : mesh.sizes)
         wanted.size() = 100;
     ASSERT_EQ(mpp_show_shape(mesh), 0);

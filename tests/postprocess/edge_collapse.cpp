@@ -443,6 +443,7 @@ static void add_nodes(smesh &mesh)
     std::map<std::pair<int, int>, int> nodes;
     mesh.element_order = 2;
     mesh.state_flags |= smesh_state_second_order;
+    ASSERT_EQ(smesh_make_nodes(mesh), 0);
     for (smesh_element &element : mesh.elements) {
         element.flags |= smesh_element_second_order;
         for (int k = 0; k < element.corner_count; k++) {
@@ -454,7 +455,7 @@ static void add_nodes(smesh &mesh)
                 mesh.vertex(node).xyz = 0.5 * (mesh.vertex(a).xyz + mesh.vertex(b).xyz);
                 mesh.vertex(node).flags |= smesh_vertex_second_order;
             }
-            element.nodes[k] = node;
+            mesh.nodes(element)[k] = node;
         }
     }
 }
@@ -466,7 +467,7 @@ static bool has_sound_nodes(const smesh &mesh)
     std::set<int> known;
     for (const smesh_element &element : mesh.elements)
         for (int k = 0; is_live(element) && k < element.corner_count; k++) {
-            const int a = element.corners[k], b = element.corners[element.next(k)], node = element.nodes[k];
+            const int a = element.corners[k], b = element.corners[element.next(k)], node = mesh.nodes(element)[k];
             const auto [side, is_new] = nodes.insert({{std::min(a, b), std::max(a, b)}, node});
             if (side->second != node || !is_live(mesh.vertex(node)) || (is_new && !known.insert(node).second))
                 return false;

@@ -55,8 +55,9 @@ struct scattered : hand_made {
     void expect_all_pairs()
     {
         std::set<std::pair<int, int>> found, wanted;
+        smesh_cell_pairs pairs(mesh);
         for (int cell = 0; cell < mesh.element_grid->cells->heads.count; cell++) {
-            smesh_cell_pairs pairs(mesh, cell);
+            pairs.enter(cell);
             while (pairs.next())
                 ASSERT_TRUE(found.insert({pairs.triangle, pairs.other}).second) << "came twice";
         }
@@ -165,5 +166,5 @@ TEST(element_grid, refreshes_elements_around_a_vertex_but_layers_and_imposed_one
     ASSERT_EQ(smesh_grid_update_vertex(m.mesh, o, true), 0);
     for (int i = 1; i <= 3; i++)
         EXPECT_EQ((m.mesh.element(i).flags & smesh_element_marked) != 0, i == 1);
-    EXPECT_EQ(m.mesh.element(1).normal.z, -1);
+    EXPECT_EQ(m.mesh.normal(m.mesh.element(1)).z, -1);
 }

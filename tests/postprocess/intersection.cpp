@@ -48,7 +48,7 @@ struct soup : hand_made {
     void finish()
     {
         EXPECT_EQ(smesh_prepare(mesh), 0);
-        smesh_update_triangle_normals(mesh);
+        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
     }
     int meet(int a, int b) const { return smesh_triangles_intersect(mesh, mesh.element(a), mesh.element(b)); }
 };
@@ -189,12 +189,13 @@ TEST(intersection, of_a_trial_triangle_needs_no_place_in_the_mesh)
     const int below = s.vertex({0.2, 0.2, -1});
     s.finish();
     ASSERT_EQ(smesh_make_element_grid(s.mesh), 0);
-    const int *corners = s.mesh.element(second).corners;
-    const smesh_element trial = smesh_trial_triangle(s.mesh, s.mesh.element(second), corners[0], corners[1], below);
-    const smesh_element longer = smesh_trial_triangle(s.mesh, s.mesh.element(second), below, corners[1], corners[2]);
+    const int *corners = s.mesh.element(second).corners, *own = s.mesh.element(first).corners;
+    const smesh_trial trial = smesh_trial_triangle(s.mesh, s.mesh.element(second), corners[0], corners[1], below);
+    const smesh_trial longer = smesh_trial_triangle(s.mesh, s.mesh.element(second), below, corners[1], corners[2]);
+    const smesh_trial same = smesh_trial_triangle(s.mesh, s.mesh.element(first), own[0], own[1], own[2]);
     const auto is_second = [&](int item) { return item == second; };
     EXPECT_TRUE(smesh_trial_intersects(s.mesh, longer, is_second));
     EXPECT_FALSE(smesh_trial_intersects(s.mesh, longer, [&](int item) { return item == second || item == first; }));
     EXPECT_TRUE(smesh_trial_intersects(s.mesh, trial, is_second));
-    EXPECT_FALSE(smesh_trial_intersects(s.mesh, s.mesh.element(first), [&](int item) { return item == first; }));
+    EXPECT_FALSE(smesh_trial_intersects(s.mesh, same, [&](int item) { return item == first; }));
 }

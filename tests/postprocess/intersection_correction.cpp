@@ -343,7 +343,7 @@ TEST(intersection_correction, puts_a_vertex_back_that_pierces_a_sheet)
     mesh.vertex(pushed).xyz.z += 0.25;
     for (const int i : multimap_items(mesh.vertex_elements, pushed))
         smesh_element_update_quality(mesh, i);
-    smesh_update_triangle_normals(mesh);
+    EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
     EXPECT_GT(find_all(mesh).pairs, 0);
     EXPECT_EQ(correct(mesh), 0);
     EXPECT_EQ(find_all(mesh).pairs, 0);

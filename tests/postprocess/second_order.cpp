@@ -81,7 +81,7 @@ TEST(second_order, has_a_node_on_every_side_and_in_every_quadrangle)
     for (int v = 9; v <= flat.vertices.count; v++) {
         int elements = 0;
         for (const int i : multimap_items(flat.node_elements, v))
-            elements += std::count(flat.element(i).nodes, flat.element(i).nodes + 5, v) == 1;
+            elements += std::ranges::count(flat.nodes(flat.element(i)), v) == 1;
         EXPECT_EQ(elements, flat.vertex(v).supports.count > 1 ? 2 : 1);
     }
 }
@@ -99,7 +99,7 @@ TEST(second_order, has_straight_sides_where_there_is_no_surface)
     EXPECT_EQ(check_smesh(made.mesh), "");
     for (const smesh_element &element : made.mesh.elements)
         for (int k = 0; k < element.corner_count; k++)
-            EXPECT_EQ(length(made.mesh.vertex(element.nodes[k]).xyz -
+            EXPECT_EQ(length(made.mesh.vertex(made.mesh.nodes(element)[k]).xyz -
                              middle(made.mesh, element.corners[k], element.corners[element.next(k)])),
                       0);
 }
@@ -121,7 +121,7 @@ TEST(second_order, has_straight_sides_where_the_surface_fails)
     int straight = 0; // the curves of the border are there all the same
     for (const smesh_element &element : mesh.elements)
         for (int k = 0; k < 4; k++)
-            straight += length(mesh.vertex(element.nodes[k]).xyz -
+            straight += length(mesh.vertex(mesh.nodes(element)[k]).xyz -
                                middle(mesh, element.corners[k], element.corners[element.next(k)])) == 0;
     EXPECT_EQ(straight, 2 * 4);
 }
@@ -140,7 +140,7 @@ TEST(folding, is_mended_on_the_surface)
         for (int i = 1; i <= mesh.elements.count; i++)
             for (int k = 0; k < 3; k++) {
                 const smesh_element &element = mesh.element(i);
-                const int node = element.nodes[k];
+                const int node = mesh.nodes(element)[k];
                 if (mesh.vertex(node).supports.count != 1 ||
                     mesh.support(mesh.vertex(node), 0).kind != smesh_support_face)
                     continue;
@@ -171,7 +171,7 @@ TEST(folding, takes_a_node_to_its_straight_place_in_fifty_steps)
     ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {octahedron()}), 0);
     ASSERT_EQ(mpp_quadratic_create_nodes(mesh), 0);
     const smesh_element &element = mesh.element(1);
-    const int a = element.corners[0], b = element.corners[1], node = element.nodes[0];
+    const int a = element.corners[0], b = element.corners[1], node = mesh.nodes(element)[0];
     double left = length(mesh.vertex(node).xyz - middle(mesh, a, b));
     for (int step = 1; step <= smesh_most_straight_moves; step++) {
         ASSERT_EQ(mpp_quadratic_straight_node(mesh, a, b, node, true), 0);
@@ -193,13 +193,14 @@ TEST(folding, cuts_quadrangles_along_the_sound_diagonal)
         one_quadrangle q;
         smesh &mesh = q.mesh;
         const smesh_element old = mesh.element(1);
+        const smesh_nodes old_nodes = mesh.nodes(mesh.element(1));
         const auto move = [&](int v) { q.put(v, mesh.vertex(v).xyz + vec3{shift(generator), shift(generator), 0}); };
         for (int k = 0; k < 4; k++)
             move(old.corners[k]);
         for (int k = 0; k < 4; k++)
-            q.put(old.nodes[k], middle(mesh, old.corners[k], old.corners[old.next(k)]));
-        move(old.nodes[4]);
-        const smesh_element_points p = smesh_get_element_points(mesh, old);
+            q.put(old_nodes[k], middle(mesh, old.corners[k], old.corners[old.next(k)]));
+        move(old_nodes[4]);
+        const smesh_element_points p = smesh_get_element_points(mesh, old, old_nodes);
         bool is_sound[2];
         for (int d = 0; d < 2; d++) { // the diagonal from corner d
             vec3 normals[2];

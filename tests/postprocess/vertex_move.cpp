@@ -29,7 +29,7 @@ struct hexagon : hand_made {
     void finish()
     {
         EXPECT_EQ(smesh_prepare(mesh), 0);
-        smesh_update_triangle_normals(mesh);
+        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
     }
     bool move(const vec3 &target, const smesh_move_options &options)
     {

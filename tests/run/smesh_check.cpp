@@ -20,7 +20,8 @@ TEST(smesh_check, finds_each_fault)
         {"quality", [](smesh &m) { m.element(1).quality = 0.1f; }},
         {"old normal",
          [](smesh &m) {
-             m.element(1).normal = {0, 0, 1};
+             EXPECT_EQ(smesh_make_normals(m), 0);
+             m.normal(m.element(1)) = {0, 0, 1};
              m.element(1).flags |= smesh_element_normal_valid;
          }},
         {"not in cell",

@@ -56,10 +56,14 @@ struct exported : testing::Test {
         orvel_mesh_get_quadrangle_count(out, &quadrangles);
         const smesh_output &ids = mesh.output;
         const int elements = mesh.elements.count;
-        check_numbering(ids.vertices, mesh.vertices.count, [&](int i) { return ids.vertex_ids[i]; }, vertices);
-        check_numbering(ids.edges, mesh.edges.count, [&](int i) { return ids.edge_ids[i]; }, edges);
-        check_numbering(ids.triangles, elements, [&](int i) { return ids.triangle_id(i); }, triangles);
-        check_numbering(ids.quadrangles, elements, [&](int i) { return ids.quadrangle_id(i); }, quadrangles);
+        check_numbering(
+            ids.vertices, mesh.vertices.count, [&](int i) { return ids.vertex_ids[i]; }, vertices);
+        check_numbering(
+            ids.edges, mesh.edges.count, [&](int i) { return ids.edge_ids[i]; }, edges);
+        check_numbering(
+            ids.triangles, elements, [&](int i) { return ids.triangle_id(i); }, triangles);
+        check_numbering(
+            ids.quadrangles, elements, [&](int i) { return ids.quadrangle_id(i); }, quadrangles);
         for (int id = 1; id <= edges; id++) {
             int32_t ends[2] = {0, 0};
             orvel_mesh_get_edge_vertices(out, id, ends);
@@ -159,18 +163,19 @@ TEST_F(exported, second_order_nodes_follow_their_sides)
     mesh.element_order = 2;
     smesh_element &element = mesh.element(1);
     ASSERT_EQ(smesh_reserve(mesh, 5, 0, 0), 0);
-    for (int &node : element.nodes)
+    ASSERT_EQ(smesh_make_nodes(mesh), 0);
+    for (int &node : mesh.nodes(element))
         node = smesh_new_vertex(mesh);
     mesh.vertex(3).flags |= smesh_vertex_deleted; // so that ids and numbers differ
     for (int j = 0; j < 4; j++)
         EXPECT_EQ(smesh_find_edge_mid_node(mesh, element.corners[element.next(j)], element.corners[j]),
-                  element.nodes[j]);
+                  mesh.nodes(element)[j]);
     ASSERT_EQ(smesh_export(mesh, &out), 0);
     int32_t type = 0, nodes[5] = {};
     ASSERT_EQ(orvel_mesh_get_quadrangle_extra_vertices(out, 1, &type, nodes), 0);
     EXPECT_EQ(type, 3005);
     for (int k = 0; k < 5; k++)
-        EXPECT_EQ(mesh.output.vertices[nodes[k]], element.nodes[k]);
+        EXPECT_EQ(mesh.output.vertices[nodes[k]], mesh.nodes(element)[k]);
 }
 
 TEST_F(exported, findings_are_reported_with_output_ids)

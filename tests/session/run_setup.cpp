@@ -112,6 +112,11 @@ TEST_F(run_setup, lets_only_quadrangles_follow_the_boundary)
     EXPECT_EQ(messages, message_texts{"Ignoring meshflow optimisation because of non compatible element type\n"});
     EXPECT_EQ(run().meshflow, 0);
     EXPECT_FALSE(params().anisotropic());
+    messages.clear();
+    ASSERT_EQ(set_up({"optimise_meshflow", "yes", "element_generation", "full_quad", "geometric_size_mode", "global"}),
+              0);
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_EQ(messages[0].find("Warning : with optimise_meshflow all elements get the size"), 0u);
 }
 
 TEST_F(run_setup, refuses_impossible_angles)

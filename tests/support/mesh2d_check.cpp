@@ -110,6 +110,7 @@ int insert_point(mesh2d &mesh, const vec2 &uv)
 {
     mesh2d_insert_workspace workspace;
     int ok = 0;
+    TRY(mesh2d_insert_workspace_init(workspace));
     TRY(mesh2d_add_point(mesh, to_normalised(mesh, uv), {uv.x, uv.y, 0}, workspace.point));
     TRY(mesh2d_insert_point(mesh, workspace, 1e-6f, 1, ok));
     return ok ? status_ok : status_error;

@@ -59,7 +59,7 @@ static constexpr option<o> table[] = {
      "Repair the boundary of every face in its parameter plane. Without it `discard_input_2d_topology` must be off "
      "too, and the ends of edges need their ids there."},
     {"process_3d_topology", "", as::boolean, &o::process_3d_topology, readable,
-     "Sew faces along edges that lie close."},
+     "Sew faces along edges that lie close, unless they are required."},
     {"fix_topology", "", as::low_bit, &o::fix_topology, 0,
      "After the sewing, collapse thin parts of faces and sew again."},
     {"eps_sewing", "eps_xyz_global_absolute", as::absolute_length, &o::sewing_tolerance, 0,

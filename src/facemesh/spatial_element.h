@@ -1,0 +1,42 @@
+// An element as it stands in space: places and normals of its corners, and how sound it is, seen along the surface's
+// normal.
+#pragma once
+
+#include "facemesh/mesh2d.h"
+
+// A triangle or quadrangle with its corners in order, and where they face in space.
+struct spatial_element {
+    int count = 0;
+    int corners[4];
+    vec3 places[4]{}, normals[4]{}; // of the surface, of length 1, or 0 where it has none
+    bool is_nothing = false;
+};
+
+// The corners of the triangle or quadrangle that a triangle belongs to; answers their number.
+int spatial_corners(const mesh2d &mesh, int t, int (&corners)[4]);
+
+// Whether a triangle is nothing in space: one along a pole, or between the two sides of a seam.
+bool spatial_is_nothing(const mesh2d &mesh, const int *corners);
+
+// The surface at a place of the normalised plane; false where the CAD doesn't answer.
+bool spatial_look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal);
+
+// Finds the places and normals of an element's corners, or first the corners of the element that a triangle belongs to.
+bool spatial_place_corners(mesh2d &mesh, spatial_element &element);
+bool spatial_make(mesh2d &mesh, int t, spatial_element &element);
+
+// The smallest sine of a corner, negative in an element that is folded over, or one within the limit. Thin triangles
+// have tiny sines and are sound all the same: those that stand upright or worse have less than -0.9, by how far they
+// are turned.
+double spatial_worst_sine(const spatial_element &element, double limit = -INFINITY);
+double spatial_worst_sine(const buffer<spatial_element> &elements, double limit = -INFINITY);
+
+// How much area the corners of elements lack to have the least one each, or the sum of the squares.
+double spatial_lacking_area(const buffer<spatial_element> &elements, double least, bool squared);
+
+// The area of elements as seen from above, where one that is folded over takes from the others.
+double spatial_covered_area(const buffer<spatial_element> &elements);
+
+// How far the elements are from equilateral triangles and squares, the worst ones above all; infinity when a corner is
+// turned over, and no more than a limit is told. The squared sides of a corner stand against its area.
+double spatial_distortion(const buffer<spatial_element> &elements, double limit = INFINITY);
