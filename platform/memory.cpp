@@ -30,11 +30,13 @@ static bool must_fail()
 namespace
 {
 
+constexpr size_t cache_line = 64;
+
 struct alignas(16) block_header {
     size_t size;  // of the block
     size_t pages; // bytes on pages of its own with the header, 0 on the heap
 
-    char *begin() { return reinterpret_cast<char *>(this); }
+    char *begin() { return reinterpret_cast<char *>(this + 1) - cache_line; } // on pages
 };
 
 bool belongs_on_pages(size_t size)
@@ -51,13 +53,19 @@ void *begin_block(void *at, size_t size, size_t pages)
     return header + 1;
 }
 
+// At the beginning of a cache line, so that records of half a line or a whole one lie in one.
+void *begin_on_pages(char *at, size_t size)
+{
+    return at ? begin_block(at + cache_line - sizeof(block_header), size, size + cache_line) : nullptr;
+}
+
 void *new_block(size_t size, bool zeros)
 {
     const size_t bytes = size + sizeof(block_header);
     if (bytes < size)
         return nullptr;
     if (belongs_on_pages(size)) {
-        void *block = begin_block(pages_take(bytes), size, bytes);
+        void *block = begin_on_pages(pages_take(size + cache_line), size);
         return block && zeros ? std::memset(block, 0, size) : block;
     }
     const auto allocate = [&] { return zeros ? std::calloc(1, bytes) : std::malloc(bytes); };
@@ -78,7 +86,7 @@ void *resize_block(block_header *header, size_t size)
     const size_t bytes = size + sizeof(block_header);
     const bool on_pages = belongs_on_pages(size);
     if (on_pages && header->pages)
-        return begin_block(pages_resize(header->begin(), header->pages, bytes), size, bytes);
+        return begin_on_pages(pages_resize(header->begin(), header->pages, size + cache_line), size);
     if (!on_pages && !header->pages)
         if (void *at = bytes < size ? nullptr : std::realloc(header, bytes))
             return begin_block(at, size, 0);

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <cstring>
 #include <mutex>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
@@ -32,6 +33,9 @@ std::atomic<size_t> asked = 0;  // by blocks below a large page, since there are
 std::mutex lock;                // of the spares
 page_range spares[most_spares]; // by address; no two touch
 int spare_count = 0;
+
+// A program may fork while one of its threads works here: the child must find the lock free, as it finds the heap's.
+[[maybe_unused]] const int at_fork = pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }, [] { lock.unlock(); });
 
 size_t round_up(size_t bytes, size_t page)
 {

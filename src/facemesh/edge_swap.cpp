@@ -263,6 +263,11 @@ static int swap_in_cycles(mesh2d &mesh, int limit, bool stop_when_level, skip_fn
             mesh2d_triangle &triangle = mesh.triangles[t];
             if (triangle.stamp != stamp || !is_live(triangle) || skip(triangle))
                 continue;
+            if (const mesh2d_triangle *ahead = mesh2d_triangle_ahead(mesh, t)) {
+                call_for(mesh.points, ahead->vertices);
+                call_for(mesh.metrics, ahead->vertices);
+                call_for(mesh.triangles, ahead->neighbours);
+            }
             bool changed = false;
             for (int k = 0; k < 3; k++) {
                 const int n = triangle.neighbours[k];

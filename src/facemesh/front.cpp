@@ -199,7 +199,7 @@ static int fill_domain(mesh2d_frontal_context &context)
         TRY(mesh2d_periodic_seams(context));
     mesh.base_point_count = mesh.point_count;
     if (layered) {
-        TRY(mesh2d_layers_build(mesh, 0));
+        TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
         mesh.base_point_count = mesh.point_count; // from here on the points of the layers stay as well
     }
     context.start_count = mesh.point_count;

@@ -45,10 +45,12 @@ struct mesh2d_point_node {
     mesh2d_extent extent;      // in space
     double measure = INFINITY; // the inverse of the largest size
 
-    int children = 0; // the first of four in a row, 0 in a leaf
-    int first = 0;    // item of a leaf, 0 when it is empty
-    int count = 0;    // of items
+    int first = 0; // item of a leaf, 0 when it is empty; else the first of four children in a row
+    int count = 0; // of items, -1 when the node is divided
+
+    bool is_divided() const { return count < 0; }
 };
+static_assert(sizeof(mesh2d_point_node) == 64); // a cache line
 
 // The vertices that proximity tests see, over the normalised plane.
 struct mesh2d_point_grid {

@@ -92,7 +92,8 @@ static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
 // The inverse of the largest size at a vertex; a vertex without one is near everywhere.
 static double vertex_measure(const mesh2d &mesh, int vertex)
 {
-    return mesh.sizes[vertex].flags & mesh2d_size_valid ? 1 / largest_size(mesh, mesh2d_get_size(mesh, vertex)) : 0;
+    return mesh.points[vertex].size.flags & mesh2d_size_valid ? 1 / largest_size(mesh, mesh2d_get_size(mesh, vertex))
+                                                              : 0;
 }
 
 // What a node knows of its vertices must hold for one more.
@@ -124,8 +125,8 @@ static void divide_leaf(mesh2d_point_grid &grid, int leaf, int bit)
         widen(child, mesh.points[vertex].xyz, vertex_measure(mesh, vertex));
         link_item(grid, child, item);
     }
-    node.first = 0;
-    node.children = children;
+    node.first = children;
+    node.count = -1;
 }
 
 int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex)
@@ -138,9 +139,9 @@ int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex
     const vec3 xyz = grid.owner->points[vertex].xyz;
     const double measure = vertex_measure(*grid.owner, vertex);
     int n = 0, bit = place_bits - 1;
-    for (; grid.nodes[n].children; bit--) {
+    for (; grid.nodes[n].is_divided(); bit--) {
         widen(grid.nodes[n], xyz, measure);
-        n = grid.nodes[n].children + place.child(bit);
+        n = grid.nodes[n].first + place.child(bit);
     }
     widen(grid.nodes[n], xyz, measure);
     link_item(grid, grid.nodes[n], grid.values.count - 1);
@@ -154,8 +155,8 @@ void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex)
 {
     const tree_place place = place_at(grid, grid.owner->points[vertex].uv);
     int n = 0;
-    for (int bit = place_bits - 1; grid.nodes[n].children; bit--)
-        n = grid.nodes[n].children + place.child(bit);
+    for (int bit = place_bits - 1; grid.nodes[n].is_divided(); bit--)
+        n = grid.nodes[n].first + place.child(bit);
     int *link = &grid.nodes[n].first;
     while (*link && grid.values[*link] != vertex)
         link = &grid.next[*link];
@@ -191,23 +192,23 @@ template <class visit_fn> [[nodiscard]] static int visit_near(const mesh2d_point
     };
     branch open[3 * place_bits + 1];
     int count = 1, n = 0, bit = place_bits - 1; // of the smallest node that holds the box
-    for (; grid.nodes[n].children && low.child(bit) == high.child(bit); bit--)
-        n = grid.nodes[n].children + low.child(bit);
+    for (; grid.nodes[n].is_divided() && low.child(bit) == high.child(bit); bit--)
+        n = grid.nodes[n].first + low.child(bit);
     const uint32_t above = UINT32_MAX << (bit + 1);
     open[0] = {n, bit, low.x & above, low.y & above};
     while (count > 0) {
         const branch at = open[--count];
         const mesh2d_point_node &node = grid.nodes[at.node];
-        for (int item = node.first; item; item = grid.next[item])
+        for (int item = node.is_divided() ? 0 : node.first; item; item = grid.next[item])
             TRY(visit(item));
-        if (!node.children)
+        if (!node.is_divided())
             continue;
         const uint32_t x = at.x + (1u << at.bit), y = at.y + (1u << at.bit); // between the children
         for (int k = 0; k < 4; k++) {
             const bool right = k & 2, upper = k & 1;
             if ((right ? high.x >= x : low.x < x) && (upper ? high.y >= y : low.y < y) &&
-                !out_of_reach(grid.nodes[node.children + k], place))
-                open[count++] = {node.children + k, at.bit - 1, right ? x : at.x, upper ? y : at.y};
+                !out_of_reach(grid.nodes[node.first + k], place))
+                open[count++] = {node.first + k, at.bit - 1, right ? x : at.x, upper ? y : at.y};
         }
     }
     return status_ok;

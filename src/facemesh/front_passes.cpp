@@ -125,8 +125,8 @@ int mesh2d_frontal_create_points(mesh2d_frontal_context &context)
 
 // ---- Insertion ----
 
-int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace,
-                                const mesh2d_front_point &point, bool &flat)
+int mesh2d_frontal_lies_on_edge(mesh2d &mesh, const mesh2d_insert_workspace &workspace, const mesh2d_front_point &point,
+                                bool &flat)
 {
     flat = false;
     for (int i = 1; i < workspace.sides.count && !flat; i++) {

@@ -32,7 +32,7 @@ static double beyond_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_t
 // corner near a half turn for ever; -1 when there is none.
 static int find_straight_corner(const mesh2d &mesh, const int *corners, int count)
 {
-    constexpr double least_sine = 0.35;
+    constexpr double least_sine = 0.25;
     const auto middle = [&](int i, int j) {
         const int *found = pair_map_find(mesh.midpoints, {corners[i], corners[j]});
         return found && *found != no_midpoint ? *found : 0;

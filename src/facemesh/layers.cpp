@@ -170,15 +170,41 @@ static bool folds_triangle(const growth &g)
     });
 }
 
-// Whether a layer triangle around the point at hand lies turned over in space, as slender ones on a curved surface may
-// that are sound in the plane.
-static bool folds_layer(const growth &g, const vec3 &up)
+// Whether a triangle has a side on a wall or on a layer, which stays there.
+static bool is_beside_wall(const mesh2d &mesh, const mesh2d_triangle &triangle)
 {
-    const mesh2d &mesh = g.mesh;
+    for (int k = 0; k < 3; k++)
+        if (triangle.kinds[k] || mesh.triangles[triangle.neighbours[k]].mark == mesh2d_mark_layer)
+            return true;
+    return false;
+}
+
+// Whether a step turns over in space what is sound in the plane, as slender triangles on a curved surface may be: an
+// element of the layers, or one between them and a wall. The surface may bend from the point, where its normal is `up`,
+// to the middle of the element: both count.
+static bool folds_in_space(const growth &g, int id, const vec3 &before, const vec3 &up)
+{
+    constexpr double level = 0.7; // cosine between an element and the surface from which it's sound all over
+    mesh2d &mesh = g.mesh;
     return std::any_of(g.ball.begin(), g.ball.end(), [&](int t) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
-        const auto at = [&](int k) { return mesh.points[triangle.vertices[k]].xyz; };
-        return triangle.mark == mesh2d_mark_layer && dot(cross(at(1) - at(0), at(2) - at(0)), up) < 0;
+        const bool in_layer = triangle.mark == mesh2d_mark_layer;
+        if (!in_layer && !(in_domain(mesh, triangle) && is_beside_wall(mesh, triangle)))
+            return false;
+        const int k = corner_of(triangle, id);
+        const mesh2d_point &point = mesh.points[id];
+        const mesh2d_point &a = mesh.points[triangle.vertices[next_corner(k)]];
+        const mesh2d_point &b = mesh.points[triangle.vertices[previous_corner(k)]];
+        const vec3 own = cross(a.xyz - point.xyz, b.xyz - point.xyz);
+        if (dot(own, up) > level * length(own) * length(up))
+            return false;
+        const auto turns = [&](const vec3 &normal) {
+            const auto is_turned = [&](const vec3 &at) { return dot(cross(a.xyz - at, b.xyz - at), normal) < 0; };
+            return is_turned(point.xyz) && (in_layer || !is_turned(before));
+        };
+        vec3 middle, up_there;
+        return turns(up) || (surface_and_normal_at(mesh, (point.uv + a.uv + b.uv) / 3, middle, up_there) == status_ok &&
+                             turns(up_there));
     });
 }
 
@@ -343,8 +369,8 @@ static int move_outermost(growth &g, const mesh2d_layer_row &row, const vec2 &uv
     point.uv = uv;
     vec3 up;
     const int status = surface_and_normal_at(mesh, uv, point.xyz, up);
-    moved = status == status_ok && !folds_triangle(g) && !folds_layer(g, up) && count_concave(g) <= concave &&
-            !is_crowded(g, id, before.xyz) && !flattens_ahead(g, id, before.xyz) &&
+    moved = status == status_ok && !folds_triangle(g) && !folds_in_space(g, id, before.xyz, up) &&
+            count_concave(g) <= concave && !is_crowded(g, id, before.xyz) && !flattens_ahead(g, id, before.xyz) &&
             keeps_layers(mesh, row, id, before.xyz, up);
     if (moved)
         point.flags |= mesh2d_point_inserted;
@@ -479,10 +505,10 @@ static int grow_rows(mesh2d &mesh)
 }
 
 // Moves an inner point along the surface to where it stands above the straight line in space from its vertex to the
-// outermost point. The line in the parameter plane may leave the space between the sides of a sharp corner.
-static void straighten(mesh2d &mesh, const vec3 &on_line, mesh2d_point &point)
+// outermost point, in so many steps. The line in the parameter plane may leave the space between the sides of a sharp
+// corner.
+static void straighten(mesh2d &mesh, const vec3 &on_line, int steps, mesh2d_point &point)
 {
-    constexpr int steps = 2;
     vec2 uv = point.uv;
     point.xyz = on_line; // as long as the surface gives no answer
     for (int i = 0; i <= steps; i++) {
@@ -503,28 +529,64 @@ static void straighten(mesh2d &mesh, const vec3 &on_line, mesh2d_point &point)
     }
 }
 
-// Puts the inner points of every row between its vertex and its outermost point.
-static void spread_inner_points(mesh2d &mesh)
+// Puts the inner points of a row between its vertex and its outermost point: on the straight line in the parameter
+// plane, and from there in so many steps towards the one in space.
+static void spread_row(mesh2d &mesh, const mesh2d_layer_row &row, int steps)
 {
     const mesh2d_layer_rows &layers = *mesh.layers;
-    for (int r = 1; r < layers.rows.count; r++) {
-        const mesh2d_layer_row &row = layers.rows[r];
-        if (row.flags & mesh2d_row_no_layers)
-            continue;
-        const mesh2d_layer_spec &specification = mesh.layer_specs[row.specification];
-        const mesh2d_point foot = mesh.points[row.vertex], top = mesh.points[outermost_point(layers, row)];
-        double layer = specification.first_height, height = 0;
-        for (int level = 1; level < row.layer_count; level++, layer *= specification.growth) {
-            mesh2d_point &point = mesh.points[mesh2d_layers_row_point(layers, row, level)];
-            height += layer;
-            const double part = height / specification.thickness;
-            point.uv = foot.uv + part * (top.uv - foot.uv);
-            straighten(mesh, foot.xyz + part * (top.xyz - foot.xyz), point);
-            point.flags |= mesh2d_point_inserted;
+    const mesh2d_layer_spec &specification = mesh.layer_specs[row.specification];
+    const mesh2d_point foot = mesh.points[row.vertex], top = mesh.points[outermost_point(layers, row)];
+    double layer = specification.first_height, height = 0;
+    for (int level = 1; level < row.layer_count; level++, layer *= specification.growth) {
+        mesh2d_point &point = mesh.points[mesh2d_layers_row_point(layers, row, level)];
+        height += layer;
+        const double part = height / specification.thickness;
+        point.uv = foot.uv + part * (top.uv - foot.uv);
+        straighten(mesh, foot.xyz + part * (top.xyz - foot.xyz), steps, point);
+        point.flags |= mesh2d_point_inserted;
+    }
+}
+
+// Whether an element beside the inner points of a row is turned over.
+static int folds_beside(growth &g, const mesh2d_layer_row &row, bool &folds)
+{
+    folds = false;
+    for (int level = 1; level < row.layer_count && !folds; level++) {
+        TRY(mesh2d_vertex_ball(g.mesh, mesh2d_layers_row_point(*g.mesh.layers, row, level), g.ball));
+        folds = folds_triangle(g);
+    }
+    return status_ok;
+}
+
+// Rows that are straight in space can cross where they stand beside a very short edge. They stay straight in the
+// parameter plane there, where nothing crosses between straight rows.
+static int spread_inner_points(mesh2d &mesh)
+{
+    constexpr int steps = 2;
+    growth g{mesh};
+    buffer<int> in_space; // the rows that are straight there
+    const mesh2d_layer_rows &layers = *mesh.layers;
+    for (int r = 1; r < layers.rows.count; r++)
+        if (!(layers.rows[r].flags & mesh2d_row_no_layers)) {
+            spread_row(mesh, layers.rows[r], steps);
+            TRY(in_space.append(r));
+        }
+    for (int before = 0; before != in_space.count;) { // one that changes may fold the next
+        before = in_space.count;
+        in_space.count = 0;
+        for (int i = 0; i < before; i++) {
+            const int r = in_space[i];
+            bool folds;
+            TRY(folds_beside(g, layers.rows[r], folds));
+            if (folds)
+                spread_row(mesh, layers.rows[r], 0);
+            else
+                in_space[in_space.count++] = r;
         }
     }
     for (int t = 1; t <= mesh.triangle_count; t++)
         mesh2d_triangle_changed(mesh, t);
+    return status_ok;
 }
 
 int mesh2d_layers_build(mesh2d &mesh, int structured)
@@ -543,6 +605,5 @@ int mesh2d_layers_build(mesh2d &mesh, int structured)
     }
     TRY(mesh2d_layers_assemble(mesh, edges));
     TRY(grow_rows(mesh));
-    spread_inner_points(mesh);
-    return status_ok;
+    return spread_inner_points(mesh);
 }

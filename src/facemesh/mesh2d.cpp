@@ -49,7 +49,6 @@ static int mesh2d_resize(mesh2d &mesh, int points, int triangles)
 
     TRY(reserve_entries(mesh.points, p, true));
     TRY(reserve_entries(mesh.metrics, p, true));
-    TRY(reserve_entries(mesh.sizes, p, true));
     TRY(reserve_entries(mesh.size_metrics, p, anisotropic));
     TRY(reserve_entries(mesh.point_changed, p, changed));
     TRY(reserve_entries(mesh.point_stamps, p, stamps));
@@ -59,7 +58,6 @@ static int mesh2d_resize(mesh2d &mesh, int points, int triangles)
 
     set_entries(mesh.points, p, true);
     set_entries(mesh.metrics, p, true);
-    set_entries(mesh.sizes, p, true);
     set_entries(mesh.size_metrics, p, anisotropic);
     set_entries(mesh.point_changed, p, changed);
     set_entries(mesh.point_stamps, p, stamps);
@@ -98,7 +96,6 @@ int mesh2d_add_point(mesh2d &mesh, const vec2 &uv, const vec3 &xyz, int &id)
     id = ++mesh.point_count;
     mesh.points[id] = mesh2d_point{uv, xyz};
     mesh.metrics[id].flags = 0;
-    mesh.sizes[id].flags = 0;
     if (!mesh.point_changed.empty())
         mesh.point_changed[id] = 0;
     if (!mesh.point_stamps.empty())
@@ -469,7 +466,6 @@ int mesh2d_compact(mesh2d &mesh)
         mesh.points[p].triangle = triangle_numbers[mesh.points[p].triangle];
         move_entry(mesh.points, p, to);
         move_entry(mesh.metrics, p, to);
-        move_entry(mesh.sizes, p, to);
         move_entry(mesh.size_metrics, p, to);
         move_entry(mesh.point_changed, p, to);
         move_entry(mesh.point_stamps, p, to);

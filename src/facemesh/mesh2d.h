@@ -50,9 +50,11 @@ struct mesh2d_point {
     int reference = 0; // of a boundary vertex, given by the caller
     uint16_t flags = 0;
     uint8_t layer = 0;
-    uint8_t pole = 0; // that the point is an end of, as mesh2d::poles[pole - 1]; 0 for none
-    int link = 0;     // scratch of the kernel, 0 between its operations
+    uint8_t pole = 0;           // that the point is an end of, as mesh2d::poles[pole - 1]; 0 for none
+    int link = 0;               // scratch of the kernel, 0 between its operations
+    mesh2d_kept_size size = {}; // by mesh2d_vertex_size
 };
+static_assert(sizeof(mesh2d_point) == 64); // a cache line
 
 // Whether a finished mesh may still move a point: those that were made on the face, on seams too.
 inline bool mesh2d_is_movable(const mesh2d_point &point)
@@ -162,7 +164,6 @@ struct mesh2d {
     buffer<mesh2d_point> points;
     buffer<mesh2d_triangle> triangles;
     buffer<mesh2d_metric2d> metrics;   // cached, by mesh2d_vertex_metric2d
-    buffer<mesh2d_kept_size> sizes;    // cached, by mesh2d_vertex_size
     buffer<aniso_metric> size_metrics; // what belongs to them in an anisotropic mesh, else empty
     buffer<uint16_t> colours;          // of triangles; empty while no stage uses them
     buffer<mesh2d_shape> shapes;       // of triangles; empty outside the optimisation
@@ -305,11 +306,30 @@ inline bool has_degenerate_side(const mesh2d_triangle &t)
     return std::find(t.kinds, t.kinds + 3, mesh2d_kind_degenerate) != t.kinds + 3;
 }
 
+// ---- Memory ahead ----
+//
+// In a large face neighbours lie a megabyte apart, since the front went all round between them. Walks over all
+// triangles call for what they will read a little later.
+
+// The triangle whose surroundings are to be called for; null where that doesn't pay.
+inline const mesh2d_triangle *mesh2d_triangle_ahead(const mesh2d &mesh, int t)
+{
+    constexpr int steps = 12, large = 100000;
+    return mesh.triangle_count > large && t + steps <= mesh.triangle_count ? &mesh.triangles[t + steps] : nullptr;
+}
+
+// Always inline: the compiler takes a function that does nothing else for one without effect, and leaves its calls out.
+template <class T> [[gnu::always_inline]] inline void call_for(const buffer<T> &array, const int (&ids)[3])
+{
+    for (int id : ids)
+        __builtin_prefetch(array.data + id);
+}
+
 // ---- Sizes at points ----
 
 inline mesh2d_size mesh2d_get_size(const mesh2d &mesh, int point)
 {
-    const mesh2d_kept_size &kept = mesh.sizes[point];
+    const mesh2d_kept_size &kept = mesh.points[point].size;
     mesh2d_size size;
     if (mesh.flags & mesh2d_anisotropic)
         size.metric = mesh.size_metrics[point];
@@ -321,7 +341,7 @@ inline mesh2d_size mesh2d_get_size(const mesh2d &mesh, int point)
 
 inline void mesh2d_set_size(mesh2d &mesh, int point, const mesh2d_size &size)
 {
-    mesh.sizes[point] = {size.metric.size(), size.flags};
+    mesh.points[point].size = {size.metric.size(), size.flags};
     if (mesh.flags & mesh2d_anisotropic)
         mesh.size_metrics[point] = size.metric;
 }

@@ -21,11 +21,11 @@ inline float isotropic_size(const mesh2d_size &size)
 // Reads what size functions answer: the ten values of a metric, or one size.
 void mesh2d_take_size(const double *values, bool anisotropic, aniso_metric &metric);
 
-// Sees to it that mesh.sizes holds the size or metric of a point, which is asked for once.
+// Sees to it that the mesh holds the size or metric of a point, which is asked for once.
 [[nodiscard]] int mesh2d_evaluate_vertex_size(mesh2d &mesh, int vertex);
 [[nodiscard]] inline int mesh2d_keep_vertex_size(mesh2d &mesh, int vertex)
 {
-    return mesh.sizes[vertex].flags & mesh2d_size_valid ? status_ok : mesh2d_evaluate_vertex_size(mesh, vertex);
+    return mesh.points[vertex].size.flags & mesh2d_size_valid ? status_ok : mesh2d_evaluate_vertex_size(mesh, vertex);
 }
 
 // The size or metric of a point, as it is kept.

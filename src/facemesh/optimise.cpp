@@ -241,6 +241,11 @@ int mesh2d_quality_swap_loop(mesh2d &mesh, const mesh2d_swap_criteria &criteria,
             if (mesh.shapes[t].changed < threshold || !in_domain(mesh, triangle) || triangle.pair ||
                 triangle.mark != mesh2d_mark_free)
                 continue;
+            if (const mesh2d_triangle *ahead = mesh2d_triangle_ahead(mesh, t)) {
+                call_for(mesh.points, ahead->vertices);
+                call_for(mesh.triangles, ahead->neighbours);
+                call_for(mesh.shapes, ahead->neighbours);
+            }
             for (int k = 0; k < 3; k++) {
                 const int n = triangle.neighbours[k];
                 if (!n || mesh.triangles[n].pair || mesh.triangles[n].mark == mesh2d_mark_layer)

@@ -256,7 +256,7 @@ static int look_around(smoothing &s, int p, bool &out_of_range)
         TRY(mesh2d_keep_vertex_size(s.mesh, q.vertex));
         place.xyz = s.mesh.points[q.vertex].xyz;
         TRY(anisotropic ? take_tensor(s, q.vertex, s.tensors_around[i])
-                        : take_inverse(s.mesh.sizes[q.vertex].size, place.inverse_size));
+                        : take_inverse(s.mesh.points[q.vertex].size.size, place.inverse_size));
         place.length = length_to(s, at, i);
         const bool opposite = q.in_quad && q.factor > s.factor;
         out_of_range |= !opposite && (place.length < shortest || place.length > longest);
@@ -420,6 +420,10 @@ int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_
             if (mesh.point_changed[p] < threshold || (mesh.points[p].flags & flags_read) != mesh2d_point_inserted ||
                 mesh.points[p].layer != mesh2d_layer_none)
                 continue;
+            if (const mesh2d_triangle *ahead = mesh2d_triangle_ahead(mesh, mesh.points[p].triangle)) {
+                call_for(mesh.points, ahead->vertices);
+                call_for(mesh.triangles, ahead->neighbours);
+            }
             bool usable;
             TRY(take_vertex(s, p, usable));
             if (usable && relax_vertex(s, p, counter + 1, moved) == status_no_memory)

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 constexpr double upright = 0.1; // cosine to the surface's normal under which a triangle counts as folded
+constexpr double uneven = 2.5;  // a / b + b / a of the sides of a corner, beyond which their lengths count less
 
 // ---- Places ----
 
@@ -61,8 +62,8 @@ bool spatial_make(mesh2d &mesh, int t, spatial_element &element)
 
 // ---- Measures ----
 
-// Calls visit(area, sine, squares) with the signed area and the sine of every corner, as seen from above, and the sum
-// of its squared sides, while it answers true.
+// Calls visit(area, a2, b2) with the signed area of every corner, as seen from above, and the squared lengths of its
+// two sides, while it answers true.
 template <class visitor> static void visit_corners(const spatial_element &element, visitor visit)
 {
     vec3 up;
@@ -74,8 +75,7 @@ template <class visitor> static void visit_corners(const spatial_element &elemen
         const vec3 &at = element.places[k];
         const vec3 next = element.places[(k + 1) % element.count] - at;
         const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
-        const double lengths2 = length2(next) * length2(previous), area = dot(cross(next, previous), up) / size;
-        goes_on = visit(0.5 * area, lengths2 > 0 ? area / std::sqrt(lengths2) : 0, length2(next) + length2(previous));
+        goes_on = visit(0.5 * dot(cross(next, previous), up) / size, length2(next), length2(previous));
     }
 }
 
@@ -88,8 +88,8 @@ double spatial_worst_sine(const spatial_element &element, double limit)
             return facing - 1;
     }
     double worst = 1;
-    visit_corners(element, [&](double, double sine, double) {
-        worst = std::min(worst, sine);
+    visit_corners(element, [&](double area, double a2, double b2) {
+        worst = std::min(worst, a2 * b2 > 0 ? 2 * area / std::sqrt(a2 * b2) : 0);
         return worst > limit;
     });
     return worst;
@@ -132,9 +132,10 @@ double spatial_distortion(const buffer<spatial_element> &elements, double limit)
 {
     double sum = 0;
     for (int i = 0; i < elements.count && sum < limit; i++)
-        visit_corners(elements[i], [&](double area, double, double squares) {
-            const double shape = squares / area;
-            sum += area > 0 ? shape * shape * shape : INFINITY;
+        visit_corners(elements[i], [&](double area, double a2, double b2) {
+            const double squares = a2 + b2, shape = squares / area;
+            const double weight = std::min(1.0, uneven * uneven * a2 * b2 / (squares * squares));
+            sum += area > 0 ? weight * shape * shape * shape : INFINITY;
             return sum < limit;
         });
     return sum;

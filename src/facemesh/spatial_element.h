@@ -38,5 +38,6 @@ double spatial_lacking_area(const buffer<spatial_element> &elements, double leas
 double spatial_covered_area(const buffer<spatial_element> &elements);
 
 // How far the elements are from equilateral triangles and squares, the worst ones above all; infinity when a corner is
-// turned over, and no more than a limit is told. The squared sides of a corner stand against its area.
+// turned over, and no more than a limit is told. The squared sides of a corner stand against its area; beside a tiny
+// edge, where no element can be even, the angles count for more.
 double spatial_distortion(const buffer<spatial_element> &elements, double limit = INFINITY);

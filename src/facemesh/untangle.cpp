@@ -1,10 +1,11 @@
 // What is sound in the parameter plane may be folded over in space: beside a boundary that bends within the surface,
 // near a singular place, or where few elements go round a thin part. And smoothing towards equal lengths may leave a
-// corner of a quadrangle near a half turn. Such elements are few; their free vertices are moved about until the worst
-// element around them is as good as it gets, and edges and sides turned that no move helps.
+// corner of a quadrangle near a half turn. Such elements are few; their free vertices are moved about, one by one or
+// side by side, until the elements around are as good as they get, and edges and sides turned that no move helps.
 #include "facemesh/untangle.h"
 
 #include "facemesh/delaunay.h"
+#include "facemesh/metric_length.h"
 #include "facemesh/quad_sides.h"
 #include "facemesh/spatial_element.h"
 
@@ -12,7 +13,7 @@
 
 constexpr double good_sine = 0.4;    // with which a search is content
 constexpr double square_sine = 0.77; // of corners up to 130 degrees, which quadrangles alone may have
-constexpr double even_sine = 0.97;   // 104 degrees: layers squeeze what they push ahead, which is to spread evenly
+constexpr double even_sine = 0.92;   // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
 constexpr double least_gain = 1e-3;
 constexpr double least_shape_gain = 0.01;
 constexpr double least_corner = 0.05;          // area that a corner turned over is to get, over that of an element
@@ -37,6 +38,7 @@ struct untangling {
     bool squared = false;  // how lacks add up: each way finds out of places where the other one is stuck
     buffer<int> ball{};
     buffer<spatial_element> around{}; // the vertex at hand
+    buffer<int> neighbours{};         // the other corners of these
 };
 
 } // namespace
@@ -147,6 +149,18 @@ static double nearest2(const buffer<spatial_element> &around, int p, const vec3 
     return nearest;
 }
 
+// The squared length of the longest side from a vertex, were it at a place.
+static double longest_side2(const buffer<spatial_element> &around, int p, const vec3 &place)
+{
+    double longest = 0;
+    for (const spatial_element &element : around)
+        for (int k = 0; k < element.count; k++)
+            if (element.corners[k] == p)
+                for (const int side : {1, element.count - 1})
+                    longest = std::max(longest, length2(element.places[(k + side) % element.count] - place));
+    return longest;
+}
+
 // How much area an element lacks in the plane to be sound there, cut as it is best.
 static double lacking_area_in_plane(const mesh2d &mesh, const spatial_element &element)
 {
@@ -255,7 +269,19 @@ static void place_vertex(untangling &u, int p, const vec3 &xyz, const vec3 &norm
             }
 }
 
-// Tries steps towards the neighbours and away from them as long as they help.
+static int find_neighbours(untangling &u, int p)
+{
+    u.neighbours.clear();
+    for (const spatial_element &element : u.around)
+        for (int k = 0; k < element.count; k++)
+            if (const int v = element.corners[k];
+                v != p && std::find(u.neighbours.begin(), u.neighbours.end(), v) == u.neighbours.end())
+                TRY(u.neighbours.append(v));
+    return status_ok;
+}
+
+// Tries steps towards the neighbours and away from them as long as they help. Among sound elements these lie all
+// around, and the steps towards them do.
 static int improve_vertex(untangling &u, int p, bool &moved)
 {
     mesh2d &mesh = u.mesh;
@@ -268,12 +294,19 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     const double area = spatial_covered_area(u.around);
     soundness best = judge(u);
     const double nearest_before2 = nearest2(u.around, p, mesh.points[p].xyz);
-    double room2 = least_distance * least_distance * nearest_before2;
+    double room2 = least_distance * least_distance * nearest_before2, longest2 = INFINITY;
     if (best.worst >= 0) // only to unfold an element may many moves bring two vertices together
         room2 = std::max(room2, std::min(nearest_before2, least_side * least_side * area / u.around.count));
+    if (best.worst >= 0 && u.by_shape) { // a shape has no size: sides grow no longer than wanted
+        mesh2d_size size;
+        TRY(mesh2d_vertex_size(mesh, p, size));
+        const double wanted = isotropic_size(size);
+        longest2 = std::max(longest_side2(u.around, p, mesh.points[p].xyz), wanted * wanted);
+    }
     const auto try_place = [&](const vec2 &at) {
         vec3 xyz, normal, old_xyz, old_normal;
-        if (!keeps_plane(u, p, at) || !spatial_look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2)
+        if (!keeps_plane(u, p, at) || !spatial_look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2 ||
+            longest_side2(u.around, p, xyz) > longest2)
             return false;
         for (const spatial_element &element : u.around)
             for (int k = 0; k < element.count; k++)
@@ -289,15 +322,15 @@ static int improve_vertex(untangling &u, int p, bool &moved)
         uv = at;
         return true;
     };
+    TRY(find_neighbours(u, p));
     bool better = true;
     for (int move = 0; move < most_moves && better && (u.by_shape || best.worst < good_sine); move++) {
         better = false;
         for (const double step : steps)
-            for (int i = 0; i < u.around.count && !better; i++)
-                for (int k = 0; k < u.around[i].count && !better; k++) {
-                    const vec2 way = step * (mesh.points[u.around[i].corners[k]].uv - uv);
-                    better = u.around[i].corners[k] != p && (try_place(uv + way) || try_place(uv - way));
-                }
+            for (int i = 0; i < u.neighbours.count && !better; i++) {
+                const vec2 way = step * (mesh.points[u.neighbours[i]].uv - uv);
+                better = try_place(uv + way) || (!(u.by_shape && best.worst >= 0) && try_place(uv - way));
+            }
         moved |= better;
     }
     // A vertex of a coarse mesh must not fall onto its neighbours, where the body would vanish.

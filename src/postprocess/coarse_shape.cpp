@@ -23,7 +23,7 @@ struct surroundings {
     bool on_curve = false;
 
     // Whether the normals differ from each other, or one of them from the rest.
-    bool is_bent() const { return length(normals) < 0.97 * count; }
+    bool is_bent() const { return length2(normals) < 0.97 * 0.97 * count * count; }
     // Whether a side from here to another such vertex may hide what is beneath it: between two curves a groove looks
     // like a flat strip.
     bool is_suspect() const { return on_curve || is_bent(); }
@@ -37,7 +37,7 @@ struct surroundings {
 // a circle. Not where an edge lies beside its surface: more points would make such places worse.
 static bool is_too_deep(const smesh &mesh, const smesh_element &element, int side)
 {
-    constexpr double deepest = 0.25, beside = 0.05;
+    constexpr double deepest = 0.25, beside = 0.15;
     const smesh_element_support &support = mesh.support(element, 0);
     const int next = element.next(side), ends[2] = {support.corners[side], support.corners[next]};
     const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
@@ -49,6 +49,17 @@ static bool is_too_deep(const smesh &mesh, const smesh_element &element, int sid
     };
     return !is_near(0.5 * (uv[0] + uv[1]), 0.5 * (a + b), deepest) && is_near(uv[0], a, beside) &&
            is_near(uv[1], b, beside);
+}
+
+// Whether a side goes round the tip of its triangle. When it goes half the way round, the triangle looks to the other
+// side, and only a point on this very side helps, though it be on a curve.
+static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element, int side)
+{
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int tip = element.previous(side);
+    vec2 uv[3];
+    smesh_get_triangle_uv(mesh, support.corners, uv);
+    return length2(uv[tip] - mesh.vertex_supports[support.corners[tip]].uv) > 0;
 }
 
 // ---- Folded triangles ----
@@ -106,7 +117,8 @@ static int find_sides(const smesh &mesh, int i, const buffer<surroundings> &arou
         return folded.append(i);
     for (int side = 0; side < 3; side++) {
         const int a = element.corners[side], b = element.corners[element.next(side)];
-        if (around[a].is_suspect() && around[b].is_suspect() && !smesh_find_curve_edge(mesh, a, b) &&
+        if (around[a].is_suspect() && around[b].is_suspect() &&
+            (!smesh_find_curve_edge(mesh, a, b) || is_opposite_to_pole(mesh, element, side)) &&
             is_too_deep(mesh, element, side))
             TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
     }

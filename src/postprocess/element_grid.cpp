@@ -1,6 +1,6 @@
-// The element grid is a uniform bucket grid. Beside it stands the box of every triangle in units of its cells: most
-// candidates fall out there, without a look at the mesh. Of the cells that two boxes share, a walk reports an item in
-// the lowest one alone, so that each comes once without any mark.
+// The element grid is a bucket grid, uniform unless triangles crowd. Beside it stands the box of every triangle in
+// units of its cells: most candidates fall out there, without a look at the mesh. Of the cells that two boxes share, a
+// walk reports an item in the lowest one alone, so that each comes once without any mark.
 
 #include "postprocess/element_grid.h"
 
@@ -43,8 +43,8 @@ static smesh_grid_box in_cells(const smesh_grid &grid, const vec3 &min, const ve
 {
     smesh_grid_box box;
     for (int axis = 0; axis < 3; axis++) {
-        const double low = (min[axis] - tolerance - grid.cells->origin[axis]) * grid.scale[axis];
-        const double high = (max[axis] + tolerance - grid.cells->origin[axis]) * grid.scale[axis];
+        const double low = grid.place(axis, min[axis] - tolerance);
+        const double high = grid.place(axis, max[axis] + tolerance);
         box.min[axis] = static_cast<float>(low - box_margin * (std::abs(low) + 1));
         box.max[axis] = static_cast<float>(high + box_margin * (std::abs(high) + 1));
     }
@@ -207,6 +207,14 @@ int smesh_grid_insert_triangles(smesh &mesh)
     return status_ok;
 }
 
+static int fill_anew(smesh &mesh)
+{
+    grid3d &cells = *mesh.element_grid->cells;
+    cells.heads.fill(0);
+    cells.entries.count = 1; // which stands for none
+    return smesh_grid_insert_triangles(mesh);
+}
+
 // ---- Making a grid ----
 
 // An axis along which the cells have no extent is measured like the longest one.
@@ -252,6 +260,67 @@ static owned<grid3d> make_cells(const smesh &mesh)
     return cells;
 }
 
+// With how many others a registration shares its cell, on average.
+static double crowd(const grid3d &cells)
+{
+    double sum = 0;
+    for (const int head : cells.heads) {
+        double count = 0;
+        for (int entry = head; entry; entry = cells.entries[entry].next)
+            count++;
+        sum += count * count;
+    }
+    return sum / cells.entries.count;
+}
+
+// Bounds for the cells along an axis: one half of them evenly, the other so that between two lie equally many middles.
+static int place_bounds(const smesh &mesh, int axis, int cells, buffer<double> &bounds)
+{
+    constexpr int most_samples = 100000;
+    constexpr double least_width = 1e-6; // of the extent: a float tells places in a cell apart
+    const int step = 1 + mesh.elements.count / most_samples, even = cells / 2;
+    buffer<double> middles;
+    TRY(middles.reserve(mesh.elements.count / step + 1));
+    TRY(bounds.reserve_exact(cells + 1));
+    for (int i = 1; i <= mesh.elements.count; i += step)
+        if (is_live(mesh.element(i))) {
+            vec3 min, max;
+            smesh_element_bbox(mesh, mesh.element(i), min, max);
+            middles.data[middles.count++] = 0.5 * (min[axis] + max[axis]);
+        }
+    if (middles.empty())
+        return status_ok;
+    std::sort(middles.begin(), middles.end());
+    for (int k = 0; k <= even; k++)
+        bounds.data[bounds.count++] = mesh.min[axis] + mesh.extent[axis] * k / even;
+    for (int k = 1; k <= cells - even; k++)
+        bounds.data[bounds.count++] = middles[static_cast<int>(int64_t{middles.count} * k / (cells - even + 1))];
+    std::sort(bounds.begin(), bounds.end());
+    for (int k = 1; k <= cells; k++)
+        bounds[k] = std::max(bounds[k], bounds[k - 1] + least_width * mesh.extent[axis]);
+    return status_ok;
+}
+
+// Where the sizes of a mesh lie far apart, a few cells of one width would hold most of its triangles, and every look at
+// one of them would meet all others.
+static int narrow_crowded_cells(smesh &mesh)
+{
+    constexpr double crowded = 200;
+    smesh_grid &grid = *mesh.element_grid;
+    if (crowd(*grid.cells) < crowded)
+        return status_ok;
+    for (int axis = 0; axis < 3; axis++) {
+        const int cells = grid.cells->cells[axis];
+        buffer<double> &bounds = grid.bounds[axis];
+        if (cells < 4 || !(mesh.extent[axis] > 0))
+            continue;
+        TRY(place_bounds(mesh, axis, cells, bounds));
+        for (int k = 1; k < bounds.count; k++)
+            grid.scale[axis] = std::max(grid.scale[axis], 1 / (bounds[k] - bounds[k - 1]));
+    }
+    return fill_anew(mesh);
+}
+
 int smesh_make_element_grid(smesh &mesh)
 {
     if (mesh.element_grid)
@@ -263,7 +332,7 @@ int smesh_make_element_grid(smesh &mesh)
     if (mesh.element_grid->cells)
         mesh.element_grid->scale = cells_a_unit(mesh.element_grid->cells->cell_size);
     if (!mesh.element_grid->cells || smesh_grid_insert_triangles(mesh) != status_ok ||
-        smesh_complete_triangle_normals(mesh) != status_ok) {
+        narrow_crowded_cells(mesh) != status_ok || smesh_complete_triangle_normals(mesh) != status_ok) {
         mesh.element_grid.reset();
         return status_no_memory;
     }
@@ -272,12 +341,10 @@ int smesh_make_element_grid(smesh &mesh)
 
 int smesh_refill_element_grid(smesh &mesh)
 {
-    grid3d &cells = *mesh.element_grid->cells;
+    const grid3d &cells = *mesh.element_grid->cells;
     if (cells.entries.count <= 2 * static_cast<int64_t>(mesh.element_grid->filled))
         return status_ok;
-    cells.heads.fill(0);
-    cells.entries.count = 1; // which stands for none
-    return smesh_grid_insert_triangles(mesh);
+    return fill_anew(mesh);
 }
 
 int smesh_make_grid_when_wanted(smesh &mesh)

@@ -3,6 +3,8 @@
 #include "foundation/geometry.h"
 #include "postprocess/poles.h"
 
+constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
+
 // Adds the direction in which element normals point there; nothing where the surface has none.
 static void add_outside(orvel_cad_face *face, const vec2 &uv, vec3 &sum)
 {
@@ -21,11 +23,14 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3])
     vec2 uv[3];
     vec3 xyz[3], normal, at_corners, in_middle;
     smesh_get_triangle_uv(mesh, supports, uv);
+    const vec2 middle = (uv[0] + uv[1] + uv[2]) / 3;
     for (int k = 0; k < 3; k++) {
-        xyz[k] = mesh.vertex(mesh.vertex_supports[supports[k]].vertex).xyz;
-        add_outside(face, uv[k], at_corners);
+        const smesh_vertex_support &corner = mesh.vertex_supports[supports[k]];
+        const bool is_pole = length2(uv[k] - corner.uv) > 0; // where the surface has no normal but beside it
+        xyz[k] = mesh.vertex(corner.vertex).xyz;
+        add_outside(face, is_pole ? uv[k] + beside_pole * (middle - uv[k]) : uv[k], at_corners);
     }
-    add_outside(face, (uv[0] + uv[1] + uv[2]) / 3, in_middle);
+    add_outside(face, middle, in_middle);
     triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
     const double sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
     return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),

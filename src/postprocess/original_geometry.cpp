@@ -387,8 +387,8 @@ static bool is_same_place(const smesh_vertex_support &support)
            surfaces[0] == surfaces[1] && data[0] == data[1];
 }
 
-// Nearly all vertices lie inside a face, and are at their place from the beginning. Whatever else there is to a vertex is
-// left to its visit.
+// Nearly all vertices lie inside a face, and are at their place from the beginning. Whatever else there is to a vertex
+// is left to its visit.
 static bool settle(const projection &p, int vertex)
 {
     smesh_vertex &v = p.mesh.vertex(vertex);

@@ -48,7 +48,7 @@ static int find_folded(const smesh &mesh, buffer<int> &folded)
         int count = 0;
         bool on_curve = false;
 
-        bool is_suspect() const { return on_curve || length(normals) < 0.97 * count; }
+        bool is_suspect() const { return on_curve || length2(normals) < 0.97 * 0.97 * count * count; }
     };
     buffer<surroundings> around;
     TRY(around.resize(mesh.vertices.count + 1));
@@ -108,7 +108,10 @@ static int plan_merge(const smesh &mesh, int removed, int kept, bool may_cross, 
                       bool &possible)
 {
     const int ends[2] = {removed, kept};
-    bool may_go[2] = {!mesh.vertex(removed).periodic_id, false}; // its images would stay behind
+    const smesh_vertex &vertex = mesh.vertex(removed);
+    const bool is_held = vertex.periodic_id || // its images would stay behind
+                         (vertex.tag && mesh.has_option(smesh_option_respect_tags));
+    bool may_go[2] = {!is_held, false};
     smesh_collapse_options options;
     options.constrained = true;
     options.check_intersections = !may_cross;

@@ -1,5 +1,5 @@
-// Why a face cannot be meshed, told by the caller's ids: its boundary is open or crosses itself, or one of its embedded
-// points has no place.
+// Why a face cannot be meshed, told by the caller's ids: its boundary is open, crosses itself or encloses nothing, or
+// one of its embedded points has no place.
 #include "run/surface_mesher.h"
 
 #include "foundation/geometry.h"
@@ -162,10 +162,26 @@ static int report_crossings(const dcm_face &face)
     return status_ok;
 }
 
+// ---- Boundaries of too few points ----
+
+static void report_empty_boundary(const dcm_face &face)
+{
+    int segments = 0;
+    (void)for_each_segment(face, [&](const dcm_edge &, int, int, int) -> int {
+        segments++;
+        return status_ok;
+    });
+    if (segments == 1 || segments == 2)
+        veldra_message_format(*face.model->run,
+                              "The boundary of the CAD face with id %ld encloses nothing: its edges need more points\n",
+                              original_id(face));
+}
+
 // ---- The whole ----
 
 void surface_mesher_report_faults(const dcm_face &face)
 {
+    report_empty_boundary(face);
     report_loose_ends(face);
     report_points(face);
     (void)report_crossings(face);

@@ -230,9 +230,20 @@ struct smesh_grid_box {
 // item stays registered where it was before it changed; its box tells whether it still is there.
 struct smesh_grid {
     owned<grid3d> cells;
-    vec3 scale;                   // cells a unit of length
+    vec3 scale;                   // cells a unit of length, at most
+    buffer<double> bounds[3];     // of the cells along each axis, where they are not all of one width
     buffer<smesh_grid_box> boxes; // of element i at i
     int filled = 0;               // registrations when it was last filled
+
+    // A coordinate in units of cells.
+    double place(int axis, double x) const
+    {
+        const buffer<double> &ends = bounds[axis];
+        if (ends.empty())
+            return (x - cells->origin[axis]) * scale[axis];
+        const double *end = std::upper_bound(ends.begin() + 1, ends.end() - 1, x);
+        return static_cast<double>(end - 1 - ends.begin()) + (x - end[-1]) / (end[0] - end[-1]);
+    }
 };
 
 // ---- The mesh ----

@@ -224,13 +224,17 @@ struct checker {
     // Whether a triangle is registered in every cell that its box touches.
     void check_grid(int i)
     {
-        const grid3d &cells = *mesh.element_grid->cells;
+        const smesh_grid &grid = *mesh.element_grid;
+        const grid3d &cells = *grid.cells;
+        const auto index = [&](int axis, double x) {
+            return static_cast<int>(std::clamp<double>(grid.place(axis, x), 0, cells.cells[axis] - 1));
+        };
         const smesh_element &element = mesh.element(i);
         int first[3], last[3];
         for (int axis = 0; axis < 3; axis++) {
             const double x[3] = {corner(element, 0)[axis], corner(element, 1)[axis], corner(element, 2)[axis]};
-            first[axis] = cells.index(axis, std::min({x[0], x[1], x[2]}));
-            last[axis] = cells.index(axis, std::max({x[0], x[1], x[2]}));
+            first[axis] = index(axis, std::min({x[0], x[1], x[2]}));
+            last[axis] = index(axis, std::max({x[0], x[1], x[2]}));
         }
         int cell[3];
         for (cell[0] = first[0]; cell[0] <= last[0]; cell[0]++)

@@ -39,7 +39,7 @@ static double measure_way(const edge_use &use)
 static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge)
 {
     edge_use use{};
-    int32_t degenerated = 0;
+    int32_t degenerated = 0, inner = 0;
     use.face = face;
     use.edge = edge;
     TRY(orvel_cad_face_get_id(face, &use.face_id));
@@ -48,7 +48,9 @@ static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge
     TRY(orvel_cad_edge_get_uv_extremities(edge, &use.corners[0], &use.corners[1]));
     TRY(orvel_cad_edge_get_range(edge, &use.t[0], &use.t[1]));
     TRY(orvel_cad_edge_get_degenerated(edge, &degenerated));
+    TRY(orvel_cad_edge_query_property(edge, cad_edge_internal, &inner));
     use.is_degenerated = degenerated != 0;
+    use.is_inner = inner != 0;
     use.is_known = true;
     for (int k = 0; k < look_count && use.is_known; k++) {
         const double part = static_cast<double>(k) / (look_count - 1);

@@ -26,6 +26,7 @@ struct edge_use {
     double way;          // its length by how fast it moves along: greater where it runs around its surface again
     bool is_known;       // it could be evaluated
     bool is_degenerated; // as the caller says
+    bool is_inner;       // likewise: it does not bound the face
 };
 
 // Kinds of faults.

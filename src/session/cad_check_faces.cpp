@@ -116,6 +116,8 @@ static int list_intervals(const edge_use *first, const edge_use *last, int axis,
 {
     TRY(intervals.reserve_exact(static_cast<int>(last - first)));
     for (const edge_use *use = first; use != last; use++) {
+        if (use->is_inner)
+            continue;
         edge_interval interval{use, INFINITY, -INFINITY};
         for (const vec2 &uv : use->uv) {
             interval.low = std::min(interval.low, uv[axis]);
@@ -201,6 +203,30 @@ static int check_outline(cad_check &check, const edge_use *first, const edge_use
     return status_ok;
 }
 
+// Edges inside a face count only where the face is in the parameter plane, also when the surface comes round again.
+static int check_inner_edges(cad_check &check, const edge_use *first, const edge_use *last)
+{
+    constexpr double margin = 0.01; // of the edge
+    if (std::none_of(first, last, [](const edge_use &use) { return use.is_inner; }))
+        return status_ok;
+    buffer<edge_interval> outline;
+    TRY(list_intervals(first, last, 0, outline));
+    if (!are_closed(outline.begin(), outline.end()))
+        return status_ok;
+    for (const edge_use *use = first; use != last; use++) {
+        int32_t inside = !use->is_inner;
+        for (int k = 1; k < look_count - 1 && !inside; k++)
+            TRY(orvel_cad_face_check_uv(use->face, use->uv[k].data(), margin * use->uv_length, &inside));
+        if (!inside)
+            check.tell(
+                of_outlines, {use->id, use->face_id},
+                "The CAD edge with id %ld lies outside the boundary of the CAD face with id %ld, which it is said to "
+                "lie inside\n",
+                use->id, use->face_id);
+    }
+    return status_ok;
+}
+
 // ---- The whole ----
 
 int cad_check_faces(cad_check &check)
@@ -222,6 +248,7 @@ int cad_check_faces(cad_check &check)
             check_derivative(check, *first, box, axis);
         TRY(check_periods(check, *first));
         TRY(check_outline(check, first, last, box));
+        TRY(check_inner_edges(check, first, last));
     }
     return status_ok;
 }

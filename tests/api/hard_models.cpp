@@ -173,7 +173,8 @@ TEST(hard_models, elements_at_long_poles_are_sound_and_have_their_size)
         double longest;
     } cases[] = {{model_sphere, 5, 1, "triangle", "0.3", 2 * 0.3},
                  {model_cone, 0.3, 0.2, "quad_dominant", "0.08", 2 * 0.08},
-                 {model_cone, 0.3, 0.33, "quad_dominant", "0.1", 2 * 0.1}};
+                 {model_cone, 0.3, 0.33, "quad_dominant", "0.1", 2 * 0.1},
+                 {model_sphere, 4, 1, "full_quad", "0.13", 2.2 * 0.13}};
     for (const auto &[make, width, height, elements, size, longest] : cases) {
         session_on_model on(make, {.callbacks = true}); // edges lie on the surface, whatever its shape
         on.model->surfaces[0].y = {0, width, 0};

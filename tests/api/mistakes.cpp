@@ -233,6 +233,25 @@ const mistake mistakes[] = {
      },
      {"The CAD edges with ids 5 and 14 belong to separate loops of the CAD face with id 2",
       "The CAD edges with ids 5 and 14 belong to separate loops of the CAD face with id 2"}},
+    {"an inner edge outside its face",
+     [](auto &on) {
+         orvel_cad_edge_set_property(on.draw(2, 99, on.edge(2, 5), {{1, 0}, {0, 1}, {0, -3}}), 1);
+     },
+     {"The CAD edge with id 99 lies outside the boundary of the CAD face with id 2",
+      "The CAD edge with id 99 lies outside the boundary of the CAD face with id 2"}},
+    {"an inner edge in a hole",
+     [](auto &on) {
+         orvel_cad_edge_set_property(on.draw(2, 99, on.edge(2, 14), {{0.5, 0}, {0, 0.5}, {0.5, 0.5}}), 1);
+     },
+     {"The CAD edge with id 99 lies outside the boundary of the CAD face with id 2",
+      "The CAD edge with id 99 lies outside the boundary of the CAD face with id 2"}},
+    {"an inner edge a period away from its face",
+     [](auto &on) {
+         const uv_map map{.shift = {2 * std::numbers::pi, 0.4}};
+         orvel_cad_edge_set_property(on.draw(7, 99, on.edge(7, 14), map, 0.5), 1);
+     },
+     {"The CAD edge with id 99 lies outside the boundary of the CAD face with id 7",
+      "The CAD edge with id 99 lies outside the boundary of the CAD face with id 7"}},
     {"a coordinate that is no number",
      [](auto &on) {
          on.redraw(3, 5, {.shift = {std::nan(""), 0}});
@@ -390,4 +409,16 @@ TEST(mistakes, in_settings_are_told)
                        "The option physical_size_mode cannot be \"1\": it stays as it is\n"
                        "The option element_generation cannot be \"quads\": it stays as it is\n"
                        "The option sewing_tolerance cannot be \"small\": it stays as it is\n");
+}
+
+TEST(mistakes, in_numbers_of_points_are_told)
+{
+    session_on_model on(model_disc);
+    on.set("physical_size_mode", "local");
+    on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) {
+        *count = 2;
+        return 0;
+    });
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_NE(on.said.find("The boundary of the CAD face with id 1 encloses nothing"), std::string::npos) << on.said;
 }

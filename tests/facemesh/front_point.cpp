@@ -37,7 +37,7 @@ TEST(front_point, finds_what_is_too_close)
     context.mesh = mesh.get();
     ASSERT_EQ(mesh2d_frontal_build_point_grid(context), 0);
     for (const mesh2d_point_node &node : context.point_grid.nodes) // also where the vertices crowd
-        EXPECT_LE(node.children ? 0 : node.count, 6);
+        EXPECT_LE(node.count, 6);
 
     std::mt19937 random(1);
     const auto between = [&](double low, double high) { return low + (high - low) * (random() / 4294967296.0); };

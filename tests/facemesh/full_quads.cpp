@@ -96,6 +96,23 @@ TEST(full_quads, have_no_blunt_corners_in_narrow_places)
     }
 }
 
+// Elements beside a tiny edge can't be even, and aren't drawn into the corner there for it.
+TEST(full_quads, stay_apart_beside_tiny_edges)
+{
+    constexpr vec2 corners[] = {{0.879, 7.132}, {1.238, 5.967}, {1.596, 4.802}, {1.592, 5.424},
+                                {1.457, 6.031}, {1.212, 6.602}, {0.885, 7.132}, {0.882, 7.132}};
+    test_face face = {plane_surface, [](const vec2 &) { return 1.2; }, {}, {}};
+    face.loops = {{{std::begin(corners), std::end(corners)}}};
+    patch_run run;
+    ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+    ASSERT_EQ(run.set("optimise", "yes"), 0);
+    ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+    const mesh_facts facts = measure_result(run.context, *run.mesher);
+    EXPECT_EQ(facts.quadrangles, 6);
+    EXPECT_LT(facts.max_angle, 170);
+}
+
 static test_profile flat_profile(double v)
 {
     return {v, 0, 1, 0, 0, 0};

@@ -264,16 +264,21 @@ TEST(layers, close_near_free_ends)
     }
 }
 
-// Slender elements at the sharp corners of a curved face can be sound in the plane and turned over in space.
+// Slender elements at the sharp corners of a curved face, and between the layers and the coarse sides that they grow
+// towards, can be sound in the plane and turned over in space.
 TEST(layers, lie_on_curved_faces)
 {
     const struct {
         double size, thickness;
         vec2 corners[3]; // longitude and latitude
-    } cases[] = {{0.39, 0.16, {{1.112, 0.631}, {-0.261, 0.398}, {0.615, 0.281}}},
-                 {0.41, 0.10, {{0.282, 0.555}, {-1.034, 0.394}, {-0.107, 0.237}}},
-                 {0.31, 0.21, {{0.659, -0.013}, {-0.791, -0.129}, {1.533, -0.212}}},
-                 {0.372, 0.228, {{1.3602, 0.6441}, {0.4917, 0.615}, {-0.1513, 0.3917}}}};
+        std::vector<int> curves;
+    } cases[] = {{0.39, 0.16, {{1.112, 0.631}, {-0.261, 0.398}, {0.615, 0.281}}, {1, 2, 3}},
+                 {0.41, 0.10, {{0.282, 0.555}, {-1.034, 0.394}, {-0.107, 0.237}}, {1, 2, 3}},
+                 {0.31, 0.21, {{0.659, -0.013}, {-0.791, -0.129}, {1.533, -0.212}}, {1, 2, 3}},
+                 {0.372, 0.228, {{1.3602, 0.6441}, {0.4917, 0.615}, {-0.1513, 0.3917}}, {1, 2, 3}},
+                 {0.323, 0.302, {{0.516, 0.131}, {-0.435, 0.465}, {-0.193, 0.143}}, {1}},
+                 {0.461, 0.111, {{-0.368, 0.794}, {0.626, 0.005}, {0.453, 0.393}}, {2}},
+                 {0.582, 0.229, {{-0.655, 0.044}, {0.635, 0.778}, {-0.571, 0.457}}, {1}}};
     for (const std::string &elements : all_elements)
         for (const auto &c : cases) {
             SCOPED_TRACE(elements);
@@ -285,18 +290,41 @@ TEST(layers, lie_on_curved_faces)
             }
             face.loops = {loop};
             std::vector<mesh2d_layer_spec> sides;
-            for (int curve = 1; curve <= 3; curve++)
+            for (int curve : c.curves)
                 sides.push_back(layers_on(curve, 2, c.thickness / 2, 1));
             layered_run run;
             ASSERT_EQ(run.compute(elements, face, sides), 0);
             const auto &points = run.mesher->result->vertices;
-            EXPECT_GE(run.count(3, layer_kind) + run.count(4, layer_kind), 10);
+            EXPECT_GT(run.count(3, layer_kind) + run.count(4, layer_kind), 3 * static_cast<int>(sides.size()));
             for (const result_element &e : face_elements(*run.mesher))
-                for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
+                for (int i = 0; i < e.count && (e.kind == layer_kind || elements != "full_quad"); i++) {
                     const auto at = [&](int k) { return points[e.vertices[k % e.count]].xyz; };
                     const vec3 corner = cross(at(i + 1) - at(i), at(i + e.count - 1) - at(i));
                     EXPECT_GT(dot(corner, at(i)), 0); // the sphere's normal is the place itself
                 }
+        }
+}
+
+// Rows as long as many of the edges that they stand on lean against each other, and are not bent into each other.
+TEST(layers, stay_apart_at_tiny_edges)
+{
+    constexpr struct {
+        double thickness;
+        vec2 corners[3];
+    } holes[] = {{0.19, {{1.2, 0.32}, {1.2, 0.323}, {1.214, 0.32}}},
+                 {0.36, {{1.08, 0.92}, {1.08, 0.928}, {1.093, 0.92}}},
+                 {0.39, {{1.02, 0.45}, {1.02, 0.452}, {1.091, 0.45}}}};
+    for (const std::string elements : {"triangle", "quad_dominant"})
+        for (const auto &[thickness, corners] : holes) {
+            SCOPED_TRACE(elements);
+            test_face face = sphere_face(0.3, 1.5, 0, 1.2);
+            test_loop hole;
+            for (int i = 0; i < 3; i++)
+                add_side(hole, corners[i], corners[(i + 1) % 3], 1);
+            face.loops.push_back(hole);
+            layered_run run;
+            ASSERT_EQ(run.compute(elements, face, {layers_on(5, 3, thickness / 3, 1)}), 0);
+            EXPECT_EQ(count_concave(*run.mesher), 0);
         }
 }
 

@@ -82,7 +82,7 @@ TEST(mesh2d, compaction_moves_every_array)
         return point_name(v[0]) + 2 * point_name(v[1]) + 4 * point_name(v[2]);
     };
     for (int p = 1; p <= mesh->point_count; p++) {
-        mesh->metrics[p].m11 = mesh->sizes[p].size = mesh->size_metrics[p].weight = point_name(p);
+        mesh->metrics[p].m11 = mesh->points[p].size.size = mesh->size_metrics[p].weight = point_name(p);
         mesh->point_changed[p] = mesh->point_stamps[p] = static_cast<int>(point_name(p));
     }
     for (int t = 1; t <= mesh->triangle_count; t++) {
@@ -99,7 +99,7 @@ TEST(mesh2d, compaction_moves_every_array)
     for (int p = 1; p <= mesh->point_count; p++) {
         const float name = point_name(p);
         EXPECT_EQ(mesh->metrics[p].m11, name);
-        EXPECT_EQ(mesh->sizes[p].size, name);
+        EXPECT_EQ(mesh->points[p].size.size, name);
         EXPECT_EQ(mesh->size_metrics[p].weight, name);
         EXPECT_EQ(mesh->point_changed[p], static_cast<int>(name));
         EXPECT_EQ(mesh->point_stamps[p], static_cast<int>(name));

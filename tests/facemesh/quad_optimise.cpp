@@ -169,7 +169,7 @@ TEST(quad_optimise, keeps_marked_elements)
             for (int p : c) {
                 mesh2d_size size;
                 ASSERT_EQ(mesh2d_vertex_size(*mesh, p, size), 0);
-                mesh->sizes[p].flags |= mesh2d_size_in_layer;
+                mesh->points[p].size.flags |= mesh2d_size_in_layer;
             }
         if (count % 7 == 3)
             mesh->triangles[t].mark = mesh->triangles[partner(triangle)].mark = mesh2d_mark_layer;

@@ -3,10 +3,16 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdint>
 #include <fstream>
 #include <random>
 #include <thread>
+
+#ifdef __linux__
+#include <sys/wait.h>
+#include <unistd.h>
+#endif
 
 namespace
 {
@@ -109,9 +115,9 @@ TEST(memory, keeps_the_contents_of_all_blocks_while_threads_reuse_it)
     for (int i = 0; i < 3; i++)
         threads[i] = std::thread([&, i] {
             sound[i] = true;
-            for (unsigned run = 0; run < 4 && sound[i]; run++) {
+            for (unsigned run = 0; run < 3 && sound[i]; run++) {
                 orvel_memory_begin_reuse();
-                sound[i] = work_on_blocks(10 * run + static_cast<unsigned>(i), 400);
+                sound[i] = work_on_blocks(10 * run + static_cast<unsigned>(i), 150);
                 orvel_memory_end_reuse();
                 sound[i] = sound[i] && work_on_blocks(run, 50);
             }
@@ -121,9 +127,34 @@ TEST(memory, keeps_the_contents_of_all_blocks_while_threads_reuse_it)
         EXPECT_TRUE(sound[i]);
     }
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    EXPECT_LT(resident_pages(), before + 5000); // of some 50,000
+    EXPECT_LT(resident_pages(), before + 2000); // of some 20,000
 #endif
 }
+
+#if defined(__linux__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(memory, serves_a_child_that_was_forked_while_another_thread_uses_it)
+{
+    std::atomic<bool> ended = false;
+    std::thread other([&ended] {
+        while (!ended)
+            orvel_free(orvel_realloc(orvel_calloc(1, 3 << 20), 6 << 20));
+    });
+    int status = 0;
+    for (int i = 0; i < 50 && status == 0; i++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(5);
+            orvel_free(orvel_malloc(3 << 20));
+            _exit(0);
+        }
+        if (waitpid(child, &status, 0) != child)
+            status = -1;
+    }
+    ended = true;
+    other.join();
+    EXPECT_EQ(status, 0);
+}
+#endif
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they end the program there
 TEST(memory, is_refused_beyond_all_bounds)

@@ -74,21 +74,38 @@ TEST(coarse_shape, unfolds_triangles_beside_a_bent_curve)
     EXPECT_EQ(cone.folded(), 0);
 }
 
-// Half a pipe between two curves along it looks like a flat strip.
+// A triangle that goes more than half the way round a tip looks to the other side, however small it is. Only a point on
+// the curve opposite to the tip helps.
+TEST(coarse_shape, no_triangle_goes_half_round_a_tip)
+{
+    const double half = 3.2, rest = pi - half / 2;
+    cone_mesh cone(
+        {{{0, 0}, {rest, 0}, {rest + half, 0}, {2 * pi, 0}, {0, 2}, {2 * pi, 2}}, {{0, 1, 4}, {1, 2, 4}, {2, 3, 5}}});
+    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
+    EXPECT_EQ(cone.mesh.vertices.count, 4 + 1); // three on the circle, the tip, the new one
+    EXPECT_NEAR(cone.mesh.vertex(5).xyz.z, 0, 1e-12);
+}
+
+// Half a pipe between two curves along it looks like a flat strip. The curves may be given by a few chords, but not run
+// far beside the pipe.
 TEST(coarse_shape, a_groove_is_no_strip)
 {
-    context_owner owner;
-    const cad_model_ptr pipe = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {pi, 2}}});
-    smesh mesh;
-    ASSERT_EQ(make_given_smesh(mesh, owner.context, pipe->cad,
-                               {{{{0, 0}, {pi, 0}, {0, 1}, {pi, 1}, {0, 2}, {pi, 2}},
-                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
-              0);
-    EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
-    for (aniso_metric &wanted : mesh.sizes)
-        wanted.size() = 100;
-    ASSERT_EQ(mpp_show_shape(mesh), 0);
-    EXPECT_EQ(mesh.vertices.count, 6 + 3); // one more on each side between the curves
+    for (const auto &[beside, more] : {std::pair{0.0, 3}, {0.2, 3}, {0.5, 0}}) { // one on each side between the curves
+        context_owner owner;
+        const cad_model_ptr pipe = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {pi, 2}}});
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, pipe->cad,
+                                   {{{{0, 0}, {pi, 0}, {0, 1}, {pi, 1}, {0, 2}, {pi, 2}},
+                                     {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
+                  0);
+        for (smesh_vertex &vertex : mesh.vertices)
+            vertex.xyz.y -= beside;
+        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
+        for (aniso_metric &wanted : mesh.sizes)
+            wanted.size() = 100;
+        ASSERT_EQ(mpp_show_shape(mesh), 0);
+        EXPECT_EQ(mesh.vertices.count, 6 + more) << beside;
+    }
 }
 
 // The other diagonal of the first two would leave one of them on its back, though they are sound in the parameter

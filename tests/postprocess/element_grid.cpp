@@ -21,8 +21,8 @@ struct scattered : hand_made {
         std::uniform_real_distribution<double> at(from, to);
         return {at(generator), at(generator), at(generator)};
     }
-    // Small triangles in a box that is flat along z when asked for.
-    scattered(int triangles, bool flat)
+    // Small triangles in a box that is flat along z when asked for; all but ten in one spot when crowded.
+    scattered(int triangles, bool flat, bool crowded = false)
     {
         for (int i = 0; i < triangles; i++) {
             const vec3 p = point(0, 1);
@@ -30,7 +30,7 @@ struct scattered : hand_made {
             for (int &corner : corners) {
                 vec3 q = p + point(0, 0.1);
                 q.z = flat ? 0 : q.z;
-                corner = vertex(q);
+                corner = vertex(crowded && i >= 10 ? vec3{0.5, 0.5, 0.5} + 0.001 * q : q);
             }
             element({corners[0], corners[1], corners[2]});
         }
@@ -51,10 +51,10 @@ struct scattered : hand_made {
         return found;
     }
 
-    // Two triangles that come so near to each other that they count as touching may have no cell in common.
+    // Boxes are rounded outwards: those that almost touch may come as well.
     void expect_all_pairs()
     {
-        std::set<std::pair<int, int>> found, wanted;
+        std::set<std::pair<int, int>> found, wanted, admitted;
         smesh_cell_pairs pairs(mesh);
         for (int cell = 0; cell < mesh.element_grid->cells->heads.count; cell++) {
             pairs.enter(cell);
@@ -64,11 +64,16 @@ struct scattered : hand_made {
         for (int i = 1; i <= mesh.elements.count; i++) {
             vec3 min, max;
             smesh_element_bbox(mesh, mesh.element(i), min, max);
-            for (const int j : is_live(mesh.element(i)) ? near(min, max) : std::set<int>{})
-                if (j > i)
+            const double almost = 1e-6;
+            for (const int j : near(min - vec3{almost, almost, almost}, max + vec3{almost, almost, almost}))
+                if (is_live(mesh.element(i)) && j > i)
+                    admitted.insert({i, j});
+            for (const int j : near(min, max))
+                if (is_live(mesh.element(i)) && j > i)
                     wanted.insert({i, j});
         }
-        ASSERT_EQ(found, wanted);
+        ASSERT_TRUE(std::includes(found.begin(), found.end(), wanted.begin(), wanted.end()));
+        ASSERT_TRUE(std::includes(admitted.begin(), admitted.end(), found.begin(), found.end()));
     }
 
     void expect_same_as_all()
@@ -89,8 +94,8 @@ struct scattered : hand_made {
 
 TEST(element_grid, finds_each_triangle_near_a_box_once)
 {
-    for (const bool flat : {false, true}) {
-        scattered s(500, flat);
+    for (const auto &[flat, crowded] : {std::pair(false, false), {true, false}, {false, true}}) {
+        scattered s(500, flat, crowded);
         s.expect_same_as_all();
         for (int round = 0; round < 20; round++) {
             for (int v = 1; v <= s.mesh.vertices.count; v += 7) {
@@ -103,6 +108,18 @@ TEST(element_grid, finds_each_triangle_near_a_box_once)
         smesh_compute_qualities(s.mesh);
         EXPECT_EQ(check_smesh(s.mesh), "");
         s.expect_same_as_all();
+    }
+}
+
+TEST(element_grid, has_narrower_cells_where_triangles_are_crowded)
+{
+    const scattered s(2000, false, true);
+    const grid3d &cells = *s.mesh.element_grid->cells;
+    for (const int head : cells.heads) {
+        int count = 0;
+        for (int entry = head; entry; entry = cells.next_in_cell(0, entry))
+            count++;
+        ASSERT_LT(count, 100);
     }
 }
 
@@ -145,7 +162,7 @@ TEST(element_grid, holds_free_wires_while_they_live)
 
 TEST(element_grid, leaves_no_half_made_grid_without_memory)
 {
-    scattered s(50, false);
+    scattered s(300, false, true);
     every_allocation_fails_in_turn([&] {
         s.mesh.element_grid.reset();
         const int status = smesh_make_element_grid(s.mesh);

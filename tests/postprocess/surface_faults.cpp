@@ -17,15 +17,15 @@ static int count_folded(const smesh &mesh)
 }
 
 // The curve below runs beside its surface at one point, behind the vertices above it. What is much larger than the
-// elements is no fault that the mesh could pass over.
+// elements is no fault that the mesh could pass over, and tagged vertices stay.
 TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
 {
     const struct {
         double gap;
         float size;
-        int folded;
-    } cases[] = {{0, 5, 0}, {0.5, 5, 0}, {0.5, 0.1f, 3}};
-    for (const auto &[gap, size, folded] : cases) {
+        int tag, folded;
+    } cases[] = {{0, 5, 0, 0}, {0.5, 5, 0, 0}, {0.5, 0.1f, 0, 3}, {0.5, 5, 1, 3}};
+    for (const auto &[gap, size, tag, folded] : cases) {
         SCOPED_TRACE(size);
         context_owner owner;
         const cad_model_ptr square = model_square(owner.context);
@@ -35,9 +35,12 @@ TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
                       {{{{0, 0}, {4, 0}, {5, 0}, {6, 0}, {10, 0}, {10, 10}, {0, 10}, {4.5, 0.1}, {5.5, 0.1}},
                         {{1, 2, 7}, {2, 8, 7}, {2, 3, 8}, {0, 1, 6}, {1, 7, 6}, {7, 5, 6}, {7, 8, 5}, {8, 3, 4, 5}}}}),
                   0);
-        for (smesh_vertex &vertex : mesh.vertices)
+        mesh.option_flags |= smesh_option_respect_tags;
+        for (smesh_vertex &vertex : mesh.vertices) {
+            vertex.tag = tag;
             if (length(vertex.xyz - vec3{5, 0, 0}) < 1e-9)
                 vertex.xyz.y = gap;
+        }
         for (aniso_metric &wanted : mesh.sizes)
             wanted.size() = size;
         EXPECT_EQ(count_folded(mesh), gap > 0 ? 3 : 0);
@@ -46,4 +49,31 @@ TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
         EXPECT_EQ(mesh.collapsed_edges > 0, gap > 0 && !folded);
         EXPECT_EQ(smesh_euler(mesh), 1);
     }
+}
+
+// Two wide triangles and a narrow one go round the tip of a cone. Rounding has its surface turn over just there.
+TEST(surface_faults, a_tip_is_none)
+{
+    context_owner owner;
+    const cad_model_ptr cone = model_cone(owner.context);
+    smesh mesh;
+    const double turn = 2 * std::acos(-1), tip = 2 + 1e-14;
+    ASSERT_EQ(
+        make_given_smesh(
+            mesh, owner.context, cone->cad,
+            {{{{0, 1.5},
+               {2.9, 1.5},
+               {5.8, 1.5},
+               {turn, 1.5},
+               {0, tip},
+               {turn, tip},
+               {0, 0},
+               {2.9, 0},
+               {5.8, 0},
+               {turn, 0}},
+              {{0, 1, 4}, {1, 2, 4}, {2, 3, 5}, {6, 7, 1}, {6, 1, 0}, {7, 8, 2}, {7, 2, 1}, {8, 9, 3}, {8, 3, 2}}}}),
+        0);
+    EXPECT_EQ(count_folded(mesh), 0);
+    ASSERT_EQ(mpp_pass_over_faults(mesh), 0);
+    EXPECT_EQ(mesh.collapsed_edges, 0);
 }
