@@ -111,20 +111,17 @@ struct mesh2d_uv_sampling_node {
     uint32_t flags = 0; // mesh2d_node_
 };
 
-// A square of nodes. Five of them tell each search whether the others are worth a visit.
+// A square of nodes, made when a search first enters it.
 struct mesh2d_uv_sampling_tile {
-    int64_t key = 0;        // of its place in the grid
-    int first_node = 0;     // of the grid's nodes; 0 until a search needs them
-    int last_search = 0;    // that came by
-    bool promising = false; // for that search
-    mesh2d_uv_sampling_node samples[5];
+    int64_t key = 0;      // of its place in the grid
+    int unvisited = 0;    // nodes left
+    mesh2d_extent extent; // of the others
 };
 
 struct mesh2d_uv_sampling_grid {
     int nx = 0, ny = 0; // intervals along u and v
     double cell_width = 0, cell_height = 0;
-    int node_count = 0; // in all tiles, made or not
-    int search_count = 0;
+    int node_count = 0;                    // in all tiles
     buffer<mesh2d_uv_sampling_tile> tiles; // from 1
     buffer<mesh2d_uv_sampling_node> nodes; // tile by tile, those of tile 0 unused
     buffer<int> slots;                     // open hash of the tiles' keys: a tile or 0

@@ -31,7 +31,7 @@ static int make_sampling_grid(mesh2d &mesh)
         grid->cell_height = extent.y / grid->ny;
     }
     TRY(grid->tiles.resize(1)); // tile 0 stands for "none"
-    TRY(grid->nodes.resize(1)); // node 0 likewise
+    TRY(grid->nodes.resize(tile_side * tile_side));
     TRY(grid->slots.resize(256));
     mesh.sampling_grid = std::move(grid);
     return status_ok;
@@ -65,9 +65,10 @@ static int find_tile(mesh2d_uv_sampling_grid &grid, int i, int j, int &tile)
         for (int t = 1; t < grid.tiles.count; t++)
             slot_of(grid, grid.tiles[t].key) = t;
     }
-    TRY(grid.tiles.resize(grid.tiles.count + 1));
+    TRY(grid.tiles.reserve(grid.tiles.count + 1));
+    TRY(grid.nodes.resize(grid.nodes.count + tile_side * tile_side));
+    (void)grid.tiles.append({key, nodes, {}});
     tile = grid.tiles.count - 1;
-    grid.tiles[tile].key = key;
     grid.node_count += nodes;
     slot_of(grid, key) = tile;
     return status_ok;
@@ -75,26 +76,24 @@ static int find_tile(mesh2d_uv_sampling_grid &grid, int i, int j, int &tile)
 
 // ---- Search ----
 
-// Finds a node's place in space when it is visited first; false where there is none.
-static bool find_place(mesh2d &mesh, int i, int j, mesh2d_uv_sampling_node &node)
+// Finds a node's place in space when it is visited first.
+static int mesh2d_uv_sampling_node_eval(mesh2d &mesh, int i, int j, mesh2d_uv_sampling_tile &tile,
+                                        mesh2d_uv_sampling_node &node)
 {
-    if (!(node.flags & mesh2d_node_evaluated)) {
-        const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
-        node.flags |= mesh2d_node_evaluated;
-        node.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
-        surface_eval_move(mesh.eval, to_real(mesh, node.uv));
-        if (mesh2d_surface_point(mesh.eval, node.xyz) != status_ok)
-            node.flags |= mesh2d_node_failed;
-    }
-    return !(node.flags & mesh2d_node_failed);
-}
-
-static bool find_size(mesh2d &mesh, mesh2d_uv_sampling_node &node)
-{
-    if (!(node.size.flags & mesh2d_size_valid) &&
-        mesh2d_metric_at_uv(mesh, mesh.eval, node.uv, nullptr, node.size) != status_ok)
+    if (node.flags & mesh2d_node_evaluated)
+        return status_ok;
+    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
+    node.flags |= mesh2d_node_evaluated;
+    node.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
+    tile.unvisited--;
+    surface_eval_move(mesh.eval, to_real(mesh, node.uv));
+    const int status = mesh2d_surface_point(mesh.eval, node.xyz);
+    if (status != status_ok) {
         node.flags |= mesh2d_node_failed;
-    return !(node.flags & mesh2d_node_failed);
+        return status;
+    }
+    tile.extent.add(node.xyz);
+    return status_ok;
 }
 
 struct node_search {
@@ -106,13 +105,23 @@ struct node_search {
     bool exhausted = false; // there is no room for the nodes still to visit
 };
 
+static bool is_too_far(const node_search &s, const mesh2d_uv_sampling_tile &tile)
+{
+    return tile.extent.distance2(s.ends[0].xyz) > s.reaches2[0] || tile.extent.distance2(s.ends[1].xyz) > s.reaches2[1];
+}
+
 // Whether a node lies at unit distance from both ends; the distances are those found. Its size is asked for only when
 // it is near enough.
 static bool is_at_unit_distance(node_search &s, mesh2d_uv_sampling_node &node)
 {
-    if (length2(node.xyz - s.ends[0].xyz) > s.reaches2[0] || length2(node.xyz - s.ends[1].xyz) > s.reaches2[1] ||
-        !find_size(s.mesh, node))
+    if ((node.flags & mesh2d_node_failed) || length2(node.xyz - s.ends[0].xyz) > s.reaches2[0] ||
+        length2(node.xyz - s.ends[1].xyz) > s.reaches2[1])
         return false;
+    if (!(node.size.flags & mesh2d_size_valid) &&
+        mesh2d_metric_at_uv(s.mesh, s.mesh.eval, node.uv, nullptr, node.size) != status_ok) {
+        node.flags |= mesh2d_node_failed;
+        return false;
+    }
     for (int k = 0; k < 2; k++)
         if (mesh2d_length_3d(s.mesh, s.ends[k].xyz, s.ends[k].size, node.xyz, node.size, s.distances[k]) != status_ok ||
             !(std::fabs(s.distances[k] - 1) <= length_tolerance))
@@ -120,58 +129,26 @@ static bool is_at_unit_distance(node_search &s, mesh2d_uv_sampling_node &node)
     return true;
 }
 
-// Whether a tile may hold a node at unit distance from both ends: what its corners and its middle say of the distances
-// is taken to be right up to as much as they differ.
-static bool is_promising(const node_search &s, mesh2d_uv_sampling_tile &tile)
-{
-    constexpr int places[5][2] = {{8, 8}, {0, 0}, {15, 0}, {0, 15}, {15, 15}};
-    const mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
-    const int i = static_cast<int>(tile.key >> 32) * tile_side, j = static_cast<int>(tile.key) * tile_side;
-    double low[2] = {INFINITY, INFINITY}, high[2] = {0, 0};
-    for (int p = 0; p < 5; p++) {
-        mesh2d_uv_sampling_node &node = tile.samples[p];
-        if (!find_place(s.mesh, std::min(i + places[p][0], grid.nx), std::min(j + places[p][1], grid.ny), node) ||
-            !find_size(s.mesh, node))
-            return true;
-        for (int k = 0; k < 2; k++) {
-            double distance;
-            if (mesh2d_length_3d(s.mesh, s.ends[k].xyz, s.ends[k].size, node.xyz, node.size, distance) != status_ok)
-                return true;
-            low[k] = std::min(low[k], distance);
-            high[k] = std::max(high[k], distance);
-        }
-    }
-    const auto may_be_one = [&](int k) {
-        const double margin = high[k] - low[k] + length_tolerance;
-        return low[k] - margin <= 1 && high[k] + margin >= 1;
-    };
-    return may_be_one(0) && may_be_one(1);
-}
-
-// Tests a row of nodes, along v when it is a column of the grid.
+// Tests a row of nodes, along v when it is a column of the grid. Whole tiles that are known to lie too far away cost
+// nothing.
 static int search_row(node_search &s, bool column, int at, int low, int high)
 {
     mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
-    for (int last; low <= high; low = last + 1) {
-        last = std::min(high, low | (tile_side - 1));
+    while (low <= high) {
+        const int last = std::min(high, low | (tile_side - 1));
         int t;
         TRY(find_tile(grid, column ? at : low, column ? low : at, t));
         s.exhausted = t == 0;
         if (s.exhausted)
             return status_ok;
         mesh2d_uv_sampling_tile &tile = grid.tiles[t];
-        if (tile.last_search != grid.search_count) {
-            tile.last_search = grid.search_count;
-            tile.promising = is_promising(s, tile);
-        }
-        if (tile.promising && tile.first_node == 0) {
-            tile.first_node = grid.nodes.count;
-            TRY(grid.nodes.resize(grid.nodes.count + tile_side * tile_side));
-        }
-        for (int k = low; tile.promising && k <= last; k++) {
-            const int i = column ? at : k, j = column ? k : at;
-            const int n = tile.first_node + (i & (tile_side - 1)) * tile_side + (j & (tile_side - 1));
-            if (find_place(s.mesh, i, j, grid.nodes[n]) && is_at_unit_distance(s, grid.nodes[n])) {
+        if (!tile.unvisited && is_too_far(s, tile))
+            low = last + 1;
+        for (; low <= last; low++) {
+            const int i = column ? at : low, j = column ? low : at;
+            const int n = (t * tile_side + (i & (tile_side - 1))) * tile_side + (j & (tile_side - 1));
+            (void)mesh2d_uv_sampling_node_eval(s.mesh, i, j, tile, grid.nodes[n]); // one that fails is left out
+            if (is_at_unit_distance(s, grid.nodes[n])) {
                 s.found = n;
                 return status_ok;
             }
@@ -183,8 +160,7 @@ static int search_row(node_search &s, bool column, int at, int low, int high)
 // Looks around a place in growing squares of nodes for one at unit distance from both ends.
 static int mesh2d_uv_sampling_search(node_search &s, const vec2 &start)
 {
-    mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
-    grid.search_count++;
+    const mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
     if (grid.nx == 0 || grid.ny == 0)
         return status_ok;
     const vec2 d = start - s.mesh.box_min;

@@ -488,7 +488,7 @@ bool smesh_grid_is_near_border(const smesh &mesh, int element)
 
 // ---- Upkeep ----
 
-static void update_normal(smesh &mesh, smesh_element &element)
+static void smesh_triangle_update_normal(smesh &mesh, smesh_element &element)
 {
     const bool valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
                                              mesh.vertex(element.corners[2]).xyz, mesh.normal(element));
@@ -501,7 +501,7 @@ static int update_normals(smesh &mesh, bool all)
     smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
         smesh_element &element = mesh.elements[i];
         if (is_live(element) && element.corner_count == 3 && (all || !(element.flags & smesh_element_normal_valid)))
-            update_normal(mesh, element);
+            smesh_triangle_update_normal(mesh, element);
     });
     return status_ok;
 }
@@ -539,7 +539,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
     smesh_element &element = mesh.element(i);
     element.flags |= smesh_element_touched;
     TRY(smesh_make_normals(mesh));
-    update_normal(mesh, element);
+    smesh_triangle_update_normal(mesh, element);
     if (mesh.element_grid && element.corner_count == 3) {
         smesh_grid &grid = *mesh.element_grid;
         if (i >= grid.boxes.count)

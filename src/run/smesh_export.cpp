@@ -87,6 +87,12 @@ static int number_elements(smesh &mesh)
     return status_ok;
 }
 
+static int smesh_number_output(smesh &mesh)
+{
+    TRY(number_elements(mesh));
+    return number_edges(mesh);
+}
+
 // Marks the edges that separate hyperpatches, so that they are exported although they have no tag.
 static void tag_hyperpatch_borders(smesh &mesh)
 {
@@ -361,8 +367,7 @@ static int fill_output(smesh &mesh, orvel_mesh *out)
     mesh.off_geometry = {};
     if (mesh.has_option(smesh_option_patch_independent))
         tag_hyperpatch_borders(mesh);
-    TRY(number_elements(mesh));
-    TRY(number_edges(mesh));
+    TRY(smesh_number_output(mesh));
     TRY(orvel_mesh_set_vertex_count(out, mesh.output.vertex_count));
     TRY(orvel_mesh_set_edge_count(out, mesh.output.edges.count - 1));
     TRY(orvel_mesh_set_triangle_count(out, mesh.output.triangles.count - 1));

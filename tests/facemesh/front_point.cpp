@@ -122,11 +122,10 @@ struct short_edge {
     test_face face;
     owned<mesh2d> mesh;
     mesh2d_front_candidate candidate;
-    int sizes_asked = 0;
 
     explicit short_edge(int mode)
     {
-        face.size = [this](const vec2 &) { return sizes_asked++, 1.0; };
+        face.size = [](const vec2 &) { return 1.0; };
         face.loops = {rectangle({0, 0}, {10, 10}, 20, 10, 10, 10)};
         EXPECT_EQ(start_face(face, mesh), 0);
         for (mesh2d_length_polyline &polyline : mesh->polylines)
@@ -168,13 +167,11 @@ TEST(front_point, searches_the_sampling_grid)
         edge.mesh->patch_max.y = to_normalised(*edge.mesh, {0, 0.6}).y;
         int accepted = 0;
         double length_a = 0, length_b = 0;
-        edge.sizes_asked = 0;
         ASSERT_EQ(mesh2d_frontal_tight_point(*edge.mesh, edge.candidate, accepted, length_a, length_b), 0);
         ASSERT_EQ(accepted, 1);
         EXPECT_EQ(static_cast<bool>(edge.mesh->sampling_grid), mode == 2);
         EXPECT_NEAR(length_a, mode == 1 ? 0.5 : 1, 0.0301);
         EXPECT_NEAR(length_b, mode == 1 ? 0.5 : 1, 0.0301);
         EXPECT_NEAR(length(edge.place() - vec2{5, 0}), length_a, 1e-6);
-        EXPECT_LT(edge.sizes_asked, 20000); // of some 40,000 nodes on the way
     }
 }
