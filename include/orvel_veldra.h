@@ -52,7 +52,8 @@ const char *orvel_veldra_get_version_ident_string(void);
    takes over the callbacks and the banner mode that the context has at this moment. */
 orvel_veldra_session *orvel_veldra_session_new(orvel_context *context);
 
-/* Deletes a session with its results: a mesh that was handed out goes too. The inputs stay the caller's. */
+/* Deletes a session with its results: a mesh that was handed out goes too. The inputs stay the caller's. A callback
+   cannot delete the session that is meshing, nor have it compute or update: a message says so. */
 void orvel_veldra_session_delete(orvel_veldra_session *session);
 
 /* Whether the session sends a closing text when it is deleted: 0 no, 1 or more yes. Whether it sends one at its start
@@ -90,6 +91,7 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
      3009001  progress: real data, the percentage (with the option verbose from 1)
      3004210  something is wrong with the CAD: integer data, the ids that the text names
      3008001  a face could not be meshed: integer data, its id
+     3008002  a face, a wire or a fixed element was given up before: integer data, its id
      3008011  its boundary is open: integer data, the ids of the face and of an edge; real data, where
      3008012  its boundary crosses itself: the same with the ids of two edges
      3008100  elements still cross each other: integer data, how many */
@@ -139,15 +141,17 @@ int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel
 
 /* ---- Meshing ---- */
 
-/* Meshes the model, and returns when the mesh is there. 1 when some face could not be meshed: messages name it, and the
-   mesh has the other faces. A call deletes the mesh of the one before, also when it fails. */
+/* Meshes the model, and returns when the mesh is there. 1 when it lacks something of the model, such as a face that
+   could not be meshed or a declared periodicity: messages name it, and the rest is there. A call deletes the mesh of
+   the one before, also when it fails. */
 int orvel_veldra_compute_mesh(orvel_veldra_session *session);
 
 /* New sizes for the mesh that is there. Switch the option updatable_meshing_mode on before the compute call. Then the
    first function takes the sizes and deletes the mesh, and the second one makes the new mesh, which changes only where
    the sizes did. The map is of type 7, or of type 4 for the vertices of the mesh that is there, such as the one that
-   orvel_veldra_get_sizemap gives; with metric at "anisotropic" of type 9 or 8. They answer as a compute call does; a
-   map that is refused leaves the mesh as it is, an update that fails leaves none, and a compute call must come before
+   orvel_veldra_get_sizemap gives; with metric at "anisotropic" of type 9 or 8. Maps for one update act together, those
+   from before count no more, and where none says anything the mesh keeps its sizes. They answer as a compute call does;
+   a map that is refused leaves the mesh as it is, an update that fails leaves none, and a compute call must come before
    the next one. `reserved` counts for nothing. */
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
@@ -226,8 +230,8 @@ int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *sessio
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
                                                     uint32_t *patch_tag, uint32_t *found, double *t0, double *t1);
 
-/* Triangles and edges that still cross others: their numbers in the mesh; 0 for a quadrangle, or an edge that the mesh
-   does not list. */
+/* Triangles and edges that still cross others: their numbers in the mesh; 0 for an edge that the mesh does not list.
+   Nobody looks for them in a mesh with quadrangles. */
 int orvel_veldra_get_intersecting_face_count(orvel_veldra_session *session, uint32_t *count);
 int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t index, uint32_t *triangle);
 int orvel_veldra_get_intersecting_edge_count(orvel_veldra_session *session, uint32_t *count);

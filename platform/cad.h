@@ -347,20 +347,20 @@ struct cad_multiple_periodicity {
 
 // What one id corresponds to. Faces have no own and partner_side, points call their edges that.
 struct cad_partner {
+    int32_t id;
     int32_t own_side;     // face of the edge, edge of the point
     int32_t partner_side; // the partner's
     int32_t partner;
     int32_t orientation;
-    int32_t next; // entry of the same id, counts from 1, 0 at the end
+    int32_t next; // of those that share a key in `known`, from 1, 0 at the end
 };
 
 struct cad_id_periodicities {
-    struct list {
-        int32_t first, last, count;
-    };
-    core_table<int32_t> table; // the place of the list of an id, from 1
-    core_array<list> lists;
+    core_table<int32_t> table; // the place of the count of an id, from 1
+    core_array<int32_t> counts;
     core_array<cad_partner> partners;
+    core_table<int32_t> places; // of the partner with an index, from 1, by the place of the count and the index
+    core_table<int32_t> known;  // the first partner, from 1, with a key mixed of all its values
 };
 
 struct orvel_cad {

@@ -90,50 +90,50 @@ void orvel_cad_free_generic_buffer(void *buffer)
 
 // ---- Pairs by id ----
 
-static const cad_id_periodicities::list *list_of(const cad_id_periodicities &all, int32_t id)
+static uint64_t key_of_index(int32_t place, int32_t index)
 {
-    const int32_t known = all.table.find(core_key(id));
-    return known ? &all.lists[known - 1] : nullptr;
+    return uint64_t{static_cast<uint32_t>(place)} << 32 | static_cast<uint32_t>(index);
+}
+
+static uint64_t mixed_key(const cad_partner &p)
+{
+    uint64_t key = 0;
+    for (const int32_t value : {p.id, p.own_side, p.partner_side, p.partner, p.orientation})
+        key = (key ^ static_cast<uint32_t>(value)) * 0x9e3779b97f4a7c15u + 1;
+    return key | 1; // never 0
 }
 
 static const cad_partner *partner_at(const cad_id_periodicities &all, int32_t id, int32_t index)
 {
-    const cad_id_periodicities::list *list = list_of(all, id);
-    if (!list || index < 1 || index > list->count)
+    const int32_t place = all.table.find(core_key(id));
+    if (place == 0 || index < 1 || index > all.counts[place - 1])
         return nullptr;
-    const cad_partner *partner = &all.partners[list->first - 1];
-    while (--index > 0)
-        partner = &all.partners[partner->next - 1];
-    return partner;
+    return &all.partners[all.places.find(key_of_index(place, index)) - 1];
 }
 
-static bool is_known(const cad_id_periodicities &all, int32_t id, const cad_partner &wanted)
+// Room must have been made. A partner that is known stays one.
+static void add_partner(cad_id_periodicities &all, const cad_partner &partner)
 {
-    const cad_id_periodicities::list *list = list_of(all, id);
-    for (int32_t i = list ? list->first : 0; i != 0; i = all.partners[i - 1].next) {
+    const uint64_t key = mixed_key(partner);
+    const int32_t alike = all.known.find(key);
+    for (int32_t i = alike; i != 0; i = all.partners[i - 1].next) {
         const cad_partner &p = all.partners[i - 1];
-        if (p.own_side == wanted.own_side && p.partner_side == wanted.partner_side && p.partner == wanted.partner &&
-            p.orientation == wanted.orientation)
-            return true;
+        if (p.id == partner.id && p.own_side == partner.own_side && p.partner_side == partner.partner_side &&
+            p.partner == partner.partner && p.orientation == partner.orientation)
+            return;
     }
-    return false;
-}
-
-// Room must have been made.
-static void add_partner(cad_id_periodicities &all, int32_t id, const cad_partner &partner)
-{
-    if (is_known(all, id, partner))
-        return;
-    int32_t known = all.table.find(core_key(id));
-    if (!known) {
-        all.lists.data[all.lists.count++] = {0, 0, 0};
-        known = all.lists.count;
-        all.table.insert(core_key(id), known);
+    int32_t place = all.table.find(core_key(partner.id));
+    if (place == 0) {
+        all.counts.data[all.counts.count++] = 0;
+        place = all.counts.count;
+        all.table.insert(core_key(partner.id), place);
     }
     all.partners.data[all.partners.count++] = partner;
-    cad_id_periodicities::list &list = all.lists[known - 1];
-    (list.count++ > 0 ? all.partners[list.last - 1].next : list.first) = all.partners.count;
-    list.last = all.partners.count;
+    all.places.insert(key_of_index(place, ++all.counts[place - 1]), all.partners.count);
+    if (alike == 0)
+        all.known.insert(key, all.partners.count);
+    else
+        all.partners[all.partners.count - 1].next = std::exchange(all.partners[alike - 1].next, all.partners.count);
 }
 
 // Enters a pair under both ids, or under none when memory is out.
@@ -141,10 +141,12 @@ static int add_pair(cad_id_periodicities &all, int32_t side1, int32_t id1, int32
                     int32_t orientation)
 {
     CORE_TRY(all.partners.reserve(int64_t{all.partners.count} + 2));
-    CORE_TRY(all.lists.reserve(int64_t{all.lists.count} + 2));
+    CORE_TRY(all.counts.reserve(int64_t{all.counts.count} + 2));
     CORE_TRY(all.table.reserve(2));
-    add_partner(all, id1, {side1, side2, id2, orientation, 0});
-    add_partner(all, id2, {side2, side1, id1, orientation, 0});
+    CORE_TRY(all.places.reserve(2));
+    CORE_TRY(all.known.reserve(2));
+    add_partner(all, {id1, side1, side2, id2, orientation, 0});
+    add_partner(all, {id2, side2, side1, id1, orientation, 0});
     return core_ok;
 }
 
@@ -168,8 +170,8 @@ int orvel_cad_add_point_periodicity(orvel_cad *cad, int32_t edge1, int32_t point
 
 static int get_count(const cad_id_periodicities &all, int32_t id, int32_t *count)
 {
-    const cad_id_periodicities::list *list = list_of(all, id);
-    return core_get(count, list ? list->count : 0);
+    const int32_t place = all.table.find(core_key(id));
+    return core_get(count, place ? all.counts[place - 1] : 0);
 }
 
 int orvel_cad_get_face_id_periodicity_count(orvel_cad *cad, int32_t id, int32_t *count)

@@ -5,7 +5,8 @@
 
 constexpr int first_steps = 16;      // of a callback wire
 constexpr int halvings = 8;          // of one step at most
-constexpr double chord_part = 0.002; // a step is halved while its middle lies farther from the chord
+constexpr double chord_part = 0.002; // a step is halved while its middle lies farther from the chord,
+constexpr double off_middle = 0.382; // or this place: the middle of a zigzag may lie on it
 
 // ---- Making and deleting ----
 
@@ -132,6 +133,11 @@ int orvel_cad_wire_curve(orvel_cad_wire *wire, double t, double xyz[3], double d
     return core_ok;
 }
 
+static int evaluate(const orvel_cad_wire &wire, double t, double xyz[3])
+{
+    return cad_answered(wire.curve(t, xyz, nullptr, nullptr, wire.curve_data), xyz, 3);
+}
+
 static int append_sample(cad_wire_shape &shape, double t, const double xyz[3])
 {
     CORE_TRY(shape.t.append(t));
@@ -157,12 +163,14 @@ static int sample_step(const orvel_cad_wire &wire, double ta, const double a[3],
 {
     if (depth < halvings) {
         const double middle = ta + (tb - ta) / 2;
-        double length = 0, xyz[3];
-        CORE_TRY(wire.curve(middle, xyz, nullptr, nullptr, wire.curve_data));
+        double length = 0, xyz[3], other[3];
+        CORE_TRY(evaluate(wire, middle, xyz));
+        CORE_TRY(evaluate(wire, ta + off_middle * (tb - ta), other));
         for (int k = 0; k < 3; k++)
             length += (b[k] - a[k]) * (b[k] - a[k]);
         length = std::sqrt(length);
-        if (distance_from_chord(a, b, xyz, length) > chord_part * length) {
+        if (std::max(distance_from_chord(a, b, xyz, length), distance_from_chord(a, b, other, length)) >
+            chord_part * length) {
             CORE_TRY(sample_step(wire, ta, a, middle, xyz, depth + 1, shape));
             return sample_step(wire, middle, xyz, tb, b, depth + 1, shape);
         }
@@ -173,13 +181,13 @@ static int sample_step(const orvel_cad_wire &wire, double ta, const double a[3],
 static int sample(const orvel_cad_wire &wire, cad_wire_shape &shape)
 {
     double t = wire.range[0], xyz[3];
-    CORE_TRY(wire.curve(t, xyz, nullptr, nullptr, wire.curve_data));
+    CORE_TRY(evaluate(wire, t, xyz));
     CORE_TRY(append_sample(shape, t, xyz));
     for (int i = 1; i <= first_steps; i++) {
         const double next =
             i == first_steps ? wire.range[1] : wire.range[0] + (wire.range[1] - wire.range[0]) * i / first_steps;
         double next_xyz[3];
-        CORE_TRY(wire.curve(next, next_xyz, nullptr, nullptr, wire.curve_data));
+        CORE_TRY(evaluate(wire, next, next_xyz));
         CORE_TRY(sample_step(wire, t, xyz, next, next_xyz, 0, shape));
         t = next;
         std::copy_n(next_xyz, 3, xyz);

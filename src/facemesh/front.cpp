@@ -214,8 +214,7 @@ static int fill_domain(mesh2d_frontal_context &context)
         if (!(context.flags & mesh2d_frontal_changed))
             break;
     }
-    if (!mesh.poles.empty() || (is_triangle_mode(mesh) && (mesh.flags & mesh2d_anisotropic)))
-        TRY(mesh2d_frontal_halve_long_edges(context));
+    TRY(mesh2d_frontal_halve_long_edges(context));
     TRY(mesh2d_unfold_poles(mesh));
     return mesh2d_compact(mesh);
 }

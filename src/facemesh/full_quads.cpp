@@ -7,7 +7,6 @@
 #include "facemesh/metric_length.h"
 #include "facemesh/quads.h"
 #include "foundation/multimap.h"
-#include "foundation/text.h"
 
 #include <algorithm>
 
@@ -341,8 +340,6 @@ static int merge_leftovers(mesh2d &mesh, buffer<leftover> &leftovers)
         TRY(mesh2d_collapse_vertex(mesh, l.point, l.onto, nullptr, 0, done));
         if (!done)
             TRY(mesh2d_collapse_vertex(mesh, l.onto, l.point, nullptr, 0, done));
-        if (!done)
-            TRY(print_text(stdout, "Triangles will probably remain because of hard degenerated configuration\n"));
     }
     return status_ok;
 }

@@ -18,8 +18,7 @@ constexpr double folded_area = -1e-7; // in the normalised plane, below what rou
 constexpr int placement_iterations = 40;
 constexpr double cosine_tolerance = 0.1;
 constexpr double distance_tolerance = 0.005; // relative
-constexpr double straight_cosine = -0.9;     // of two edges whose offset lines cross too far away, if at all
-constexpr double balancing_step = 0.13;      // sideways, over the distance from the vertex
+constexpr double straight_cosine = 0.22;     // of half the angle between edges that run nearly straight on
 
 static int outermost_point(const mesh2d_layer_rows &layers, const mesh2d_layer_row &row)
 {
@@ -57,9 +56,10 @@ static int mesh2d_layers_bisector_point(mesh2d &mesh, double distance, const mes
     return status_ok;
 }
 
-// The point at a distance from both edges of a sector: where the lines beside them cross.
+// The point at a distance from both edges of a sector: where the lines beside them cross, which is too far away, if
+// anywhere, when the edges run straight on.
 static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &vertex, const vec2 (&ends)[2],
-                           const vec3 (&ends_xyz)[2], vec2 &uv)
+                           const vec3 (&ends_xyz)[2], bool is_straight, vec2 &uv)
 {
     // The sector lies to the left of the way from the first end over the vertex to the second.
     const vec2 along[2] = {vertex.uv - ends[0], ends[1] - vertex.uv};
@@ -67,7 +67,7 @@ static int offset_crossing(mesh2d &mesh, double distance, const mesh2d_point &ve
     for (int i = 0; i < 2; i++)
         normals[i] = unit(vec2{-along[i].y, along[i].x});
     const double turn = cross(along[0], along[1]);
-    if (turn == 0 || dot(unit(-along[0]), unit(along[1])) < straight_cosine)
+    if (turn == 0 || is_straight)
         return mesh2d_layers_bisector_point(mesh, distance, vertex, normals[0], normals[1], uv);
     for (int i = 0; i < 2; i++) {
         // The normal need not stand upright on the edge in space.
@@ -105,13 +105,14 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
     vec2 ends[2];
     vec3 ends_xyz[2];
     found = false;
+    const bool is_straight = std::fabs(row.half_angle_cosine) < straight_cosine;
     TRY(find_sector_ends(mesh, row, ends, ends_xyz));
-    TRY(offset_crossing(mesh, distance, vertex, ends, ends_xyz, uv));
+    TRY(offset_crossing(mesh, distance, vertex, ends, ends_xyz, is_straight, uv));
 
     // The plane distorts lengths and angles, so the place is corrected until it's right in space. Only where the edges
-    // run straight on is the distance from them also that from the vertex, which can be measured.
-    const bool is_straight = std::fabs(row.half_angle_cosine) < cosine_tolerance;
-    const vec2 along = unit(vertex.uv - ends[0]);
+    // run straight on is the distance from the vertex corrected, too.
+    const double from_vertex = distance / std::sqrt(1 - row.half_angle_cosine * row.half_angle_cosine);
+    const vec2 along = (vertex.uv - ends[0]) / length(vertex.xyz - ends_xyz[0]); // by unit length in space
     for (int iteration = 0;; iteration++) {
         vec3 xyz;
         if (!mesh2d_point_in_box(mesh, uv))
@@ -120,13 +121,13 @@ static int place_point(mesh2d &mesh, const mesh2d_layer_row &row, double distanc
         const double reached = length(xyz - vertex.xyz);
         const double lean =
             angle_cosine_3d(xyz, vertex.xyz, ends_xyz[0]) - angle_cosine_3d(xyz, vertex.xyz, ends_xyz[1]);
-        const bool is_off = is_straight && std::fabs(reached - distance) > distance_tolerance * distance;
+        const bool is_off = is_straight && std::fabs(reached - from_vertex) > distance_tolerance * from_vertex;
         const bool is_leaning = std::fabs(lean) > cosine_tolerance;
         found = !is_off && !is_leaning;
         if (found || iteration == placement_iterations || reached == 0)
             return status_ok;
-        const vec2 at_distance = is_off ? vertex.uv + distance / reached * (uv - vertex.uv) : uv;
-        const double sideways = std::copysign(balancing_step * length(uv - vertex.uv), lean);
+        const vec2 at_distance = is_off ? vertex.uv + from_vertex / reached * (uv - vertex.uv) : uv;
+        const double sideways = 0.5 * lean * reached; // upright over edges that run straight on
         const vec2 balanced = is_leaning ? uv + sideways * along : at_distance;
         uv = 0.5 * (at_distance + balanced);
     }

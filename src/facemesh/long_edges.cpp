@@ -1,64 +1,128 @@
-// Stretched sizes may turn and change so much along an edge of the front that no place over it has the right length
-// from both ends, though much room is left: near the tip of a cone, for one. At a pole the parameters do the same to
-// even sizes. What the front leaves there are inner edges of many sizes. They are halved until none is too long.
+// Sizes may change so much along an edge of the front that no place over it has the right length from both ends, though
+// much room is left: around a zone of small sizes, or near the tip of a cone where they are stretched. At a pole the
+// parameters do the same to even sizes. What the front leaves there are inner edges of many sizes. They are halved
+// until none is too long.
 #include "facemesh/front.h"
 #include "facemesh/poles.h"
 
-constexpr double longest_stretched = 3.0; // metric length of an edge that stays
-constexpr double longest_even = 2.0;      // the same when the sizes have no direction
-constexpr int most_rounds = 12;
+#include <algorithm>
+
+// Metric length of an edge that stays.
+constexpr double longest_even = 2.0;
+constexpr double longest_uneven = 1.6;
+constexpr double longest_stretched = 3.0;
+
+constexpr double sqrt2 = 1.4142135623730951;
+constexpr int most_rounds = 20;
 
 namespace
 {
 
 struct long_edge {
-    int triangle, a, b;
+    int a, b;
     vec2 middle; // by length
+};
+
+struct long_edge_search {
+    double longest, longest_diagonal; // the second of quadrangles
+    bool even;                        // the lengths from end to end are right
 };
 
 } // namespace
 
-// Measures an edge along the surface. The lengths from end to end, which cost nothing, tell of most that they are
-// short. Even sizes need no more than these.
-static int measure(mesh2d &mesh, int a, int b, double &length, vec2 &middle)
+// Whether some sizes are much smaller than others.
+static bool has_uneven_sizes(const mesh2d &mesh)
 {
-    mesh2d_length_end ends[2];
-    TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
-    TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
-    if (!(mesh.flags & mesh2d_anisotropic)) {
-        middle = 0.5 * (mesh2d_seen_from(mesh, a, ends[1].uv) + mesh2d_seen_from(mesh, b, ends[0].uv));
-        return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+    constexpr float nearly_even = 1.5F;
+    float least = INFINITY, largest = 0;
+    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++) {
+        const mesh2d_size size = mesh2d_get_size(mesh, v);
+        const float *h = size.metric.sizes;
+        if (!(size.flags & mesh2d_size_valid))
+            continue;
+        const float smallest = mesh.flags & mesh2d_anisotropic ? std::min({h[0], h[1], h[2]}) : h[0];
+        least = std::min(least, smallest);
+        largest = std::max(largest, smallest);
     }
-    length = mesh2d_length_2d(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric);
-    if (length <= longest_stretched)
-        return status_ok;
-    TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
-    length = mesh.polylines[0].samples.back().length_3d;
-    middle = mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, ends[0].uv,
-                                   ends[1].uv);
+    return largest > nearly_even * least;
+}
+
+// Whether the edge of a triangle is longer than that by one of the metrics at the corners around it. These are there
+// already, and tell of most edges that they are short: a zone of small sizes that an edge crosses has such a corner.
+static int may_be_long(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2 &edge, double longest, bool &may)
+{
+    may = false;
+    for (const mesh2d_triangle *side : {&t, &std::as_const(mesh.triangles[t.neighbours[k]])})
+        for (const int v : side->vertices) {
+            mesh2d_metric2d metric;
+            TRY(mesh2d_vertex_metric2d(mesh, v, metric));
+            may |= mesh2d_length_in(metric, edge) > longest;
+        }
     return status_ok;
 }
 
-static int find_long_edges(mesh2d &mesh, buffer<long_edge> &edges)
+// Measures the edge of a triangle along the surface; length stays 0 when it is known to be short.
+static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool even, long_edge &edge,
+                   double &length)
 {
-    const double longest = mesh.flags & mesh2d_anisotropic ? longest_stretched : longest_even;
+    const int a = t.vertices[next_corner(k)], b = t.vertices[previous_corner(k)];
+    const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
+    edge = {a, b, 0.5 * (uv[0] + uv[1])};
+    length = 0;
+    if (!even) {
+        bool may;
+        TRY(may_be_long(mesh, t, k, uv[1] - uv[0], longest, may));
+        if (!may)
+            return status_ok;
+    }
+    mesh2d_length_end ends[2];
+    TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
+    TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
+    if (even)
+        return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+    ends[0].uv = uv[0];
+    ends[1].uv = uv[1];
+    TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
+    length = mesh.polylines[0].samples.back().length_3d;
+    edge.middle =
+        mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
+    return status_ok;
+}
+
+static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<long_edge> &edges)
+{
     edges.clear();
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
         if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
             continue;
         for (int k = 0; k < 3; k++) {
-            const int n = triangle.neighbours[k], a = triangle.vertices[next_corner(k)],
-                      b = triangle.vertices[previous_corner(k)];
+            const int n = triangle.neighbours[k];
             if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
                 continue;
+            const double longest = k == partner_edge(triangle) ? search.longest_diagonal : search.longest;
             double length;
-            long_edge edge{t, a, b, {}};
-            if (measure(mesh, a, b, length, edge.middle) == status_ok && length > longest)
+            long_edge edge;
+            if (measure(mesh, triangle, k, longest, search.even, edge, length) == status_ok && length > longest)
                 TRY(edges.append(edge));
         }
     }
     return status_ok;
+}
+
+// Where an edge passes a vertex so closely that it can't be halved, the triangle there is flat, and the other diagonal
+// may be better.
+static int swap_instead(mesh2d &mesh, const long_edge &edge, bool &done)
+{
+    constexpr double area_tolerance = 1e-8;
+    int t, swapped = 0;
+    TRY(mesh2d_find_edge(mesh, edge.a, edge.b, t));
+    if (!t)
+        return status_ok;
+    const int k = third_corner(corner_of(mesh.triangles[t], edge.a), corner_of(mesh.triangles[t], edge.b));
+    const int status = mesh2d_swap_metric_delaunay(mesh, t, k, {.area_tolerance = area_tolerance}, swapped);
+    done = swapped;
+    return carry_on(status);
 }
 
 static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &done)
@@ -100,6 +164,11 @@ static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &d
 int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
+    const bool stretched = mesh.flags & mesh2d_anisotropic, uneven = has_uneven_sizes(mesh);
+    if (mesh.poles.empty() && !uneven && !(stretched && is_triangle_mode(mesh)))
+        return status_ok;
+    const double longest = uneven ? longest_uneven : stretched ? longest_stretched : longest_even;
+    const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, !stretched && !uneven};
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (in_domain(mesh, mesh.triangles[t]) && mesh.triangles[t].mark == mesh2d_mark_free)
             mesh.colours[t] = static_cast<uint16_t>(context.free_colour);
@@ -109,10 +178,12 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
     int halved = 1;
     for (int round = 0; round < most_rounds && halved > 0; round++) {
         halved = 0;
-        TRY(find_long_edges(mesh, edges));
+        TRY(find_long_edges(mesh, search, edges));
         for (const long_edge &edge : edges) {
             bool done;
             TRY(halve(context, edge, done));
+            if (!done && !search.even)
+                TRY(swap_instead(mesh, edge, done));
             halved += done;
         }
     }

@@ -58,6 +58,7 @@ constexpr uint32_t patch_periodic = 0x80;
 constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only
 constexpr uint32_t patch_resilient = 0x200;
 constexpr uint32_t patch_rectangle_triangles = 0x400;
+constexpr uint32_t patch_folded = 0x1000;        // output: full quadrangles that lie folded over
 constexpr uint32_t patch_surface_failed = 0x800; // output: points are missing where the surface could not be evaluated
 
 // What has no text parameter is the caller's to set: the callbacks, the box, the layers, the boundary's records, and

@@ -209,14 +209,35 @@ int mesh2d_quad_unpair_invalid(mesh2d &mesh, int stamp, const quad_thresholds &t
     return status_ok;
 }
 
-// Pairs a free triangle with the first neighbour that makes a good enough quadrangle.
-static void pair_triangle(mesh2d &mesh, int t, double limit, int stamp, const quad_thresholds &thresholds)
+namespace
 {
+
+// A free triangle and the quadrangles that it would make with its neighbours. Pairing moves nothing, so what is found
+// of them once holds for all sweeps.
+struct pairing {
+    int triangle;
+    double qualities[3] = {0, 0, 0}; // 0 is not measured yet, infinity not valid
+};
+
+} // namespace
+
+// Pairs a free triangle with the first neighbour that makes a good enough quadrangle.
+static void pair_triangle(mesh2d &mesh, pairing &pairing, double limit, int stamp, const quad_thresholds &thresholds)
+{
+    const int t = pairing.triangle;
     for (int k = 0; k < 3; k++) {
         const int n = mesh.triangles[t].neighbours[k];
-        if (!is_spare(mesh, n) || mesh.triangles[t].kinds[k] || !(mesh2d_pair_quad_quality(mesh, t, k) <= limit) ||
-            !mesh2d_quad_check_pair(mesh, t, n, thresholds, 0))
+        double &quality = pairing.qualities[k];
+        if (quality > limit || !is_spare(mesh, n) || mesh.triangles[t].kinds[k])
             continue;
+        if (quality == 0)
+            quality = mesh2d_pair_quad_quality(mesh, t, k);
+        if (!(quality <= limit))
+            continue;
+        if (!mesh2d_quad_check_pair(mesh, t, n, thresholds, 0)) {
+            quality = INFINITY;
+            continue;
+        }
         mesh2d_pair(mesh, t, k);
         mesh2d_stamp_triangle(mesh, t, stamp);
         mesh2d_stamp_triangle(mesh, n, stamp);
@@ -227,13 +248,13 @@ static void pair_triangle(mesh2d &mesh, int t, double limit, int stamp, const qu
 int mesh2d_quad_pair_free_triangles(mesh2d &mesh, int stamp, const quad_thresholds &thresholds)
 {
     const auto may_pair = [&](int t) { return is_free(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free; };
-    buffer<int> list; // pairing never frees another one
+    buffer<pairing> list; // pairing never frees another one
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (may_pair(t))
-            TRY(list.append(t));
+            TRY(list.append({t}));
     for (double limit : pairing_limits)
-        for (int t : list)
-            if (may_pair(t))
-                pair_triangle(mesh, t, limit, stamp, thresholds);
+        for (pairing &p : list)
+            if (may_pair(p.triangle))
+                pair_triangle(mesh, p, limit, stamp, thresholds);
     return status_ok;
 }

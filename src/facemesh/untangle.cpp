@@ -657,3 +657,15 @@ int mesh2d_open_blunt_corners(mesh2d &mesh)
     untangling u{mesh, mesh.layers ? even_sine : square_sine, true};
     return mend_elements(u);
 }
+
+int mesh2d_find_folded(mesh2d &mesh, bool &found)
+{
+    untangling u{mesh, 0};
+    buffer<int> folded;
+    if (mesh.eval.surface) {
+        TRY(mesh2d_build_neighbours(mesh));
+        TRY(find_bad(u, folded));
+    }
+    found = !folded.empty();
+    return status_ok;
+}

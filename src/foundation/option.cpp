@@ -2,6 +2,7 @@
 #include "foundation/option.h"
 
 #include <climits>
+#include <cmath>
 
 static constexpr int longest_word = 255;
 
@@ -18,6 +19,39 @@ bool option_has_alias(const char *aliases, const char *name)
 }
 
 // ---- From text ----
+
+// The whole text is the number, but for blanks and the r of a relative length: a comma isn't taken for its end.
+static bool read_number(const char *text, double &value, bool *relative = nullptr)
+{
+    const char *rest = nullptr;
+    double number = 0;
+    if (!read_real(text, number, &rest))
+        return false;
+    const auto skip_blanks = [&] {
+        while (is_space(*rest))
+            rest++;
+    };
+    skip_blanks();
+    if (relative) {
+        *relative = *rest == 'r';
+        rest += *relative;
+        skip_blanks();
+    }
+    if (*rest != '\0')
+        return false;
+    value = number;
+    return true;
+}
+
+static bool read_whole_number(const char *text, bool truncated, int &value)
+{
+    double number = 0;
+    if (!read_number(text, number) || !(number > INT_MIN - 1.0 && number < INT_MAX + 1.0) ||
+        (!truncated && number != std::trunc(number)))
+        return false;
+    value = static_cast<int>(number);
+    return true;
+}
 
 static int find_word(std::span<const option_word> words, const char *text, int &value)
 {
@@ -36,18 +70,11 @@ int option_parse(option_kind kind, std::span<const option_word> words, const cha
     case option_kind::boolean: return find_word(switches, text, value);
     case option_kind::keyword: return find_word(words, text, value);
     case option_kind::lenient_keyword: (void)find_word(words, text, value); return status_ok;
-    case option_kind::truncated: {
-        double real = 0;
-        if (!read_real(text, real) || !(real > INT_MIN - 1.0 && real < INT_MAX + 1.0))
-            return status_error;
-        value = static_cast<int>(real);
-        return status_ok;
-    }
     default: {
-        int integer = 0;
-        if (!read_integer(text, integer))
+        int number = 0;
+        if (!read_whole_number(text, kind == option_kind::truncated, number))
             return status_error;
-        value = kind == option_kind::low_bit ? integer & 1 : integer;
+        value = kind == option_kind::low_bit ? number & 1 : number;
         return status_ok;
     }
     }
@@ -56,13 +83,13 @@ int option_parse(option_kind kind, std::span<const option_word> words, const cha
 int option_parse(option_kind kind, std::span<const option_word>, const char *text, double &value)
 {
     if (kind == option_kind::whole) {
-        int integer = 0;
-        if (!read_integer(text, integer))
+        int number = 0;
+        if (!read_whole_number(text, false, number))
             return status_error;
-        value = integer;
+        value = number;
         return status_ok;
     }
-    if (!read_real(text, value))
+    if (!read_number(text, value))
         return status_error;
     if (kind == option_kind::ratio && !(value > 0))
         value = 1;
@@ -72,13 +99,13 @@ int option_parse(option_kind kind, std::span<const option_word>, const char *tex
 int option_parse(option_kind kind, std::span<const option_word>, const char *text, length_option &value)
 {
     if (kind == option_kind::absolute_length)
-        return read_real(text, value.absolute) ? status_ok : status_error;
+        return read_number(text, value.absolute) ? status_ok : status_error;
     if (kind == option_kind::relative_length)
-        return read_real(text, value.relative) ? status_ok : status_error;
+        return read_number(text, value.relative) ? status_ok : status_error;
     double length = 0;
-    if (!read_real(text, length))
+    bool relative = false;
+    if (!read_number(text, length, &relative))
         return status_error;
-    const bool relative = text[std::strlen(text) - 1] == 'r';
     value = relative ? length_option{-1, length} : length_option{length, -1};
     return status_ok;
 }

@@ -57,11 +57,14 @@ static vec2 clamp_into(const uv_range &range, const vec2 &uv)
     return {std::min(std::max(uv.x, range.low.x), range.high.x), std::min(std::max(uv.y, range.low.y), range.high.y)};
 }
 
-// Drops a part of absurd length from a step, and lets what would cross a border end near it.
-static void limit_step(const uv_range &range, const vec2 &at, vec2 &step)
+// Drops a part of absurd length from a step, and lets what would cross a border end near it. No step goes farther than a
+// period: a surface without a range may be slow to come back from there.
+static void limit_step(const uv_range &range, const vec2 &period, const vec2 &at, vec2 &step)
 {
     const vec2 longest = longest_step * range.extent();
     for (int k = 0; k < 2; k++) {
+        if (period[k] > 0)
+            step[k] = std::clamp(step[k], -period[k], period[k]);
         if (std::abs(step[k]) > longest[k])
             step[k] = 0;
         if (at[k] + step[k] < range.low[k])
@@ -112,7 +115,7 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
         }
         if (at.x + step.x == at.x && at.y + step.y == at.y)
             step = {nudge, -nudge};
-        limit_step(range, at, step);
+        limit_step(range, period, at, step);
         if (step.x == 0 && step.y == 0)
             break;
 

@@ -108,9 +108,6 @@ struct surface_input {
 [[nodiscard]] int sizes_apply_volume_proximity(dcm &model);
 [[nodiscard]] int sizes_apply_surface_proximity(dcm &model);
 
-// The part of the distance between two boundaries that the elements beside them get.
-double prox2d_layer_factor(int layers);
-
 // ---- The sizing step ----
 
 // Grades the sizes along the mesh and through the volume, in turn. The free points get new sizes. Leaves the graph

@@ -1,22 +1,14 @@
 // Sizes where the boundaries of a face come close to each other along it, as in narrow faces and beside close curves.
 #include "gradation/gradation.h"
 
+#include "proximity/proximity.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
 
 #include <algorithm>
-#include <cmath>
 
 constexpr double least_distance = 1e-6; // relative to the model
 constexpr double facing = -0.7;         // cosine between the directions in which two boundaries see their face
-
-double prox2d_layer_factor(int layers)
-{
-    const int n = std::max(layers, 1), pairs = n / 2, odd = n % 2;
-    const double growth = std::exp2(pairs);
-    const double factor = (odd + 2 * pairs * std::log(2.0)) / (2 * (growth - 1) + odd * growth) / n;
-    return layers < 1 ? 2 * factor : factor;
-}
 
 // Curves with a tag bound their faces on either side.
 static int add_tagged_curves(const dcm &model, orvel_mesh *mesh)
@@ -64,9 +56,10 @@ int sizes_apply_surface_proximity(dcm &model)
     surface_input input;
     TRY(gradation_surface_input(model, input));
     TRY(add_tagged_curves(model, input.mesh));
-    orvel_sizemap *map =
-        orvel_proximity2D_compute_core(input.mesh, prox2d_layer_factor(params.surface_proximity_layers),
-                                       params.max_size, params.anisotropic(), least_distance, facing);
+    const double growth = params.gradation > 0 ? params.gradation : 1;
+    orvel_sizemap *map = orvel_proximity2D_compute_core(
+        input.mesh, 1 / prox_layer_factor(std::max(params.surface_proximity_layers, 0), growth), params.max_size,
+        params.anisotropic(), least_distance, facing);
     if (!map) // the sizes stay as they are
         return status_ok;
     if (run.debug) {

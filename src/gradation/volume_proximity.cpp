@@ -60,10 +60,8 @@ static int set_largest_sizes(const dcm &model, buffer<double> &largest)
 
 static void lower_size(const veldra_params &params, double proximity, float &size)
 {
-    const double old = static_cast<double>(size), wanted = params.volume_proximity_ratio * proximity;
-    if (proximity <= 0) // a wall passes through the point
-        size = static_cast<float>(std::max(0.5 * old, params.min_size));
-    else if (old > wanted)
+    const double wanted = params.volume_proximity_ratio * proximity;
+    if (wanted < static_cast<double>(size))
         size = static_cast<float>(std::max(wanted, params.min_size));
 }
 
@@ -71,11 +69,6 @@ static void lower_metric(const veldra_params &params, double proximity, aniso_me
 {
     if (gradation_is_ignored(metric))
         return;
-    if (proximity <= 0) {
-        for (float &size : metric.sizes)
-            lower_size(params, proximity, size);
-        return;
-    }
     const double wanted = std::max(params.volume_proximity_ratio * proximity, params.min_size);
     size_combine_metrics(params, metric, size_isotropic_metric(wanted, 0), metric);
 }
@@ -85,7 +78,7 @@ static void apply(prox_session &session, dcm &model)
     const veldra_params &params = model.run->params;
     for (int p = 0; p < model.point_count(); p++) {
         double proximity = 0;
-        if (prox_session_get_vertex_size(session, p + 1, proximity) != status_ok)
+        if (prox_session_get_vertex_size(session, p + 1, proximity) != status_ok || proximity == prox_none)
             continue;
         if (params.anisotropic())
             lower_metric(params, proximity, model.sizes[p]);

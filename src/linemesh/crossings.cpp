@@ -194,8 +194,8 @@ struct face_sweep {
     line_crossing_tolerance tolerance;
     double repair_tolerance; // distance from its curve at which a chord follows it
     bool repairing;
-    bool found = false;
-    int repairs = 0; // of the current sweep that changed something
+    unsigned found = 0; // line_face_crossings, line_face_pair_crossings
+    int repairs = 0;    // of the current sweep that changed something
 
     face_sweep(line_mesh_face &f, bool split) : face(f), repair_tolerance(1e-9 * f.uv_diagonal), repairing(split)
     {
@@ -203,6 +203,15 @@ struct face_sweep {
         tolerance.angle = 1e-11;
         tolerance.crossing = 1e-13 * f.uv_diagonal;
         tolerance.strict = 0.1;
+    }
+
+    // Takes down a crossing of two segments.
+    void add_crossing(const line_mesh_segment &a, const line_mesh_segment &b)
+    {
+        found |= line_face_crossings;
+        for (const line_mesh_segment *segment : {&a, &b})
+            if (line_segment_is_imposed(*segment))
+                face.stuck_edge = segment->edge;
     }
 
     bool may_split() const { return repairing && face.segments.count < face.most_segments; }
@@ -224,7 +233,8 @@ struct face_sweep {
             int changes = 0;
             bool stands = false;
             TRY(confirm(face, segment_chord(face, i), segment_chord(face, j), met.ambiguous, stands));
-            found |= stands;
+            if (stands)
+                add_crossing(segment, *face.segments[j]);
             if (stands && may_split())
                 TRY(line_mesh_repair_segment_crossing(face, i, j, repair_tolerance, met.code, met.wrapping, changes));
             repairs += changes > 0;
@@ -251,7 +261,7 @@ struct face_sweep {
             int changes = 0;
             bool stands = false;
             TRY(confirm(face, pair_chord(face, p), pair_chord(face, q), met.ambiguous, stands));
-            found |= stands;
+            found |= stands ? line_face_pair_crossings : 0;
             if (stands && may_split())
                 TRY(line_mesh_repair_pair_crossing(face, p, q, repair_tolerance, met.code, changes));
             repairs += changes > 0;
@@ -290,7 +300,7 @@ struct face_sweep {
             if ((face.segments[i]->flags & line_segment_removed) || !stands_wrong(segment_chord(face, i), false))
                 continue;
             int changes = 0;
-            found = true;
+            add_crossing(*face.segments[i], *face.segments[i]);
             if (may_split())
                 TRY(line_mesh_repair_segment_crossing(face, i, i, repair_tolerance, line_crossing::wrap, i, changes));
             repairs += changes > 0;
@@ -299,7 +309,7 @@ struct face_sweep {
             if (!is_pair(p) || !stands_wrong(pair_chord(face, p), true))
                 continue;
             int changes = 0;
-            found = true;
+            found |= line_face_pair_crossings;
             if (may_split())
                 TRY(line_mesh_repair_pair_crossing(face, p, p, repair_tolerance, line_crossing::wrap, changes));
             repairs += changes > 0;
@@ -354,8 +364,8 @@ static int prepare_face(line_mesh_face &face)
     return status_ok;
 }
 
-// Sweeps one face until nothing changes; `found` becomes true when a crossing was met.
-static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, bool &found)
+// Sweeps one face until nothing changes, and tells which crossings were met.
+static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, unsigned &found)
 {
     TRY(prepare_face(face));
     face.flags &= ~line_face_to_process;
@@ -377,7 +387,7 @@ int line_mesh_fix_crossings(line_mesher &mesher)
             face.most_segments = most_growth * face.segments.count + spare_segments;
         if (mesher.pass == 1 || (face.flags & line_face_rebuilt)) {
             face.flags |= line_face_to_process;
-            face.flags &= ~line_face_crossings;
+            face.flags &= ~(line_face_crossings | line_face_pair_crossings);
         }
     }
     mesher.stamp = 1;
@@ -403,11 +413,10 @@ int line_mesh_fix_crossings(line_mesher &mesher)
         for (line_mesh_face &face : mesher.faces) {
             if (!is_due(face))
                 continue;
-            bool found = false;
+            unsigned found = 0;
             TRY(line_mesh_fix_face_crossings(face, !last, found));
-            if (found && last)
-                face.flags |= line_face_crossings;
-            any |= found;
+            face.flags |= last ? found : 0;
+            any |= found != 0;
         }
         any &= !last;
     }

@@ -12,5 +12,5 @@ enum class line_crossing {
     chords       // the chords cross or touch
 };
 
-// The repair loop of a pass. What cannot be repaired is marked line_face_crossings.
+// The repair loop of a pass. What cannot be repaired is marked line_face_crossings or line_face_pair_crossings.
 [[nodiscard]] int line_mesh_fix_crossings(line_mesher &mesher);

@@ -202,12 +202,21 @@ static double quarter_turns(const line_mesh_edge &edge, int segments)
     return turned / (M_PI / 2) * chords / (chords - 1); // the ends turn half a chord more each
 }
 
+constexpr double more_than_a_quarter = 0.2;
+
 // The number of segments that the size asks for, or more where these would not show the shape of the curve: none takes
 // much more than a quarter of a circle. A third would leave a pipe as a prism on three sides.
 static int count_to_show_shape(const line_mesh_edge &edge, int segments)
 {
-    constexpr double more_than_a_quarter = 0.2;
     return std::max(segments, static_cast<int>(std::ceil(quarter_turns(edge, segments) - more_than_a_quarter)));
+}
+
+// The same for full quadrangles. They begin on every other point: there two sides may take a third of a circle.
+static int count_to_show_shape_twice(const line_mesh_edge &edge, int segments)
+{
+    constexpr double quarters = 4. / 3;
+    const double thirds = (quarter_turns(edge, segments) - more_than_a_quarter) / quarters;
+    return std::max(segments, 2 * static_cast<int>(std::ceil(thirds)));
 }
 
 static int choose_segment_count(const line_mesh_edge &edge)
@@ -223,6 +232,7 @@ static int choose_segment_count(const line_mesh_edge &edge)
     if (line_segment_bounds_full_quads(*edge.first)) {
         if (is_closed_curve(edge))
             n = std::max(n, 6);
+        n = count_to_show_shape_twice(edge, n);
         if (n == 1)
             return 2;
         if (n % 2) { // the even neighbour farther from the ideal count: n + 1 only when `n` was rounded up
@@ -290,6 +300,21 @@ static int insert_twin_ids(const line_mesh_edge &edge, int_set &ids)
     return status_ok;
 }
 
+// Whether the vertices given for an edge are those that its curve has.
+static int has_imposed_vertices(const line_mesh_edge &edge, bool &has)
+{
+    constexpr double tolerance = 1e-6; // of the length
+    buffer<imposed_vertex> given;
+    TRY(read_imposed_vertices(edge, given));
+    const double margin = tolerance * edge.length() * edge.scale;
+    int inside = 0;
+    has = true;
+    for (const line_mesh_segment *segment = edge.first->next; segment; segment = segment->next, inside++)
+        has = has && inside < given.count && length(line_segment_vertex(*segment, 0).xyz - given[inside].xyz) <= margin;
+    has = has && inside == given.count;
+    return status_ok;
+}
+
 // Cuts the edges that the discrete CAD prescribes; `done` collects their curves.
 static int impose_edges(line_mesher &mesher, int_set &done)
 {
@@ -300,8 +325,10 @@ static int impose_edges(line_mesher &mesher, int_set &done)
                 continue;
             if (int_set_find(done, edge.id)) {
                 int32_t imposed = 0;
+                bool agrees = false;
                 TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
-                if (!imposed)
+                TRY(has_imposed_vertices(edge, agrees));
+                if (!imposed && !agrees)
                     line_mesh_send(mesher, 0, "Warning : two discretized edge for the same curve\n");
                 continue;
             }

@@ -47,7 +47,7 @@ static void say_cut_off(const line_mesh_segment &segment)
     char text[256];
     format_text(text,
                 "Warning : the points required on the edge with id %d leave a point outside the face with id %d\n",
-                segment.edge->id, segment.edge->face->id);
+                cad_known_id(segment.edge->cad), cad_known_id(segment.edge->face->cad));
     if (mesher.pass == 1)
         line_mesh_send(mesher, 0, text);
 }

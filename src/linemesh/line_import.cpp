@@ -1,6 +1,7 @@
 // Hands the line meshes over to the model. The inner points of a curve are made once, for its first edge; the others
 // take them in their own direction, so that all faces around the curve have the same points.
 #include "linemesh/line_stage.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 // After a gradation: points that are given up count as changed.
@@ -77,7 +78,7 @@ static int import_curve(dcm &model, int curve)
         if (!wanted && !announced) {
             veldra_message_format(
                 *model.run, "The edge of id %ld has been rediscretized for correction or intersection purpose | %ld\n",
-                edge.id, model.run->pass);
+                cad_known_id(edge.cad), model.run->pass);
             announced = true;
         }
         edge.flags |= dcm_edge_remesh;

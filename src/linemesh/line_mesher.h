@@ -146,7 +146,8 @@ constexpr unsigned line_face_crossings = 0x2;  // its boundary crosses itself, a
 constexpr unsigned line_face_to_process = 0x4; // by the thin-strip optimisation or the crossing repair
 constexpr unsigned line_face_rebuilt = 0x8;    // some edge was cut anew in this pass
 constexpr unsigned line_face_full_quads = 0x10;
-constexpr unsigned line_face_unmeshed = 0x20; // the surface stage could not mesh it; line repairs pass it over
+constexpr unsigned line_face_unmeshed = 0x20;       // the surface stage could not mesh it; line repairs pass it over
+constexpr unsigned line_face_pair_crossings = 0x40; // as line_face_crossings, of the chords across its pairs
 
 struct line_mesh_face {
     line_mesher *mesher = nullptr;
@@ -170,7 +171,8 @@ struct line_mesh_face {
     int strip_points = 0;         // made by the thin-strip optimisation
     double max_length_change = 0; // squared chords after the repairs over those that the size field gave
     double min_length_change = 0;
-    unsigned flags = 0; // line_face_
+    const line_mesh_edge *stuck_edge = nullptr; // one that was last met in a crossing and that no repair may change
+    unsigned flags = 0;                         // line_face_
 };
 
 // ---- The line mesher ----

@@ -10,6 +10,7 @@
 #include "linemesh/face_points.h"
 #include "linemesh/statistics.h"
 #include "linemesh/thin_strips.h"
+#include "sizing/cad_properties.h"
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
 
@@ -84,7 +85,7 @@ static int dcm_set_edge_required_points(dcm &model)
     }
     for (int i = 0; i < model.wires.count; i++) {
         int32_t count = -1;
-        TRY(required.call(model.wires[i].id, &count, required.data));
+        TRY(model.run->params.ask(required, model.wires[i].id, &count));
         if (count < 1)
             continue;
         model.run->lines->wires[i].required_points = count;
@@ -135,6 +136,21 @@ static int repair_boundaries(line_mesher &mesher)
     return status_ok;
 }
 
+// Where the caller gives the points of an edge, or their number, a boundary that crosses itself has to stay so.
+static void report_imposed_crossings(line_mesher &mesher)
+{
+    for (const line_mesh_face &face : mesher.faces) {
+        if (!(face.flags & line_face_crossings) || !face.stuck_edge)
+            continue;
+        char text[257];
+        format_text(text,
+                    "Warning : the boundary of the CAD face with id %ld crosses itself, and the points required on the "
+                    "CAD edge with id %ld keep it from being repaired: allow more of them\n",
+                    cad_known_id(face.cad), cad_known_id(face.stuck_edge->cad));
+        line_mesh_send(mesher, 0, text);
+    }
+}
+
 int line_mesh_generate(line_mesher &mesher)
 {
     if (mesher.pass == 1)
@@ -147,6 +163,8 @@ int line_mesh_generate(line_mesher &mesher)
     TRY(dump_stage(mesher, "opt"));
     TRY(line_mesh_refine_near_face_points(mesher));
     TRY(repair_boundaries(mesher));
+    if (mesher.pass == 1)
+        report_imposed_crossings(mesher);
     TRY(dump_stage(mesher, "test"));
     line_mesh_print_statistics(mesher);
 
@@ -154,7 +172,7 @@ int line_mesh_generate(line_mesher &mesher)
         line_mesh_send_counter(mesher, "shift.count", mesher.shift_count);
         line_mesh_send_counter(mesher, "thin.count", mesher.thin_count);
         for (int i = 0; i < mesher.faces.count; i++)
-            if (mesher.faces[i].flags & line_face_crossings)
+            if (mesher.faces[i].flags & (line_face_crossings | line_face_pair_crossings))
                 line_mesh_send_counter(mesher, "face_with_remaining_intersection", i + 1);
     }
     return status_ok;
@@ -179,8 +197,7 @@ static int prepare_first_pass(dcm &model)
 // A gradation follows the boundary points of triangle faces from one pass to the next.
 static void trace_triangle_faces(dcm &model)
 {
-    const veldra_params &params = model.run->params;
-    if (params.gradation == 0 && params.volume_gradation == 0)
+    if (!model.run->params.graded())
         return;
     for (dcm_face &face : model.faces) {
         face.flags &= ~dcm_face_traced;

@@ -27,7 +27,12 @@
 [[nodiscard]] int mesh2cad_edges_new(mesh2cad_context &context, orvel_dcad *dcad, orvel_cad_face *face,
                                      mesh2cad_class &c);
 // A free line.
-[[nodiscard]] int mesh2cad_wire_new(mesh2cad_context &context, orvel_cad *cad, mesh2cad_ridge_line &line);
+[[nodiscard]] int mesh2cad_wire_new(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad,
+                                    mesh2cad_ridge_line &line);
+
+// The tag that all edges of the input along a line of vertices have, 0 when they differ: for the curve made there.
+// Edges whose tag nobody asked for that way are reported as lost.
+[[nodiscard]] int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int &tag);
 
 // Notes that a vertex has its place on the face that is being made.
 [[nodiscard]] int mesh2cad_attach(mesh2cad_context &context, int vertex);

@@ -1,5 +1,6 @@
 // The new CAD: a face for every class, a wire for every free line.
 #include "mesh2cad/build.h"
+#include "mesh2cad/mesh_reader.h"
 
 constexpr int message_periodicity_lost = 8005;
 
@@ -43,20 +44,88 @@ static int make_faces(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dca
     return status_ok;
 }
 
-static int make_wires(mesh2cad_context &context, orvel_cad *cad)
+static int make_wires(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad)
 {
     int id = context.segment_edges.count(); // no edge has a larger one; edges and wires share their ids
     for (mesh2cad_ridge_line &line : context.ridge_lines) {
         line.wire_id = ++id;
-        TRY(mesh2cad_wire_new(context, cad, line));
+        TRY(mesh2cad_wire_new(context, cad, dcad, line));
     }
     return status_ok;
+}
+
+// ---- Lost tags ----
+
+static int find_lost_edge_tags(const mesh2cad_context &context, int_set &lost)
+{
+    for (int id = 1; id <= context.edge_tags.count(); id++)
+        if (!hash_find(context.kept_tags, context.edge_tags.key(id)))
+            TRY(hash_stored(int_set_insert(lost, context.edge_tags.value(id))));
+    return status_ok;
+}
+
+// The tags of the faces that the CAD has, and those behind composite ones.
+static int find_face_tags(const mesh2cad_context &context, int_set &tags)
+{
+    for (const mesh2cad_working_face &f : context.faces)
+        if (f.in_class && f.in_class->type != mesh2cad_class_unfitted)
+            TRY(hash_stored(int_set_insert(tags, f.tag)));
+    for (int id = 1; context.tag_system && id <= tags.count(); id++) {
+        const int tag = tags.key(id);
+        int32_t count = 0, base = 0;
+        TRY(orvel_tag_system_get_base_tag_count(context.tag_system, tag, &count));
+        for (int32_t i = 1; i <= count; i++) {
+            TRY(orvel_tag_system_get_base_tag(context.tag_system, tag, i, &base));
+            TRY(hash_stored(int_set_insert(tags, base)));
+        }
+    }
+    return status_ok;
+}
+
+static int find_lost_element_tags(const mesh2cad_context &context, int_set &lost)
+{
+    orvel_mesh *mesh = context.caller_mesh ? context.caller_mesh : context.mesh;
+    mesh2cad_counts counts;
+    int_set kept;
+    TRY(int_set_resize(kept, 101, 0));
+    TRY(find_face_tags(context, kept));
+    TRY(mesh2cad_count(mesh, counts));
+    const auto look = [&](int count, int (*get)(orvel_mesh *, int32_t, int32_t *)) {
+        for (int i = 1; i <= count; i++)
+            if (const int tag = mesh2cad_ask(get, mesh, i); tag && !int_set_find(kept, tag))
+                TRY(hash_stored(int_set_insert(lost, tag)));
+        return status_ok;
+    };
+    TRY(look(counts.triangles, orvel_mesh_get_triangle_tag));
+    return look(counts.quadrangles, orvel_mesh_get_quadrangle_tag);
+}
+
+// Says which tags the new mesh lacks, those of edges also where it lacks them only here and there.
+static int report_lost_tags(const mesh2cad_context &context)
+{
+    const auto report = [&context](const char *what, int (*find)(const mesh2cad_context &, int_set &)) {
+        int_set lost;
+        TRY(int_set_resize(lost, 11, 0));
+        TRY(find(context, lost));
+        for (int id = 1; id <= lost.count(); id++) {
+            char text[128];
+            const int tag = lost.key(id);
+            format_text(text, "Some %s of the input mesh lose their tag, %ld\n", what, tag);
+            mesh2cad_report(context, 0, text, &tag, 1);
+        }
+        return status_ok;
+    };
+    TRY(report("edges", find_lost_edge_tags));
+    return report("elements", find_lost_element_tags);
 }
 
 int mesh2cad_fill_cad(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad)
 {
     TRY(make_faces(context, cad, dcad));
-    return make_wires(context, cad);
+    TRY(make_wires(context, cad, dcad));
+    if (!context.settings.parent && !context.settings.clear_tags)
+        TRY(report_lost_tags(context));
+    return context.tag_system ? orvel_cad_set_tag_system(cad, std::exchange(context.tag_system, nullptr)) : status_ok;
 }
 
 int mesh2cad_build_cad(mesh2cad_context &context, orvel_cad *&cad, orvel_dcad *&dcad)

@@ -1,6 +1,8 @@
-// Joins what was entered twice. Where an element has a side without length, its two ends become one vertex, everywhere;
-// elements that lose a side that way are dropped, or become triangles. Points that no side joins stay apart, however
+// Joins what was entered twice, and leaves out details that are mere noise. Where an element has a side without length,
+// its two ends become one vertex, everywhere; so do those of a short side, as long as the surface stays what it is.
+// Elements that lose a side that way are dropped, or become triangles. Points that no side joins stay apart, however
 // near they are: parts that touch are not welded.
+#include "foundation/geometry.h"
 #include "mesh2cad/element_types.h"
 #include "mesh2cad/import.h"
 #include "mesh2cad/mesh_reader.h"
@@ -12,6 +14,7 @@ struct cleaned_vertex {
     int tag = 0, required = 0, corner = 0;
     int number = 0; // in the new mesh
     bool removed = false;
+    double reach = 0;                // to the farthest vertex that became one with it
     int first_use = 0, last_use = 0; // a list of the uses of the vertex, see `cleaning::next_use`
 };
 
@@ -29,8 +32,10 @@ struct cleaning {
     buffer<cleaned_vertex> vertices;
     buffer<cleaned_element> elements; // triangles, quadrangles, edges
     buffer<int> next_use;             // corner k of element e is the use 4 e + k + 1; 0 ends a list
+    int closed = 0;                   // sides
 
     cleaned_vertex &vertex(int id) { return vertices[id - 1]; }
+    const cleaned_vertex &vertex(int id) const { return vertices[id - 1]; }
 };
 
 // ---- Is there anything to clean? ----
@@ -122,31 +127,46 @@ static int read_mesh(cleaning &c)
 
 // ---- Uses of vertices ----
 
-// Puts a list of uses at the end of those of a vertex.
-static void append_uses(cleaning &c, cleaned_vertex &v, int first, int last)
+// Puts a use at the end of those of a vertex.
+static void append_use(cleaning &c, cleaned_vertex &v, int use)
 {
-    (v.last_use ? c.next_use[v.last_use] : v.first_use) = first;
-    v.last_use = last;
+    (v.last_use ? c.next_use[v.last_use] : v.first_use) = use;
+    v.last_use = use;
+    c.next_use[use] = 0;
 }
 
+static bool has_corner(const cleaned_element &e, int v)
+{
+    return std::find(e.nodes.corners, e.nodes.corners + e.count, v) != e.nodes.corners + e.count;
+}
+
+// Every element is listed once at each of its vertices.
 static void list_uses(cleaning &c)
 {
-    for (int e = 0; e < c.elements.count; e++)
-        for (int k = 0; k < c.elements[e].count; k++) {
-            const int use = 4 * e + k + 1;
-            append_uses(c, c.vertex(c.elements[e].nodes.corners[k]), use, use);
-        }
+    for (int i = 0; i < c.elements.count; i++) {
+        const int *corners = c.elements[i].nodes.corners;
+        for (int k = 0; k < c.elements[i].count; k++)
+            if (std::find(corners, corners + k, corners[k]) == corners + k)
+                append_use(c, c.vertex(corners[k]), 4 * i + k + 1);
+    }
 }
 
 // ---- Repair ----
+
+// The node of a side that is closed goes, unless a linear element beside has it as a corner.
+static void drop_node(cleaning &c, int node)
+{
+    cleaned_vertex &v = c.vertex(node);
+    v.removed = v.removed || v.first_use == 0;
+}
 
 // Closes side k of a quadrangle: one of its two corners goes, with the node between them and the centre.
 static void make_triangle(cleaning &c, cleaned_element &e, int k)
 {
     mesh2cad_element_nodes &n = e.nodes;
     if (n.node_count > 0) {
-        c.vertex(n.nodes[k]).removed = true;
-        c.vertex(n.nodes[4]).removed = true;
+        drop_node(c, n.nodes[k]);
+        drop_node(c, n.nodes[4]);
         n.node_count = 3;
     }
     const int corner = std::min(k + 1, 3); // the first corner stays the first
@@ -168,26 +188,172 @@ static void repair(cleaning &c, cleaned_element &e)
         }
         e.dropped = true;
         if (e.nodes.node_count > 0)
-            c.vertex(e.nodes.nodes[e.count == mesh2cad_edge ? 0 : k]).removed = true;
+            drop_node(c, e.nodes.nodes[e.count == mesh2cad_edge ? 0 : k]);
     }
+}
+
+// ---- What a merge leaves as it is ----
+
+constexpr double most_turned = 0.7; // cosine of 45 degrees
+
+static vec3 normal_of(const vec3 *corners, int count)
+{
+    return count == mesh2cad_triangle ? cross(corners[1] - corners[0], corners[2] - corners[0])
+                                      : cross(corners[2] - corners[0], corners[3] - corners[1]);
+}
+
+// How high an element is for its longest side.
+static double height_of(const vec3 *corners, int count)
+{
+    double longest2 = 0;
+    for (int k = 0; k < count; k++)
+        longest2 = std::max(longest2, length2(corners[(k + 1) % count] - corners[k]));
+    return length(normal_of(corners, count)) / longest2;
+}
+
+// Whether an element neither turns far nor gets flat when one of its vertices goes to the place of another.
+static bool keeps_shape(const cleaning &c, const cleaned_element &e, int from, int into)
+{
+    constexpr double least_height = 0.25;
+    vec3 before[4], after[4];
+    for (int k = 0; k < e.count; k++) {
+        const int v = e.nodes.corners[k];
+        before[k] = c.vertex(v).xyz;
+        after[k] = c.vertex(v == from ? into : v).xyz;
+    }
+    const vec3 n = normal_of(before, e.count), m = normal_of(after, e.count);
+    const double height = height_of(after, e.count);
+    return dot(n, m) >= most_turned * length(n) * length(m) &&
+           (height >= least_height || height > height_of(before, e.count));
+}
+
+// A side at a vertex.
+struct spoke {
+    int to = 0;           // the vertex at the other end
+    int faces = 0;        // on it
+    int tag = 0;          // of these
+    int edge_tag = 0;     // of the edge of the input there
+    bool is_line = false; // a border, a limit between tags, or an edge that the caller marked
+};
+
+static int list_spokes(const cleaning &c, int v, buffer<spoke> &spokes)
+{
+    const bool respect_tags = c.context.settings.respect_tags;
+    spokes.clear();
+    for (int use = c.vertex(v).first_use; use; use = c.next_use[use]) {
+        const cleaned_element &e = c.elements[(use - 1) / 4];
+        const int *corners = e.nodes.corners;
+        const int k = static_cast<int>(std::find(corners, corners + e.count, v) - corners);
+        if (e.dropped)
+            continue;
+        if (e.count == mesh2cad_edge) {
+            const int tag = respect_tags ? e.tag : 0;
+            TRY(spokes.append({corners[1 - k], 0, 0, tag, tag || e.ridge}));
+            continue;
+        }
+        for (const int step : {1, e.count - 1})
+            TRY(spokes.append({corners[(k + step) % e.count], 1, e.tag}));
+    }
+    std::sort(spokes.begin(), spokes.end(), [](const spoke &a, const spoke &b) { return a.to < b.to; });
+    int kept = 0;
+    for (const spoke &s : spokes) {
+        if (kept == 0 || spokes[kept - 1].to != s.to) {
+            spokes[kept++] = s;
+            continue;
+        }
+        spoke &known = spokes[kept - 1];
+        known.is_line |= s.is_line || (respect_tags && known.faces && s.faces && known.tag != s.tag);
+        known.tag = s.faces ? s.tag : known.tag;
+        known.edge_tag = s.edge_tag ? s.edge_tag : known.edge_tag;
+        known.faces += s.faces;
+    }
+    spokes.count = kept;
+    for (spoke &s : spokes)
+        s.is_line |= s.faces != 2;
+    return status_ok;
+}
+
+// Whether a vertex may go to a neighbour for the lines that it is on: along the only one that runs through it, unless
+// it is a corner of that, or its tag changes there.
+static bool keeps_lines(const cleaning &c, int from, int into, const buffer<spoke> &spokes)
+{
+    int count = 0;
+    spoke lines[2];
+    for (const spoke &s : spokes)
+        if (s.is_line)
+            lines[count++ % 2] = s;
+    if (count != 2)
+        return count == 0;
+    const vec3 &a = c.vertex(lines[0].to).xyz, &b = c.vertex(lines[1].to).xyz;
+    return (lines[0].to == into || lines[1].to == into) && lines[0].edge_tag == lines[1].edge_tag &&
+           angle_cosine_3d(a, c.vertex(from).xyz, b) <= -most_turned;
+}
+
+// Whether the surface stays in one piece when the ends of a side become one: they have no common neighbours but those
+// of the triangles between them, none of these has lines all around, as the last of its tag, and they are no
+// tetrahedron.
+static bool keeps_connections(const buffer<spoke> &here, const buffer<spoke> &there, int triangles_between)
+{
+    int common = 0;
+    const spoke *other = there.begin();
+    for (const spoke &s : here) {
+        while (other != there.end() && other->to < s.to)
+            other++;
+        if (other == there.end() || other->to != s.to)
+            continue;
+        if (s.is_line && other->is_line)
+            return false;
+        common++;
+    }
+    return common == triangles_between && !(common == 2 && here.count == 3 && there.count == 3);
+}
+
+// Whether the surface stays what it is when a vertex goes to the place of a neighbour.
+static int is_harmless(const cleaning &c, int from, int into, bool &harmless)
+{
+    const mesh2cad_settings &settings = c.context.settings;
+    const double distance = length(c.vertex(into).xyz - c.vertex(from).xyz);
+    harmless = distance == 0;
+    if (harmless || distance + c.vertex(from).reach > std::sqrt(settings.input_mesh_resolution_length))
+        return status_ok;
+    int triangles_between = 0;
+    for (int use = c.vertex(from).first_use; use; use = c.next_use[use]) {
+        const cleaned_element &e = c.elements[(use - 1) / 4];
+        if (e.dropped)
+            continue;
+        const bool is_between = has_corner(e, into);
+        triangles_between += is_between && e.count == mesh2cad_triangle;
+        if ((e.required && settings.respect_required_entities) ||
+            !(is_between || e.count == mesh2cad_edge || keeps_shape(c, e, from, into)))
+            return status_ok;
+    }
+    buffer<spoke> here, there;
+    TRY(list_spokes(c, from, here));
+    TRY(list_spokes(c, into, there));
+    harmless = keeps_lines(c, from, into, here) && keeps_connections(here, there, triangles_between);
+    return status_ok;
 }
 
 // ---- Merging ----
 
 static void merge(cleaning &c, int from, int into)
 {
-    cleaned_vertex &gone = c.vertex(from);
+    cleaned_vertex &gone = c.vertex(from), &stays = c.vertex(into);
     gone.removed = true;
-    for (int use = gone.first_use; use; use = c.next_use[use]) {
+    stays.reach = std::max(stays.reach, gone.reach + length(gone.xyz - stays.xyz));
+    for (int use = gone.first_use, next; use; use = next) {
+        next = c.next_use[use];
         cleaned_element &e = c.elements[(use - 1) / 4];
         if (e.dropped)
             continue;
+        const bool is_listed = has_corner(e, into);
         std::replace(e.nodes.corners, e.nodes.corners + e.count, from, into);
         repair(c, e);
+        if (!is_listed)
+            append_use(c, stays, use);
     }
-    if (gone.first_use)
-        append_uses(c, c.vertex(into), gone.first_use, gone.last_use);
     gone.first_use = gone.last_use = 0;
+    c.closed++;
 }
 
 static bool may_go(const cleaning &c, const cleaned_vertex &v)
@@ -196,36 +362,36 @@ static bool may_go(const cleaning &c, const cleaned_vertex &v)
 }
 
 // Merges the ends of the short sides of an element, whichever may go.
-static bool close_sides(cleaning &c, cleaned_element &e)
+static int close_sides(cleaning &c, cleaned_element &e)
 {
-    bool changed = false;
     for (int k = 0; k < e.count && !e.dropped; k++) {
         const int u = e.nodes.corners[k], w = e.nodes.corners[(k + 1) % e.count];
         if (!(length2(c.vertex(w).xyz - c.vertex(u).xyz) <= c.context.settings.input_mesh_resolution_length))
             continue; // also when a coordinate is no number: the import refuses that
-        if (may_go(c, c.vertex(u)))
-            merge(c, u, w);
-        else if (may_go(c, c.vertex(w)))
-            merge(c, w, u);
-        else
-            continue;
-        changed = true;
-    }
-    return changed;
-}
-
-static bool close_all_sides(cleaning &c)
-{
-    bool ever = false;
-    for (bool changed = true; changed; ever = ever || changed) {
-        changed = false;
-        for (cleaned_element &e : c.elements) {
-            repair(c, e);
-            if (!e.dropped && close_sides(c, e))
-                changed = true;
+        for (const int_pair way : {int_pair{u, w}, int_pair{w, u}}) {
+            bool harmless = false;
+            if (may_go(c, c.vertex(way.a)))
+                TRY(is_harmless(c, way.a, way.b, harmless));
+            if (!harmless)
+                continue;
+            merge(c, way.a, way.b);
+            break;
         }
     }
-    return ever;
+    return status_ok;
+}
+
+static int close_all_sides(cleaning &c)
+{
+    for (int before = -1; before != c.closed;) {
+        before = c.closed;
+        for (cleaned_element &e : c.elements) {
+            repair(c, e);
+            if (!e.dropped)
+                TRY(close_sides(c, e));
+        }
+    }
+    return status_ok;
 }
 
 // ---- The new mesh ----
@@ -348,7 +514,7 @@ static int write_mesh(cleaning &c, orvel_mesh *mesh, int_vector &input_vertices)
 
 int mesh2cad_resilient_clean(mesh2cad_context &context)
 {
-    cleaning c{context, {}, {}, {}, {}};
+    cleaning c{context, {}, {}, {}, {}, 0};
     bool needed = false;
     TRY(mesh2cad_count(context.mesh, c.counts));
     TRY(needs_cleaning(context.mesh, c.counts, context.settings.input_mesh_resolution_length, needed));
@@ -356,7 +522,8 @@ int mesh2cad_resilient_clean(mesh2cad_context &context)
         return status_ok;
     TRY(read_mesh(c));
     list_uses(c);
-    if (!close_all_sides(c))
+    TRY(close_all_sides(c));
+    if (c.closed == 0)
         return status_ok;
     orvel_mesh *mesh = orvel_mesh_new_in_memory(context.settings.context);
     if (!mesh)
@@ -369,5 +536,8 @@ int mesh2cad_resilient_clean(mesh2cad_context &context)
     context.caller_mesh = std::exchange(context.mesh, mesh);
     context.owns_mesh = true;
     context.input_vertices = std::move(input_vertices);
+    char text[128];
+    format_text(text, "%ld short sides of the input mesh were closed\n", c.closed);
+    mesh2cad_report(context, 0, text, &c.closed, 1);
     return status_ok;
 }

@@ -1,6 +1,8 @@
 // Life of a conversion, of its classes, and the marks of its visits.
 #include "mesh2cad/mesh2cad.h"
 
+#include "mesh2cad/hybrid.h"
+
 owned<mesh2cad_context> mesh2cad_new(orvel_mesh *mesh, const mesh2cad_settings &settings)
 {
     auto context = owned<mesh2cad_context>::make();
@@ -15,6 +17,7 @@ mesh2cad_context::~mesh2cad_context()
 {
     if (owns_mesh)
         orvel_mesh_delete(mesh);
+    orvel_tag_system_delete(tag_system);
 }
 
 void mesh2cad_stamps_reset(mesh2cad_context &context)
@@ -64,6 +67,13 @@ void mesh2cad_class_delete(mesh2cad_context &context, mesh2cad_class *c)
     slots.count--;
     if (slot < slots.count)
         slots[slot]->slot = slot;
+}
+
+int mesh2cad_input_vertex(const mesh2cad_context &context, int vertex)
+{
+    if (context.hybrid)
+        return context.hybrid->source_vertices[vertex - 1];
+    return context.caller_mesh ? context.input_vertices[vertex - 1] : vertex;
 }
 
 int mesh2cad_quadrangle_of(const mesh2cad_context &context, int face)

@@ -26,7 +26,7 @@ struct edge_points {
 
 // What an edge is like, beside its points.
 struct edge_role {
-    int id = 0, tag = 0;
+    int id = 0;
     bool feature = false, inside = false, ridge = false;
 };
 
@@ -76,9 +76,9 @@ static int find_origins(const edge_build &build, point_origins &found)
 
 static int refuse_null_length(const mesh2cad_context &context, int first, int last)
 {
-    const int data[2] = {first, last};
+    const int data[2] = {mesh2cad_input_vertex(context, first), mesh2cad_input_vertex(context, last)};
     char text[128];
-    format_text(text, "Invalid input mesh : the edge %ld - %ld has a null length.\n", first, last);
+    format_text(text, "Invalid input mesh : the edge %ld - %ld has a null length.\n", data[0], data[1]);
     mesh2cad_report(context, message_null_length, text, data, 2);
     return status_error;
 }
@@ -132,11 +132,31 @@ static int new_edge(const edge_build &build, int id, orvel_cad_edge *&edge)
     return edge ? status_ok : status_no_memory;
 }
 
+int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int &tag)
+{
+    tag = 0;
+    for (size_t i = 1; i < line.size(); i++) {
+        const int *own = pair_map_find(context.edge_tags, {line[i - 1], line[i]});
+        if (!own || (i > 1 && *own != tag)) {
+            tag = 0;
+            return status_ok;
+        }
+        tag = *own;
+    }
+    if (context.kept_tags.heads.empty())
+        TRY(pair_hash_resize(context.kept_tags, std::max(context.edge_tags.count(), 1), 0));
+    for (size_t i = 1; i < line.size(); i++)
+        TRY(hash_stored(pair_hash_insert_unordered(context.kept_tags, {line[i - 1], line[i]})));
+    return status_ok;
+}
+
 static int make_edge(const edge_build &build, const edge_role &role)
 {
-    const mesh2cad_context &context = build.context;
+    mesh2cad_context &context = build.context;
     const edge_points &p = build.points;
-    const int_pair ends{p.vertices[0], p.vertices.back()};
+    const std::span<const int> vertices{p.vertices.data, static_cast<size_t>(p.count())};
+    const int_pair ends{vertices.front(), vertices.back()};
+    int tag = 0;
     if (p.count() == 2 && length2(p.xyz[1] - p.xyz[0]) == 0)
         return refuse_null_length(context, ends.a, ends.b);
     orvel_cad_edge *edge = nullptr;
@@ -151,9 +171,10 @@ static int make_edge(const edge_build &build, const edge_role &role)
         TRY(fix_ends(build, edge));
     if (hash_find(context.required_face_sides, ends))
         TRY(orvel_cad_edge_set_property(edge, cad_edge_required));
-    TRY(orvel_cad_edge_set_tag(edge, role.tag));
+    TRY(mesh2cad_line_tag(context, vertices, tag));
+    TRY(orvel_cad_edge_set_tag(edge, tag));
     TRY(set_ends(build, edge));
-    return hybrid_cad_name_edge(context, edge, role.id, {p.vertices.data, static_cast<size_t>(p.count())});
+    return hybrid_cad_name_edge(context, edge, role.id, vertices);
 }
 
 // ---- Chains ----
@@ -206,10 +227,8 @@ static int make_chain_edge(edge_build &build, const mesh2cad_chain &chain)
         return status_ok;
     build.points.clear();
     TRY(c.flat ? place_in_flat(build, vertices) : place_in_plane(build, vertices));
-    const int *tag = pair_map_find(context.edge_tags, last);
     edge_role role;
     role.id = chain.edge_id;
-    role.tag = tag ? *tag : 0;
     role.feature = chain.feature;
     role.inside = chain.inside;
     role.ridge = hash_find(context.input_ridges, last);
@@ -287,8 +306,6 @@ static int make_seam_edge(seam_search &search, int corner, bool &made)
         TRY(hash_stored(pair_map_set(context.segment_edges, segment, role.id)));
         role.ridge = role.ridge || hash_find(context.input_ridges, segment);
         role.feature = hash_find(context.feature_edges, segment);
-        if (const int *tag = pair_map_find(context.edge_tags, segment))
-            role.tag = *tag;
         TRY(p.append(segment.b, search.at(next).uv, search.at(next).xyz));
         p.last_corner = corner = next;
         previous = segment.a;
@@ -324,19 +341,40 @@ int mesh2cad_edges_new(mesh2cad_context &context, orvel_dcad *dcad, orvel_cad_fa
 
 // ---- Wires ----
 
-int mesh2cad_wire_new(mesh2cad_context &context, orvel_cad *cad, mesh2cad_ridge_line &line)
+// Imposes the two ends of a wire as its only points.
+static int fix_ends(const mesh2cad_context &context, orvel_dcad *dcad, orvel_cad_wire *wire, const int vertices[2])
 {
-    const int *vertices = context.ridge_line_vertices.data + line.first;
-    const int first = vertices[0], last = vertices[line.count - 1];
+    orvel_dcad_wire_discretization *given = nullptr;
+    int32_t count = 0;
+    const double *t = nullptr, *xyz = nullptr;
+    TRY(orvel_cad_wire_get_support_vertices(wire, &count, &t, &xyz));
+    TRY(orvel_dcad_get_wire_discretization(dcad, wire, &given));
+    TRY(orvel_dcad_wire_discretization_set_vertex_count(given, 2));
+    for (int i = 0; i < 2; i++) {
+        const mesh2cad_working_vertex &v = context.vertex(vertices[i]);
+        TRY(orvel_dcad_wire_discretization_set_vertex_coordinates(given, i + 1, t[i], v.xyz.data()));
+        TRY(orvel_dcad_wire_discretization_set_vertex_tag(given, i + 1, v.tag));
+    }
+    return orvel_dcad_wire_discretization_set_property(given, dcad_required);
+}
+
+int mesh2cad_wire_new(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad, mesh2cad_ridge_line &line)
+{
+    const std::span<const int> vertices{context.ridge_line_vertices.data + line.first, static_cast<size_t>(line.count)};
+    const int first = vertices.front(), last = vertices.back();
+    int tag = 0;
     buffer<vec3> points;
     TRY(points.reserve_exact(line.count));
-    for (int i = 0; i < line.count; i++)
-        TRY(points.append(context.vertex(vertices[i]).xyz));
+    for (const int v : vertices)
+        TRY(points.append(context.vertex(v).xyz));
     orvel_cad_wire *wire = orvel_cad_wire_new_newton1(cad, line.wire_id, line.count, points.data->data());
     if (!wire)
         return status_no_memory;
     TRY(orvel_cad_wire_set_extremities(wire, first, last));
-    TRY(orvel_cad_wire_set_tag(wire, line.tag));
+    TRY(mesh2cad_line_tag(context, vertices, tag));
+    TRY(orvel_cad_wire_set_tag(wire, tag));
     TRY(orvel_cad_wire_set_extremities_tag(wire, context.vertex(first).tag, context.vertex(last).tag));
-    return hybrid_cad_name_wire(context, wire, line.wire_id, {vertices, static_cast<size_t>(line.count)});
+    if (line.count == 2 && hash_find(context.required_edges, {first, last}))
+        TRY(fix_ends(context, dcad, wire, vertices.data()));
+    return hybrid_cad_name_wire(context, wire, line.wire_id, vertices);
 }

@@ -75,15 +75,21 @@ int mesh2cad_face_locators_new(const mesh2cad_context &context, owned<mesh2cad_f
     });
 }
 
-static int input_vertex(const mesh2cad_context &context, int vertex)
+// Asks the caller's function at a vertex. A refusal ends the run.
+template <class function>
+static int ask(const mesh2cad_context &context, function *get, orvel_sizemap *map, int vertex, double *answer)
 {
-    return context.caller_mesh ? context.input_vertices[vertex - 1] : vertex;
+    const int number = mesh2cad_input_vertex(context, vertex), status = get(map, number, answer);
+    if (status != status_ok)
+        mesh2cad_trace(context, 0, "The size at the mesh vertex %ld cannot be had: a size function answered %ld\n", number,
+                       status);
+    return status;
 }
 
 static int read_size(const mesh2cad_context &context, orvel_sizemap *map, int vertex, buffer<double> &sizes)
 {
     double size = 0;
-    TRY(orvel_sizemap_iso_mesh_vertex_get_size(map, input_vertex(context, vertex), &size));
+    TRY(ask(context, orvel_sizemap_iso_mesh_vertex_get_size, map, vertex, &size));
     return sizes.append(size > 0 ? size : std::fabs(context.settings.max_size.absolute));
 }
 
@@ -91,7 +97,7 @@ static int read_metric(const mesh2cad_context &context, orvel_sizemap *map, int 
 {
     map_tensor tensor;
     aniso_metric metric;
-    TRY(orvel_sizemap_aniso_mesh_vertex_get_metric(map, input_vertex(context, vertex), tensor.data()));
+    TRY(ask(context, orvel_sizemap_aniso_mesh_vertex_get_metric, map, vertex, tensor.data()));
     if (std::any_of(tensor.data(), tensor.data() + 6, [](double value) { return value != 0; }))
         TRY(metric_from_tensor(tensor, metric));
     return metrics.append(metric);

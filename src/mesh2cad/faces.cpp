@@ -140,7 +140,7 @@ int mesh2cad_flat_face_new(mesh2cad_context &context, orvel_cad *cad, orvel_dcad
     TRY(set_up(context, face, c, tag));
     if (const mesh2cad_parent *parent = context.settings.parent) {
         TRY(orvel_cad_face_set_original_geometry_translator(face, parent->translate));
-        TRY(parent->locate_triangles(context, *surface));
+        TRY(parent->locate_triangles(context, *surface, face));
     }
     TRY(add_contents(context, dcad, face, c));
     TRY(orvel_cad_face_set_clone_function(face, mesh2cad_discrete_face_clone));
@@ -180,13 +180,14 @@ int mesh2cad_polygonal_face_new(mesh2cad_context &context, orvel_cad *cad, mesh2
 {
     const polygon p = corners_of(context, face);
     vec3 xyz[4];
-    int32_t ids[4] = {}, tags[4] = {}, required[4] = {}, corner[4] = {}, edges[4] = {}, none[4] = {};
+    int32_t ids[4] = {}, tags[4] = {}, required[4] = {}, corner[4] = {}, edges[4] = {}, edge_tags[4] = {}, none[4] = {};
     for (int k = 0; k < p.count; k++) {
         const mesh2cad_working_vertex &v = context.vertex(p.vertices[k]);
         const int side[2] = {p.vertices[k], p.vertices[(k + 1) % p.count]};
         const int *edge = pair_map_find(context.segment_edges, {side[0], side[1]});
         if (edge)
             TRY(hybrid_cad_edge_id(context, *edge, side, edges[k]));
+        TRY(mesh2cad_line_tag(context, side, edge_tags[k]));
         ids[k] = hybrid_cad_point_id(context, p.vertices[k]);
         xyz[k] = v.xyz;
         tags[k] = v.tag;
@@ -202,7 +203,7 @@ int mesh2cad_polygonal_face_new(mesh2cad_context &context, orvel_cad *cad, mesh2
     TRY(orvel_cad_polygonal_face_set_points_required_properties(made, required));
     TRY(orvel_cad_polygonal_face_set_points_corner_properties(made, corner));
     TRY(orvel_cad_polygonal_face_set_edges_ids(made, edges));
-    TRY(orvel_cad_polygonal_face_set_edges_tags(made, none));
+    TRY(orvel_cad_polygonal_face_set_edges_tags(made, edge_tags));
     TRY(orvel_cad_polygonal_face_set_edges_required_properties(made, none));
     return orvel_cad_polygonal_face_set_tag(made, context.face(face).tag);
 }

@@ -20,6 +20,9 @@ static bool is_end(const mesh2cad_context &context, int v)
     const std::span<const int> next = context.free_edges.of(v);
     if (next.size() != 2)
         return true;
+    for (const int w : next)
+        if (hash_find(context.required_edges, {v, w}))
+            return true;
     if (context.settings.respect_tags && tag_of(context, {v, next[0]}) != tag_of(context, {v, next[1]}))
         return true;
     return angle_cosine_3d(context.vertex(next[0]).xyz, context.vertex(v).xyz, context.vertex(next[1]).xyz) >=
@@ -63,7 +66,6 @@ static int draw_lines(line_search &search, int start)
     int_vector &vertices = context.ridge_line_vertices;
     while (int w = take_edge(search, start)) {
         mesh2cad_ridge_line line;
-        line.tag = tag_of(context, {start, w});
         line.first = vertices.count;
         TRY(vertices.append(start));
         TRY(vertices.append(w));

@@ -147,14 +147,18 @@ static int read_triangle(mesh2cad_context &context, int t)
     return status_ok;
 }
 
-// How far the worse of the two halves of (a, b, c, d), cut from a to c, is from an equilateral triangle.
+// How far the worse of the two halves of (a, b, c, d), cut from a to c, is from an equilateral triangle. A cut outside
+// of a concave quadrangle, where the halves lie on each other, is the worst.
 static double cut_quality(const mesh2cad_context &context, int a, int b, int c, int d)
 {
     const auto defect = [&context](int i, int j, int k) {
         return std::fabs(1 -
                          triangle_shape_quality(context.vertex(i).xyz, context.vertex(j).xyz, context.vertex(k).xyz));
     };
-    return std::max(defect(a, b, c), defect(c, d, a));
+    const vec3 &origin = context.vertex(a).xyz, cut = context.vertex(c).xyz - origin;
+    const bool is_outside =
+        dot(cross(context.vertex(b).xyz - origin, cut), cross(cut, context.vertex(d).xyz - origin)) < 0;
+    return is_outside ? INFINITY : std::max(defect(a, b, c), defect(c, d, a));
 }
 
 static int read_quadrangle(mesh2cad_context &context, int q)
@@ -315,11 +319,8 @@ static int make_edge_sets(mesh2cad_context &context)
 
 int mesh2cad_import_mesh(mesh2cad_context &context)
 {
-    if (!context.settings.parent && !context.hybrid) {
+    if (!context.settings.parent && !context.hybrid)
         TRY(mesh2cad_resilient_clean(context));
-        if (context.caller_mesh)
-            mesh2cad_report(context, 0, "Invalid input mesh : resilient required\n", nullptr, 0);
-    }
     mesh2cad_counts counts;
     TRY(mesh2cad_count(context.mesh, counts));
     TRY(read_vertices(context, counts.vertices));

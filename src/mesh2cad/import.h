@@ -6,6 +6,6 @@
 // Reads and cleans the mesh and finds its ridges. -1 for a mesh that can't be converted, after a message that says why.
 [[nodiscard]] int mesh2cad_import_mesh(mesh2cad_context &context);
 
-// Merges the ends of sides that are not longer than the resolution. When that changes anything, a cleaned copy takes
-// the place of the mesh.
+// Merges the ends of sides that are not longer than the resolution, unless that would tear or bend the surface. When
+// that changes anything, a cleaned copy takes the place of the mesh.
 [[nodiscard]] int mesh2cad_resilient_clean(mesh2cad_context &context);

@@ -36,6 +36,7 @@ struct mesh2cad_settings {
     length_option max_size = {-1, 0.2};      // the import gives it a length
     bool respect_tags = true;
     bool clear_tags = false;
+    bool composite_tags = true; // what has several tags gets one for their set
     bool respect_required_entities = true;
     bool debug = false;
     int verbosity = 0; // 0 to 100; a text of level n goes out from n on
@@ -90,7 +91,6 @@ struct mesh2cad_subdomain_record {
 // A line of edges of the input that bound no face; becomes a wire.
 struct mesh2cad_ridge_line {
     int wire_id = 0;
-    int tag = 0;
     int first = 0,
         count = 0; // its vertices in `ridge_line_vertices`, from 0; the first and the last one may be the same
 };
@@ -174,7 +174,9 @@ struct mesh2cad_context {
     pair_hash required_edges; // of the input
     pair_hash input_ridges;
     pair_map edge_tags;    // other than 0, of edges of the input
+    pair_hash kept_tags;   // of these edges, those whose tag the CAD has
     pair_map edge_numbers; // in the input
+    orvel_tag_system *tag_system = nullptr; // of the composite tags, when there are any; the CAD takes it
     pair_hash required_face_sides;
     pair_map segment_edges; // to the id of the CAD edge that they belong to
     int last_edge_id = 0;   // of the CAD
@@ -216,6 +218,9 @@ int mesh2cad_new_stamp(mesh2cad_context &context);
 
 // Frees a class and takes its members out of it.
 void mesh2cad_class_delete(mesh2cad_context &context, mesh2cad_class *c);
+
+// The caller's number of a vertex, in the mesh that he gave.
+int mesh2cad_input_vertex(const mesh2cad_context &context, int vertex);
 
 // The quadrangle of the input that a face is half of, and the face that is the other half; 0 for a triangle.
 int mesh2cad_quadrangle_of(const mesh2cad_context &context, int face);

@@ -12,8 +12,9 @@ struct mesh2cad_parent {
     // The edge under a segment of the border of a class.
     int (*locate_segment)(const mesh2cad_context &context, const mesh2cad_class &c, int_pair segment,
                           mesh2cad_segment_origin &origin) = nullptr;
-    // Fills `origins` of a flattened face.
-    int (*locate_triangles)(const mesh2cad_context &context, mesh2cad_discrete_face &face) = nullptr;
+    // Fills `origins` of a flattened face, and gives the CAD's face on it the ids by which the caller knows it.
+    int (*locate_triangles)(const mesh2cad_context &context, mesh2cad_discrete_face &face,
+                            orvel_cad_face *made) = nullptr;
     orvel_cad_face_translator_fn translate = nullptr; // of a face that has origins
     void *data = nullptr;                             // theirs
 };

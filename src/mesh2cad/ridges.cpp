@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/dump.h"
+#include "mesh2cad/needles.h"
 
 int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair edge)
 {
@@ -22,17 +23,17 @@ struct face_shape {
     bool is_needle = false;
 };
 
-static face_shape shape_of(const vec3 &a, const vec3 &b, const vec3 &c)
+static face_shape shape_of(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c)
 {
     face_shape shape;
     triangle_unit_normal(a, b, c, shape.normal);
-    shape.is_needle = !(triangle_shape_quality(a, b, c) <= mesh2cad_needle_quality);
+    shape.is_needle = mesh2cad_is_needle(context, a, b, c);
     return shape;
 }
 
 static face_shape shape_of(const mesh2cad_context &context, const mesh2cad_working_face &f)
 {
-    return shape_of(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+    return shape_of(context, context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
 }
 
 // Whether the surface folds at a side by the angle with this cosine, or more. The neighbour counts as turned like the
@@ -44,8 +45,8 @@ static bool folds(const mesh2cad_context &context, const mesh2cad_working_face &
         return false;
     const int_pair side = f.side(k);
     const mesh2cad_working_face &g = context.face(f.neighbours[k]);
-    const face_shape other =
-        shape_of(context.vertex(side.a).xyz, context.corner(g, f.neighbour_sides[k]), context.vertex(side.b).xyz);
+    const face_shape other = shape_of(context, context.vertex(side.a).xyz, context.corner(g, f.neighbour_sides[k]),
+                                      context.vertex(side.b).xyz);
     return !other.is_needle && dot(shape.normal, other.normal) <= cosine;
 }
 

@@ -3,9 +3,6 @@
 
 #include "mesh2cad/mesh2cad.h"
 
-// Shape quality from which on a triangle is a needle, whose normal says nothing.
-constexpr double mesh2cad_needle_quality = 1e6;
-
 // Finds the feature edges, and the corners where borders branch.
 [[nodiscard]] int mesh2cad_detect_ridges(mesh2cad_context &context);
 

@@ -40,10 +40,13 @@ static int mesh2cad_sizemap_iso_eval(int32_t face, const double *uv, double *siz
 {
     mesh_place place;
     TRY(find_place(table, face, uv, place));
-    double sum = 0;
-    for (int k = 0; k < 3; k++)
-        sum += place.weights[k] * place.locator->sizes[place.corners[k]];
-    *size = std::max(sum, 0.0);
+    double sum = 0, sizes[3];
+    for (int k = 0; k < 3; k++) {
+        sizes[k] = place.locator->sizes[place.corners[k]];
+        sum += place.weights[k] * sizes[k];
+    }
+    const auto [least, most] = std::minmax({sizes[0], sizes[1], sizes[2]});
+    *size = std::clamp(sum, least, most); // a place may be a hair beside the face
     return status_ok;
 }
 

@@ -95,7 +95,8 @@ static int write_vertices(const patch_cut &cut)
         TRY(orvel_mesh_get_vertex_coordinates(cut.from, info.parent, xyz.data()));
         TRY(orvel_mesh_set_vertex_coordinates(cut.patch.mesh, i, xyz.data()));
         TRY(orvel_mesh_set_vertex_tag(cut.patch.mesh, i, i));
-        TRY(orvel_mesh_set_vertex_required_property(cut.patch.mesh, i, info.required));
+        // A tag of the caller's stays on its point.
+        TRY(orvel_mesh_set_vertex_required_property(cut.patch.mesh, i, info.required || info.tag));
     }
     return status_ok;
 }

@@ -4,6 +4,7 @@
 
 #include "foundation/geometry.h"
 #include "mesh2cad/discrete_face.h"
+#include "sizing/cad_properties.h"
 
 static constexpr int lost_origin_message = 100000;
 
@@ -65,7 +66,22 @@ static bool find_origin(const mesh2cad_context &context, const mesh2cad_discrete
     return true;
 }
 
-static int mesh2cad_patch_independent_backmap(const mesh2cad_context &context, mesh2cad_discrete_face &face)
+// Messages name a face by its original ids: those of the caller's faces under it.
+static int name_face(const mesh2cad_discrete_face &face, orvel_cad_face *made)
+{
+    int_set ids;
+    TRY(int_set_resize(ids, 111, 111));
+    for (const mesh2cad_triangle_origin &origin : face.origins)
+        if (const int id = cad_known_id(origin.face))
+            TRY(hash_stored(int_set_insert(ids, id)));
+    TRY(orvel_cad_face_reset_original_id(made));
+    for (int i = 1; i <= ids.count(); i++)
+        TRY(orvel_cad_face_add_original_id(made, ids.key(i)));
+    return status_ok;
+}
+
+static int mesh2cad_patch_independent_backmap(const mesh2cad_context &context, mesh2cad_discrete_face &face,
+                                              orvel_cad_face *made)
 {
     bool complete = true;
     TRY(face.origins.resize(face.triangles.count));
@@ -73,7 +89,7 @@ static int mesh2cad_patch_independent_backmap(const mesh2cad_context &context, m
         complete = find_origin(context, face, t, face.origins[t]) && complete;
     if (!complete)
         report(context);
-    return status_ok;
+    return name_face(face, made);
 }
 
 // ---- Segments ----

@@ -2,7 +2,7 @@
 // other. A vertex between a short and a long edge slides along the border; one that is better left out goes.
 
 #include "foundation/geometry.h"
-#include "postprocess/edge_collapse.h"
+#include "postprocess/collapse.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/passes.h"
 
@@ -57,6 +57,8 @@ static bool is_border(const smesh &mesh, const smesh_edge &edge, bool &is_inner)
 static bool mpp_vertex_boundary_edges(const smesh &mesh, int v, border_passage &passage)
 {
     int count = 0;
+    if (mesh.vertex(v).tag || !smesh_is_removable(mesh, v)) // it stays where it is
+        return false;
     for (const int e : multimap_items(mesh.vertex_edges, v)) {
         const smesh_edge &edge = mesh.edge(e);
         if (!is_live(edge) || edge.supports.count == 0 || mesh.support(edge, 0).kind != smesh_edge_on_curve)
@@ -118,6 +120,8 @@ static int slide(smesh &mesh, int v, const border_passage &passage, const double
     const auto unit_from = [&](int k) { return at(passage.ends[k]) + (at(v) - at(passage.ends[k])) / lengths[k]; };
     const int longer = lengths[0] > lengths[1] ? 0 : 1;
     const smesh_edge edge = mesh.edge(passage.edges[longer]);
+    if (edge.flags & smesh_edge_open) // no vertex leaves it: both would stay
+        return status_ok;
     const int a = edge.vertices[0], b = edge.vertices[1], element = find_element(mesh, edge);
     smesh_split_options options;
     options.ratio_tolerance = split_tolerance;

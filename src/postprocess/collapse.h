@@ -49,21 +49,19 @@ struct smesh_collapsed_element {
     int corner_count = 0; // 0 when it vanishes
     int corners[4] = {0};
     int supports[4] = {0}; // vertex supports of the corners
-    smesh_nodes nodes{};
 };
 
 struct smesh_collapse_plan {
     int removed = 0, kept = 0;
     smesh_end_class end; // of the removed vertex
     buffer<smesh_collapsed_element> elements;
-    buffer<int_pair> nodes; // a second-order node that goes, and the one that takes its place or 0
 };
 
 // The corners of an element that will stay, from 0: the removed vertex stands for the kept one unless the element has
 // both. -1 when it has both without a side between them, 0 when nothing is left.
 int smesh_collapsed_corners(const smesh_element &element, int removed, int kept, int (&corners)[4]);
 
-// Fills the elements and nodes of a plan; `possible` says whether all can follow. `end` may become pinned.
+// Fills the elements of a plan; `possible` says whether all can follow. `end` may become pinned.
 [[nodiscard]] int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_plan &plan,
                                       bool &possible);
 

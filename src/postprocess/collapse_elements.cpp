@@ -1,4 +1,4 @@
-// What the elements around the removed vertex become: corners, places on their face, second-order nodes.
+// What the elements around the removed vertex become: corners and places on their face.
 //
 // A vertex has one uv for each face, and several on a seam or at a pole. Which one of the kept vertex replaces that of
 // the removed one is told by the elements between both: they name the two side by side.
@@ -92,45 +92,6 @@ static bool keeps_sense(const smesh &mesh, const smesh_element &element, const s
     return true;
 }
 
-// ---- Second-order nodes ----
-
-// Each triangle between the two vertices leaves one of its sides, with one node.
-static int pair_nodes(const smesh &mesh, int removed, int kept, buffer<int_pair> &pairs)
-{
-    for (const int i : multimap_items(mesh.vertex_elements, removed)) {
-        const smesh_element &element = mesh.element(i);
-        const int at = corner_of(element, kept);
-        if (!is_live(element) || at < 0 || !(element.flags & smesh_element_second_order))
-            continue;
-        if (pairs.empty())
-            TRY(pairs.append({node_between(mesh, element, removed, kept), 0}));
-        if (element.corner_count == 4) {
-            TRY(pairs.append({mesh.nodes(element)[4], 0}));
-            continue;
-        }
-        const int third = element.corners[0] + element.corners[1] + element.corners[2] - removed - kept;
-        TRY(pairs.append({node_between(mesh, element, removed, third), node_between(mesh, element, kept, third)}));
-    }
-    return status_ok;
-}
-
-static void find_nodes(const smesh &mesh, const smesh_element &element, const smesh_collapse_plan &plan,
-                       const int (&from)[4], smesh_collapsed_element &made)
-{
-    const int gone = corner_of(element, plan.removed);
-    for (int k = 0; k < made.corner_count; k++) {
-        // Behind the kept vertex may come the removed one: the side that stays is the one behind that.
-        const bool skips = made.corner_count < element.corner_count && element.next(from[k]) == gone &&
-                           element.corners[from[k]] == plan.kept;
-        made.nodes[k] = mesh.nodes(element)[skips ? gone : from[k]];
-        for (const int_pair &pair : plan.nodes)
-            if (pair.a == made.nodes[k] && pair.b)
-                made.nodes[k] = pair.b;
-    }
-    if (made.corner_count == 4)
-        made.nodes[4] = mesh.nodes(element)[4];
-}
-
 // ---- The elements ----
 
 static bool may_change(const smesh_element &element)
@@ -143,10 +104,7 @@ int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_
     buffer<int_pair> supports;
     possible = false;
     TRY(pair_supports(mesh, plan.removed, plan.kept, supports));
-    plan.nodes.clear();
     plan.elements.clear();
-    if (mesh.state_flags & smesh_state_second_order)
-        TRY(pair_nodes(mesh, plan.removed, plan.kept, plan.nodes));
     for (const int i : multimap_items(mesh.vertex_elements, plan.removed)) {
         const smesh_element &element = mesh.element(i);
         if (!is_live(element))
@@ -163,8 +121,6 @@ int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_
             made.corners[k] = moves ? plan.kept : element.corners[from[k]];
             made.supports[k] = moves ? support_beside(mesh, supports, support, plan.kept) : support;
         }
-        if (element.flags & smesh_element_second_order)
-            find_nodes(mesh, element, plan, from, made);
         if (made.corner_count > 0 && !plan.end.is_pinned && lies_on_its_face_alone(mesh, element)) {
             if (!lies_on(mesh, made, mesh.support(element, 0).face)) {
                 if (!may_merge_faces)

@@ -1,15 +1,11 @@
-// Carries a planned collapse out. The room for everything is made first; then elements, nodes and edges follow the kept
+// Carries a planned collapse out. The room for everything is made first; then elements and edges follow the kept
 // vertex, and the removed one stays as a deleted record that the incidence maps may still name.
 
 #include "postprocess/collapse.h"
-#include "postprocess/edge_split.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
-#include "postprocess/placement.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
-
-constexpr smesh_ratio middle{0.5, 0.05};
 
 static int other_end(const smesh_edge &edge, int v)
 {
@@ -115,8 +111,6 @@ static int rewrite_element(smesh &mesh, const smesh_collapse_plan &plan, const s
     }
     write_supports(mesh, element, made);
     std::copy_n(made.corners, 4, element.corners);
-    if (element.flags & smesh_element_second_order)
-        mesh.nodes(element) = made.nodes;
     element.corner_count = made.corner_count;
     element.pass_stamp = mesh.pass_stamp;
     smesh_element_update_quality(mesh, made.element);
@@ -304,66 +298,6 @@ static int move_edges(smesh &mesh, int removed, int kept, const buffer<int> &edg
     return status_ok;
 }
 
-// ---- Second-order nodes ----
-
-static void remove_node(smesh &mesh, int node)
-{
-    if (node)
-        mesh.vertex(node).flags |= smesh_vertex_deleted;
-}
-
-// The node on the side between two vertices, 0 when there is none.
-static int find_node(const smesh &mesh, int a, int b)
-{
-    for (const int i : multimap_items(mesh.vertex_elements, a)) {
-        const smesh_element &element = mesh.element(i);
-        if (!is_live(element) || !(element.flags & smesh_element_second_order))
-            continue;
-        const int at = corner_of(element, a);
-        if (element.corners[element.next(at)] == b)
-            return mesh.nodes(element)[at];
-        if (element.corners[element.previous(at)] == b)
-            return mesh.nodes(element)[element.previous(at)];
-    }
-    return 0;
-}
-
-// A curve that was moved at one end has another middle.
-static int centre_curve_node(smesh &mesh, int e, int kept)
-{
-    const int far = other_end(mesh.edge(e), kept), node = find_node(mesh, kept, far);
-    bool placed = false;
-    if (node)
-        TRY(smesh_place_on_edge_curve(mesh, e, kept, far, middle, placed));
-    if (!placed)
-        return status_ok;
-    const int status = smesh_copy_vertex(mesh, mesh.vertices.count, node);
-    smesh_withdraw_vertex(mesh);
-    return status;
-}
-
-static int centre_wire_node(smesh &mesh, int e)
-{
-    const int old = mesh.edge(e).node;
-    bool placed = false;
-    if (old)
-        TRY(smesh_place_on_wire(mesh, e, middle, false, placed));
-    if (placed)
-        remove_node(mesh, old);
-    return status_ok;
-}
-
-static int centre_nodes(smesh &mesh, const buffer<int> &moved_edges, int kept)
-{
-    for (const int e : moved_edges) {
-        if (is_live(mesh.edge(e)))
-            TRY(is_on_wire(mesh, mesh.edge(e)) ? centre_wire_node(mesh, e) : centre_curve_node(mesh, e, kept));
-        else
-            remove_node(mesh, mesh.edge(e).node);
-    }
-    return status_ok;
-}
-
 // ---- The whole ----
 
 int smesh_carry_out(smesh &mesh, const smesh_collapse_plan &plan)
@@ -382,10 +316,6 @@ int smesh_carry_out(smesh &mesh, const smesh_collapse_plan &plan)
     for (const smesh_collapsed_element &element : plan.elements)
         TRY(rewrite_element(mesh, plan, element));
     TRY(move_edges(mesh, removed, kept, edges));
-    for (const int_pair &pair : plan.nodes)
-        remove_node(mesh, pair.a);
-    if (mesh.state_flags & smesh_state_second_order)
-        TRY(centre_nodes(mesh, edges, kept));
     for (const smesh_collapsed_element &element : plan.elements)
         if (element.corner_count > 0)
             TRY(smesh_grid_update_element(mesh, element.element));

@@ -8,7 +8,6 @@
 
 constexpr double least_cosine = 0.3;        // between the old and the new normal of an element
 constexpr double least_shape_cosine = 0.99; // where the geometry is respected
-constexpr double suffering_cosine = 0.5;    // an element that turns more is in the way
 constexpr double lost_normal = -1.01;       // counts as the cosine of an element that loses its area
 
 // ---- Shapes ----
@@ -42,6 +41,19 @@ static bool is_folded(const smesh &mesh, const smesh_element &quadrangle)
     return dot(normal(0, 1, 2), normal(0, 2, 3)) < 0 || dot(normal(0, 1, 3), normal(1, 2, 3)) < 0;
 }
 
+// The greatest cosine of a quadrangle's corners, without its sign.
+static double skew_of(const smesh &mesh, const smesh_element &quadrangle)
+{
+    double greatest = 0;
+    for (int k = 0; k < 4; k++) {
+        const vec3 &at = mesh.vertex(quadrangle.corners[k]).xyz;
+        const vec3 next = mesh.vertex(quadrangle.corners[quadrangle.next(k)]).xyz - at;
+        const vec3 previous = mesh.vertex(quadrangle.corners[quadrangle.previous(k)]).xyz - at;
+        greatest = std::max(greatest, std::fabs(dot(next, previous)) / std::sqrt(length2(next) * length2(previous)));
+    }
+    return greatest;
+}
+
 static double turn_of(const smesh &mesh, const smesh_element &before, const smesh_element &after)
 {
     vec3 old_normal, new_normal;
@@ -53,27 +65,23 @@ static double turn_of(const smesh &mesh, const smesh_element &before, const smes
 }
 
 // Takes one element around the removed vertex into account; false when it cannot follow.
-static bool add_new_shape(const smesh &mesh, const smesh_element &element, int removed, int kept, end_shape &shape,
-                          bool &suffers)
+static bool add_new_shape(const smesh &mesh, const smesh_element &element, int removed, int kept, end_shape &shape)
 {
     int from[4];
     smesh_element made;
     made.corner_count = smesh_collapsed_corners(element, removed, kept, from);
-    suffers = false;
     if (made.corner_count < 3)
         return made.corner_count == 0;
     for (int k = 0; k < made.corner_count; k++)
         made.corners[k] = element.corners[from[k]] == removed ? kept : element.corners[from[k]];
-    const double quality = smesh_element_quality(mesh, made), cosine = turn_of(mesh, element, made);
-    shape.quality = std::min(shape.quality, quality);
-    shape.cosine = std::min(shape.cosine, cosine);
-    suffers = quality <= 0 || cosine <= suffering_cosine;
-    return made.corner_count == 3 || !is_folded(mesh, made);
+    shape.quality = std::min(shape.quality, smesh_element_quality(mesh, made));
+    shape.cosine = std::min(shape.cosine, turn_of(mesh, element, made));
+    return made.corner_count == 3 ||
+           (!is_folded(mesh, made) && skew_of(mesh, made) <= std::max(mesh.quadrangle_skew, skew_of(mesh, element)));
 }
 
 // Looks at the elements around both ends, and strikes out an end that they cannot follow.
-static int find_shapes(const smesh &mesh, const int (&ends)[2], buffer<int> *blocking, bool (&may_go)[2],
-                       collapse_shapes &shapes)
+static void find_shapes(const smesh &mesh, const int (&ends)[2], bool (&may_go)[2], collapse_shapes &shapes)
 {
     for (int i = 0; i < 2; i++)
         for (const int e : multimap_items(mesh.vertex_elements, ends[i])) {
@@ -87,14 +95,8 @@ static int find_shapes(const smesh &mesh, const int (&ends)[2], buffer<int> *blo
             shapes.has_shell = shapes.has_shell || has_both;
             if (!has_both)
                 shapes.ends[1 - i].quality = std::min(shapes.ends[1 - i].quality, quality);
-            if (!may_go[i])
-                continue;
-            bool suffers = false;
-            may_go[i] = add_new_shape(mesh, element, ends[i], ends[1 - i], shapes.ends[i], suffers);
-            if (suffers && blocking)
-                TRY(blocking->append(e));
+            may_go[i] = may_go[i] && add_new_shape(mesh, element, ends[i], ends[1 - i], shapes.ends[i]);
         }
-    return status_ok;
 }
 
 // The end that goes: the one whose removal leaves the better elements, unless it folds some. -1 when none may.
@@ -118,19 +120,6 @@ static bool is_good_enough(const collapse_shapes &shapes, double quality, double
 
 // ---- What lies around ----
 
-static bool folds_second_order(const smesh &mesh, const smesh_collapse_plan &plan)
-{
-    if (mesh.element_order != 2 || !(mesh.state_flags & smesh_state_second_order))
-        return false;
-    return std::any_of(plan.elements.begin(), plan.elements.end(), [&](const smesh_collapsed_element &made) {
-        smesh_element element;
-        element.corner_count = made.corner_count;
-        std::copy_n(made.corners, 4, element.corners);
-        return made.corner_count > 0 && made.nodes[0] &&
-               !smesh_jacobian_of(mesh, smesh_get_element_points(mesh, element, made.nodes)).valid;
-    });
-}
-
 static bool makes_long_edge(const smesh &mesh, const smesh_collapse_plan &plan)
 {
     if (!(mesh.forced_max_size > 0))
@@ -142,25 +131,26 @@ static bool makes_long_edge(const smesh &mesh, const smesh_collapse_plan &plan)
     return false;
 }
 
-// Whether a new triangle crosses anything but the old ones.
+// Whether a new triangle crosses anything but the old ones, where the one that it replaces did not.
 static bool smesh_collapse_check_intersections(const smesh &mesh, const smesh_collapse_plan &plan)
 {
     const auto is_old = [&](int item) {
         return item > 0 ? corner_of(mesh.element(item), plan.removed) >= 0
                         : mesh.edge(-item).vertices[0] == plan.removed || mesh.edge(-item).vertices[1] == plan.removed;
     };
+    const auto crosses = [&](const smesh_element &element, const int *v) {
+        return smesh_trial_intersects(mesh, smesh_trial_triangle(mesh, element, v[0], v[1], v[2]), is_old);
+    };
     return std::any_of(plan.elements.begin(), plan.elements.end(), [&](const smesh_collapsed_element &made) {
-        const int *v = made.corners;
-        return made.corner_count > 0 &&
-               smesh_trial_intersects(mesh, smesh_trial_triangle(mesh, mesh.element(made.element), v[0], v[1], v[2]),
-                                      is_old);
+        const smesh_element &replaced = mesh.element(made.element);
+        return made.corner_count > 0 && crosses(replaced, made.corners) && !crosses(replaced, replaced.corners);
     });
 }
 
 // ---- The decision ----
 
 // Plans the removal of one end, and tries it against its surroundings.
-static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_collapse_options &options, bool reduced,
+static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_collapse_options &options,
                         smesh_collapse_plan &plan, bool &possible)
 {
     possible = false;
@@ -174,8 +164,7 @@ static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_co
     if (!ok)
         return status_ok;
     TRY(smesh_plan_elements(mesh, options.allow_special_ends, plan, ok));
-    if (!ok || (!reduced && options.quality_factor > 0 && folds_second_order(mesh, plan)) ||
-        makes_long_edge(mesh, plan))
+    if (!ok || makes_long_edge(mesh, plan))
         return status_ok;
     const bool looks_around =
         options.check_intersections && mesh.element_grid && mesh.has_option(smesh_option_tiny_edge_avoid_intersections);
@@ -190,7 +179,7 @@ int smesh_plan_collapse(const smesh &mesh, int a, int b, bool reduced, const sme
     if (a == b || !is_live(mesh.vertex(a)) || !is_live(mesh.vertex(b)))
         return status_ok;
     if (reduced)
-        return smesh_is_removable(mesh, a) ? plan_removal(mesh, a, b, options, true, plan, possible) : status_ok;
+        return smesh_is_removable(mesh, a) ? plan_removal(mesh, a, b, options, plan, possible) : status_ok;
 
     const int ends[2] = {a, b};
     bool may_go[2] = {true, options.either_end};
@@ -198,12 +187,12 @@ int smesh_plan_collapse(const smesh &mesh, int a, int b, bool reduced, const sme
     if (!may_go[0] && !may_go[1])
         return status_ok;
     collapse_shapes shapes;
-    TRY(find_shapes(mesh, ends, options.blocking, may_go, shapes));
+    find_shapes(mesh, ends, may_go, shapes);
     while (!possible) {
         const int i = choose_end(mesh, shapes, options, may_go);
         if (i < 0 || !is_good_enough(shapes, shapes.ends[i].quality, options.quality_factor))
             return status_ok;
-        TRY(plan_removal(mesh, ends[i], ends[1 - i], options, false, plan, possible));
+        TRY(plan_removal(mesh, ends[i], ends[1 - i], options, plan, possible));
         may_go[i] = false;
     }
     return status_ok;

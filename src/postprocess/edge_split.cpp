@@ -248,7 +248,7 @@ static bool keeps_sense(const side_split &s, smesh_element_cut &cut, bool &flips
     } else {
         outside = normal_of(mesh, element.corners); // merged with others, it has no parameter plane
     }
-    flips = !keeps_sense_in_space(mesh, cut, outside);
+    flips = !s.options.face_only && !keeps_sense_in_space(mesh, cut, outside); // what parts a pinch may lie askew
     return !flips;
 }
 

@@ -278,7 +278,7 @@ static bool turns_over(const swap_place &p)
            lies_well(p.va, p.vd, p.vb);
 }
 
-// ---- Neighbours, nodes, intersections ----
+// ---- Neighbours, intersections ----
 
 // Whether a new triangle folds back on an element around, and more than the old ones do.
 static bool folds_back(const swap_place &p)
@@ -306,40 +306,6 @@ static bool folds_back(const swap_place &p)
             least_new = std::min(least_new, sign * dot(normal, side.new_normal));
         }
     return least_new < p.options.fold_tolerance - 1 && least_new <= least_old;
-}
-
-static bool has_nodes(const swap_place &p)
-{
-    return p.first().flags & p.second().flags & smesh_element_second_order &&
-           p.mesh.state_flags & smesh_state_second_order;
-}
-
-// The nodes of the new triangles. That of the old diagonal serves the new one.
-static void find_nodes(const swap_place &p, int (&nodes_t)[3], int (&nodes_u)[3])
-{
-    const smesh_element &t = p.first(), &u = p.second();
-    const int diagonal = node_between(p.mesh, t, p.a, p.b);
-    nodes_t[0] = node_between(p.mesh, u, p.a, p.d);
-    nodes_t[1] = diagonal;
-    nodes_t[2] = node_between(p.mesh, t, p.c, p.a);
-    nodes_u[0] = node_between(p.mesh, t, p.b, p.c);
-    nodes_u[1] = diagonal;
-    nodes_u[2] = node_between(p.mesh, u, p.d, p.b);
-}
-
-static bool folds_second_order(const swap_place &p)
-{
-    if (!has_nodes(p) || !(p.options.quality_factor > 0))
-        return false;
-    int nodes[2][3];
-    find_nodes(p, nodes[0], nodes[1]);
-    const vec3 corners[2][3] = {{p.at(p.a), p.at(p.d), p.at(p.c)}, {p.at(p.b), p.at(p.c), p.at(p.d)}};
-    for (int i = 0; i < 2; i++) {
-        const vec3 at[3] = {p.at(nodes[i][0]), p.at(nodes[i][1]), p.at(nodes[i][2])};
-        if (!smesh_quadratic_triangle_check(p.mesh, corners[i], at).valid)
-            return true;
-    }
-    return false;
 }
 
 // Few swaps come so far, and in most meshes none: the grid is made for the first one.
@@ -448,12 +414,6 @@ static int swap_diagonal(const swap_place &p)
     if (!keeps_supports || curve)
         TRY(smesh_swap_merge_supports(mesh, p.t, p.u));
     TRY(update_incidence(p));
-    if (has_nodes(p)) {
-        int nodes_t[3], nodes_u[3];
-        find_nodes(p, nodes_t, nodes_u);
-        std::copy_n(nodes_t, 3, mesh.nodes(p.first()).data());
-        std::copy_n(nodes_u, 3, mesh.nodes(p.second()).data());
-    }
     rewrite(mesh, p.t, {p.a, p.d, p.c}, {p.va, p.vd, p.vc}, p.new_quality_t, tags[0]);
     rewrite(mesh, p.u, {p.b, p.c, p.d}, {p.vb, p.vc, p.vd}, p.new_quality_u, tags[1]);
     if (curve)
@@ -529,7 +489,7 @@ int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const sme
         return status_ok;
     bool held = false, crosses = false;
     TRY(is_held(p, held));
-    if (held || folds_second_order(p))
+    if (held)
         return status_ok;
     TRY(makes_intersection(p, crosses));
     if (crosses)

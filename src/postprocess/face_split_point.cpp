@@ -10,6 +10,8 @@ constexpr int points_a_side = 30;  // of the square lattice
 constexpr int square_samples = 10; // of each half of the line, to compare it with a way over a lattice
 constexpr int strip_samples = 16;
 
+constexpr double most_shift = 0.05; // of the ratio, for a place nearer to the straight line
+
 constexpr double derivative_step = 1e-4; // of the line
 constexpr double least_bend = 1e-3;      // of the line's direction over its length
 constexpr double least_slant = 1e-3;     // between the derivatives of the surface
@@ -109,8 +111,11 @@ template <class function> static int place_near_line(smesh &mesh, const int supp
     TRY(smesh_bisect_on_face(side.face->cad, side.ends.uv, side.ends.xyz[0], side.ends.xyz[1], ratio, place));
     if (!std::isfinite(place.ratio))
         return status_ok;
-    if (!smesh_straighten(side.face->cad, side.ends, ratio.wanted, place))
+    smesh_face_place foot = place;
+    if (!smesh_straighten(side.face->cad, side.ends, ratio.wanted, foot))
         TRY(find_way(side, place));
+    else if (std::abs(foot.ratio - ratio.wanted) <= std::max(most_shift, std::abs(place.ratio - ratio.wanted)))
+        place = foot; // where the surface bends much it may lie near one end
     TRY(smesh_add_face_vertex(mesh, side.face->cad, place.uv, place.xyz));
     placed = true;
     return status_ok;

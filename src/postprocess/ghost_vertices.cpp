@@ -1,108 +1,85 @@
 // A ghost vertex lies on a curve whose imposed points lack it: it must go along the required edges, to one of their
-// other ends. What stands in the way is collapsed first, with fewer scruples from stage to stage.
+// other ends. The elements between it and these may be large beside the others: the sides inside the faces are turned
+// away from it first, whatever that does to the shapes, which the next pass mends.
 
 #include "postprocess/edge_collapse.h"
+#include "postprocess/edge_swap.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
 
-constexpr double least_gain = 1.01;
-
-static smesh_collapse_options along_curve(bool constrained)
+// Whether the same face lies on both sides of an edge, which may then run elsewhere.
+static bool is_seam(const smesh &mesh, const smesh_edge &edge)
 {
-    smesh_collapse_options options;
-    options.constrained = constrained;
-    options.allow_special_ends = true;
-    return options;
+    orvel_cad_face *faces[2] = {nullptr, nullptr};
+    for (int k = 0; k < 2 && edge.supports.count == 2; k++)
+        if (mesh.support(edge, k).kind == smesh_edge_on_curve)
+            (void)orvel_cad_edge_get_face(mesh.support(edge, k).cad_edge(), &faces[k]);
+    return faces[0] && faces[0] == faces[1];
 }
 
-// Merges a into b when both are still there.
-static int collapse(smesh &mesh, int a, int b, const smesh_collapse_options &options, bool &collapsed)
-{
-    collapsed = false;
-    return is_live(mesh.vertex(a)) && is_live(mesh.vertex(b))
-               ? smesh_collapse_edge_periodic(mesh, a, b, options, collapsed)
-               : status_ok;
-}
-
-// The other ends of the required edges at a vertex.
+// The other ends of the required edges at a vertex, the nearest first. Where other curves end, too, they must be so
+// near that the faces keep their shapes.
 static int find_targets(const smesh &mesh, int vertex, buffer<int> &targets)
 {
+    constexpr double near = 0.1; // of the size
+    double farthest = INFINITY;
+    const auto distance = [&](int target) { return length(mesh.vertex(target).xyz - mesh.vertex(vertex).xyz); };
     for (const int e : multimap_items(mesh.vertex_edges, vertex)) {
         const smesh_edge &edge = mesh.edge(e);
-        if (!is_live(edge) || kind(edge) != smesh_kind_required)
+        if (!is_live(edge))
             continue;
-        const int target = edge.vertices[edge.vertices[0] == vertex ? 1 : 0];
-        if (std::find(targets.begin(), targets.end(), target) == targets.end())
-            TRY(targets.append(target));
+        if (kind(edge) == smesh_kind_required)
+            TRY(targets.append(edge.vertices[edge.vertices[0] == vertex ? 1 : 0]));
+        else if (!is_seam(mesh, edge))
+            farthest = near * static_cast<double>(mesh.sizes[vertex - 1].size());
+    }
+    std::sort(targets.begin(), targets.end(), [&](int a, int b) { return distance(a) < distance(b); });
+    while (!targets.empty() && distance(targets.back()) > farthest)
+        targets.count--;
+    return status_ok;
+}
+
+static int turn_sides_away(smesh &mesh, int vertex)
+{
+    smesh_swap_options options;
+    options.quality_factor = 0;
+    for (bool swapped = true; swapped;) {
+        swapped = false;
+        for (const int i : multimap_items(mesh.vertex_elements, vertex)) {
+            const smesh_element &element = mesh.element(i);
+            if (is_live(element) && element.corner_count == 3)
+                TRY(smesh_swap_edge(mesh, i, corner_of(element, vertex), 0, options, swapped));
+            if (swapped) // the row has changed
+                break;
+        }
     }
     return status_ok;
 }
 
-// Collapses the shortest side of each element that is in the way.
-static int collapse_blocking(smesh &mesh, const buffer<int> &blocking)
+// Merges a vertex into the first target that its elements can follow.
+static int go_to_target(smesh &mesh, int vertex, const buffer<int> &targets, bool &removed)
 {
-    smesh_collapse_options options = along_curve(true);
-    options.either_end = true;
-    options.quality_factor = least_gain;
-    for (const int i : blocking) {
-        const smesh_element &element = mesh.element(i);
-        if (!is_live(element))
-            continue;
-        const int side = smesh_shortest_side(mesh, element);
-        bool collapsed = false;
-        TRY(collapse(mesh, element.corners[side], element.corners[element.next(side)], options, collapsed));
-    }
+    smesh_collapse_options options;
+    options.allow_special_ends = true;
+    for (const bool constrained : {true, false})
+        for (int i = 0; i < targets.count && !removed; i++) {
+            options.constrained = constrained;
+            if (is_live(mesh.vertex(targets[i])))
+                TRY(smesh_collapse_edge_periodic(mesh, vertex, targets[i], options, removed));
+        }
     return status_ok;
 }
 
-// Merges what is in the way into the ghost, corner by corner, until that can go.
-static int absorb_blocking(smesh &mesh, int vertex, int target, const buffer<int> &targets, const buffer<int> &blocking)
-{
-    buffer<int> corners;
-    for (const int i : blocking) {
-        const smesh_element &element = mesh.element(i);
-        for (int k = 0; is_live(element) && k < element.corner_count; k++)
-            if (element.corners[k] != vertex &&
-                std::find(targets.begin(), targets.end(), element.corners[k]) == targets.end())
-                TRY(corners.append(element.corners[k]));
-    }
-    for (const int corner : corners) {
-        bool collapsed = false;
-        TRY(collapse(mesh, corner, vertex, along_curve(false), collapsed));
-        TRY(collapse(mesh, vertex, target, along_curve(false), collapsed));
-        if (collapsed)
-            break;
-    }
-    return status_ok;
-}
-
-// One attempt to merge a ghost into a target. The later stages clear the way.
-static int try_target(smesh &mesh, int vertex, int target, const buffer<int> &targets, int stage)
-{
-    buffer<int> blocking;
-    smesh_collapse_options options = along_curve(stage == 1);
-    if (stage > 2)
-        options.blocking = &blocking;
-    bool collapsed = false;
-    TRY(collapse(mesh, vertex, target, options, collapsed));
-    if (collapsed || stage <= 2)
-        return status_ok;
-    if (stage == 4)
-        return absorb_blocking(mesh, vertex, target, targets, blocking);
-    TRY(collapse_blocking(mesh, blocking));
-    return collapse(mesh, vertex, target, along_curve(false), collapsed);
-}
-
-int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool relaxed, bool &removed)
+int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool &removed)
 {
     buffer<int> targets;
     removed = false;
     TRY(find_targets(mesh, vertex, targets));
-    for (int stage = 1; stage <= (relaxed ? 4 : 3) && !removed; stage++)
-        for (int i = 0; i < targets.count && !removed; i++) {
-            TRY(try_target(mesh, vertex, targets[i], targets, stage));
-            removed = !is_live(mesh.vertex(vertex));
-        }
+    TRY(go_to_target(mesh, vertex, targets, removed));
+    if (!removed && !targets.empty()) {
+        TRY(turn_sides_away(mesh, vertex));
+        TRY(go_to_target(mesh, vertex, targets, removed));
+    }
     mesh.removed_ghosts += removed;
     return status_ok;
 }

@@ -9,6 +9,7 @@
 #include "postprocess/intersection_repair.h"
 #include "postprocess/mesh_backup.h"
 #include "postprocess/passes.h"
+#include "run/smesh_setup.h"
 #include "sizing/process.h"
 
 #include <algorithm>
@@ -167,6 +168,22 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
 
 // ---- Pairs ----
 
+static bool touches_curve(const smesh &mesh, const smesh_element &element)
+{
+    for (int k = 0; k < element.corner_count; k++)
+        if (smesh_find_curve_edge(mesh, element.corners[k], element.corners[element.next(k)]))
+            return true;
+    return false;
+}
+
+// Both lie on faces that the CAD calls flat, away from its curves: such a pair is reported but not repaired.
+static bool is_beyond_repair(const smesh &mesh, int e, int f)
+{
+    const smesh_element &a = mesh.element(e), &b = mesh.element(f);
+    return mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f) && !touches_curve(mesh, a) &&
+           !touches_curve(mesh, b);
+}
+
 static int prepare_repairs(correction &c)
 {
     smesh &mesh = c.mesh;
@@ -200,7 +217,7 @@ static int repair_crossing(correction &c, int e, int f, const smesh_shared_corne
 static int repair_triangles(correction &c, int e, int f, int crossing, const smesh_shared_corners &shared)
 {
     smesh &mesh = c.mesh;
-    if (mpp_intersection_pair_is_exempt(mesh, e, f))
+    if (is_beyond_repair(mesh, e, f))
         return status_ok;
     TRY(prepare_repairs(c));
     const int stamps[2] = {mesh.element(e).pass_stamp, mesh.element(f).pass_stamp};
@@ -456,9 +473,8 @@ static int set_up(smesh &mesh)
 static int look_again(correction &c, int &count)
 {
     smesh &mesh = c.mesh;
-    const int last_stamp = mesh.pass_stamp++;
     TRY(smesh_refill_element_grid(mesh));
-    TRY(mpp_list_intersections(mesh, last_stamp, c.interrupted));
+    TRY(mpp_list_intersections(mesh, c.interrupted));
     count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
     return status_ok;
 }

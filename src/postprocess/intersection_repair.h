@@ -34,12 +34,8 @@ inline bool mpp_is_on_flat_face(const smesh &mesh, int element)
 // Whether the user asks to stop.
 bool mpp_is_interrupted(const smesh &mesh);
 
-// Both lie on faces that the CAD calls flat, away from its curves: such a pair is reported but not repaired.
-bool mpp_intersection_pair_is_exempt(const smesh &mesh, int e, int f);
-
-// Finds everything that crosses and lists it in the mesh. Exempt pairs count when one of the two has changed since
-// `last_stamp`. An interrupt leaves the lists as they are.
-[[nodiscard]] int mpp_list_intersections(smesh &mesh, int last_stamp, bool &interrupted);
+// Finds everything that crosses and lists it in the mesh. An interrupt leaves the lists as they are.
+[[nodiscard]] int mpp_list_intersections(smesh &mesh, bool &interrupted);
 
 // ---- Two triangles that cross ----
 

@@ -4,7 +4,6 @@
 #include "foundation/interrupt.h"
 #include "postprocess/intersection.h"
 #include "postprocess/intersection_repair.h"
-#include "run/smesh_setup.h"
 
 constexpr int elements_between_interrupts = 2000;
 
@@ -13,24 +12,9 @@ bool mpp_is_interrupted(const smesh &mesh)
     return check_interrupt(mesh.interrupt, mesh.interrupt_data) != status_ok;
 }
 
-static bool touches_curve(const smesh &mesh, const smesh_element &element)
-{
-    for (int k = 0; k < element.corner_count; k++)
-        if (smesh_find_curve_edge(mesh, element.corners[k], element.corners[element.next(k)]))
-            return true;
-    return false;
-}
-
-bool mpp_intersection_pair_is_exempt(const smesh &mesh, int e, int f)
-{
-    const smesh_element &a = mesh.element(e), &b = mesh.element(f);
-    return mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f) && !touches_curve(mesh, a) &&
-           !touches_curve(mesh, b);
-}
-
 // ---- Marks ----
 
-static void mark_pair(smesh &mesh, int e, int item, int last_stamp)
+static void mark_pair(smesh &mesh, int e, int item)
 {
     smesh_element &element = mesh.element(e);
     mesh.tested_intersections++;
@@ -42,8 +26,7 @@ static void mark_pair(smesh &mesh, int e, int item, int last_stamp)
         return;
     }
     smesh_element &other = mesh.element(item);
-    if (!smesh_triangles_intersect(mesh, element, other) ||
-        (std::max(element.pass_stamp, other.pass_stamp) < last_stamp && mpp_intersection_pair_is_exempt(mesh, e, item)))
+    if (!smesh_triangles_intersect(mesh, element, other))
         return;
     element.flags |= smesh_element_intersecting;
     other.flags |= smesh_element_intersecting;
@@ -57,7 +40,7 @@ static void clear_marks(smesh &mesh)
         edge.flags &= ~smesh_edge_intersecting;
 }
 
-static void mark_all(smesh &mesh, int last_stamp, bool &interrupted)
+static void mark_all(smesh &mesh, bool &interrupted)
 {
     for (int e = 1; e <= mesh.elements.count; e++) {
         interrupted = e % elements_between_interrupts == 0 && mpp_is_interrupted(mesh);
@@ -70,7 +53,7 @@ static void mark_all(smesh &mesh, int last_stamp, bool &interrupted)
         smesh_element_bbox(mesh, element, min, max);
         smesh_grid_walk walk(mesh, min, max, e);
         while (walk.next())
-            mark_pair(mesh, e, walk.item, last_stamp);
+            mark_pair(mesh, e, walk.item);
     }
 }
 
@@ -85,10 +68,10 @@ template <class record> static int list_marked(const buffer<record> &records, un
     return status_ok;
 }
 
-int mpp_list_intersections(smesh &mesh, int last_stamp, bool &interrupted)
+int mpp_list_intersections(smesh &mesh, bool &interrupted)
 {
     clear_marks(mesh);
-    mark_all(mesh, last_stamp, interrupted);
+    mark_all(mesh, interrupted);
     if (interrupted)
         return status_ok;
     TRY(list_marked(mesh.elements, smesh_element_intersecting, mesh.intersecting_elements));

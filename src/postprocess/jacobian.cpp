@@ -142,13 +142,12 @@ static vec3 control_point(const vec3 &a, const vec3 &node, const vec3 &b)
 }
 
 // Finds the corner at which the curved sides and the way to the apex span the smallest volume.
-static void find_worst_corner(const vec3 p[3], const vec3 m[3], const vec3 to_apex[3], smesh_jacobian &found)
+static void find_worst_corner(const vec3 *p, const vec3 *m, int count, const vec3 &apex, smesh_jacobian &found)
 {
-    vec3 control[3];
-    for (int k = 0; k < 3; k++)
-        control[k] = control_point(p[k], m[k], p[(k + 1) % 3]);
-    for (int k = 0; k < 3; k++) {
-        const double volume = tetra_volume(p[k], control[k], control[(k + 2) % 3], to_apex[k]);
+    for (int k = 0; k < count; k++) {
+        const int next = (k + 1) % count, previous = (k + count - 1) % count;
+        const double volume = tetra_volume(p[k], control_point(p[k], m[k], p[next]),
+                                           control_point(p[previous], m[previous], p[k]), 0.5 * (p[k] + apex));
         if (found.worst_corner < 0 || volume < found.worst_value) {
             found.worst_corner = k;
             found.worst_value = volume;
@@ -156,48 +155,113 @@ static void find_worst_corner(const vec3 p[3], const vec3 m[3], const vec3 to_ap
     }
 }
 
-smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 p[3], const vec3 m[3])
+// The way from the centre of an element to an apex far above it; 0 for an element without area.
+static vec3 way_to_apex(const vec3 *p, int count, const vec3 &normal)
 {
     constexpr double apex_height = 100; // of the mean side
-    smesh_jacobian found;
-    vec3 normal = cross(p[1] - p[0], p[2] - p[0]);
+    double side = 0;
+    for (int k = 0; k < count; k++)
+        side += length(p[(k + 1) % count] - p[k]) / count;
     const double norm = length(normal);
-    if (!(norm > 0)) {
-        found.valid = false;
-        found.worst_value = -INFINITY;
-        return found;
-    }
-    const double side = (length(p[1] - p[0]) + length(p[2] - p[1]) + length(p[0] - p[2])) / 3;
-    const vec3 apex = (p[0] + p[1] + p[2]) / 3 + (apex_height * side / norm) * normal;
-    const vec3 to_apex[3] = {0.5 * (p[0] + apex), 0.5 * (p[1] + apex), 0.5 * (p[2] + apex)};
-    const vec3 points[10] = {p[0], p[1], p[2], apex, m[0], m[1], m[2], to_apex[0], to_apex[1], to_apex[2]};
+    return norm > 0 ? (apex_height * side / norm) * normal : vec3{};
+}
+
+static smesh_jacobian without_area()
+{
+    smesh_jacobian found;
+    found.valid = false;
+    found.worst_value = -INFINITY;
+    return found;
+}
+
+smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 p[3], const vec3 m[3])
+{
+    const vec3 up = way_to_apex(p, 3, cross(p[1] - p[0], p[2] - p[0])), apex = (p[0] + p[1] + p[2]) / 3 + up;
+    if (length2(up) == 0)
+        return without_area();
+    smesh_jacobian found;
+    const vec3 points[10] = {
+        p[0], p[1], p[2], apex, m[0], m[1], m[2], 0.5 * (p[0] + apex), 0.5 * (p[1] + apex), 0.5 * (p[2] + apex)};
     const bool absolute = !(mesh.state_flags & smesh_state_scaled_jacobian);
     const double threshold = absolute ? mesh.absolute_jacobian_threshold : mesh.scaled_jacobian_threshold;
     found.valid = smesh_quadratic_jacobian(points, absolute, threshold, found.ratio);
     if (!found.valid)
-        find_worst_corner(p, m, to_apex, found);
+        find_worst_corner(p, m, 3, apex, found);
     return found;
 }
 
+// The weights of three points on a quadratic curve, at 0, 1/2 and 1, and how these change.
+struct quadratic_weights {
+    double value[3], slope[3];
+
+    explicit quadratic_weights(double t)
+        : value{(1 - t) * (1 - 2 * t), 4 * t * (1 - t), t * (2 * t - 1)}, slope{4 * t - 3, 4 - 8 * t, 4 * t - 1}
+    {
+    }
+};
+
+namespace
+{
+
+// The determinant of the biquadratic map of a quadrangle. Its coefficients would bound it too loosely: samples tell
+// more.
+struct quadrangle_determinant {
+    vec3 rows[3][3];
+    vec3 up;
+    double least = INFINITY, most = -INFINITY; // of the samples
+
+    quadrangle_determinant(const vec3 q[4], const vec3 m[5])
+        : rows{{q[0], m[0], q[1]}, {m[3], m[4], m[1]}, {q[3], m[2], q[2]}},
+          up(way_to_apex(q, 4, cross(q[2] - q[0], q[3] - q[1])))
+    {
+    }
+    void sample(double u, double v, bool absolute)
+    {
+        const quadratic_weights along(u), across(v);
+        vec3 du, dv;
+        for (int i = 0; i < 3; i++)
+            for (int j = 0; j < 3; j++) {
+                du += across.value[i] * along.slope[j] * rows[i][j];
+                dv += across.slope[i] * along.value[j] * rows[i][j];
+            }
+        const double norm = absolute ? 1 : std::sqrt(length2(du) * length2(dv) * length2(up));
+        const double value = norm > 0 ? dot(cross(du, dv), up) / norm : 0;
+        least = std::min(least, value);
+        most = std::max(most, value);
+    }
+};
+
+} // namespace
+
 smesh_jacobian smesh_quadratic_quadrangle_check(const smesh &mesh, const vec3 q[4], const vec3 m[5])
 {
-    // The centre is the node of both diagonals.
-    static constexpr struct {
-        int corners[3], nodes[3];
-    } parts[4] = {{{0, 1, 2}, {0, 1, 4}}, {{3, 0, 2}, {3, 4, 2}}, {{0, 1, 3}, {0, 4, 3}}, {{2, 3, 1}, {2, 4, 1}}};
+    constexpr int steps = 8;
+    const bool absolute = !(mesh.state_flags & smesh_state_scaled_jacobian);
+    const double threshold = absolute ? mesh.absolute_jacobian_threshold : mesh.scaled_jacobian_threshold;
+    quadrangle_determinant at(q, m);
+    if (length2(at.up) == 0)
+        return without_area();
+    for (int i = 0; i <= steps; i++)
+        for (int j = 0; j <= steps; j++)
+            at.sample(static_cast<double>(i) / steps, static_cast<double>(j) / steps, absolute);
     smesh_jacobian found;
-    for (const auto &part : parts) {
-        const vec3 corners[3] = {q[part.corners[0]], q[part.corners[1]], q[part.corners[2]]};
-        const vec3 nodes[3] = {m[part.nodes[0]], m[part.nodes[1]], m[part.nodes[2]]};
-        const smesh_jacobian triangle = smesh_quadratic_triangle_check(mesh, corners, nodes);
-        found.valid = found.valid && triangle.valid;
-        found.ratio = triangle.ratio;
-        if (!triangle.valid && triangle.worst_corner >= 0 && triangle.worst_value < found.worst_value) {
-            found.worst_corner = part.corners[triangle.worst_corner];
-            found.worst_value = triangle.worst_value;
-        }
+    found.valid = at.least > threshold;
+    if (found.valid) {
+        found.ratio = at.most / at.least;
+        return found;
     }
+    find_worst_corner(q, m, 4, (q[0] + q[1] + q[2] + q[3]) / 4 + at.up, found);
+    found.worst_value = at.least; // the centre counts, too
     return found;
+}
+
+bool smesh_quadratic_quadrangle_inverts(const vec3 q[4], const vec3 m[5])
+{
+    quadrangle_determinant at(q, m);
+    for (const double u : {0.5 - std::sqrt(0.15), 0.5, 0.5 + std::sqrt(0.15)}) // the points of Gauss
+        for (const double v : {0.5 - std::sqrt(0.15), 0.5, 0.5 + std::sqrt(0.15)})
+            at.sample(u, v, true);
+    return !(at.least > 0);
 }
 
 smesh_jacobian smesh_jacobian_of(const smesh &mesh, const smesh_element_points &points)

@@ -1,10 +1,16 @@
-// The last means against folded second-order elements: cut quadrangles in two, take nodes off the CAD.
+// What is left to do against folded second-order elements: slide nodes along curves, cut quadrangles in two, take nodes
+// off the CAD.
 
 #include "postprocess/cuts.h"
+#include "postprocess/edge_split.h"
 #include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
+#include "postprocess/placement.h"
 #include "postprocess/second_order.h"
+#include "postprocess/vertex_move.h"
 #include "postprocess/work_list.h"
+#include "run/smesh_export.h"
+#include "run/smesh_setup.h"
 
 constexpr int most_rounds = 101;
 
@@ -21,13 +27,44 @@ struct cut_off {
     explicit cut_off(int apex) : corners{(apex + 3) % 4, apex, (apex + 1) % 4}, nodes{(apex + 3) % 4, apex, 4} {}
 };
 
+// The middle of a diagonal, on the surface where there is one.
+struct diagonal_node {
+    orvel_cad_face *face = nullptr;
+    vec2 uv;
+    vec3 xyz;
+};
+
 } // namespace
 
-// How sound both triangles are that meet at the diagonal beside a corner: infinitely, or else the sum of the worst
-// values of the folded ones. Beside a reflex corner one of them would lie on the other.
-static double judge_diagonal(const smesh &mesh, const smesh_element_points &points, int apex)
+static diagonal_node find_diagonal_node(const smesh &mesh, const smesh_element &element, int apex)
 {
-    double sum = INFINITY;
+    const int ends[2] = {(apex + 1) % 4, (apex + 3) % 4};
+    const vec3 middle = 0.5 * (mesh.vertex(element.corners[ends[0]]).xyz + mesh.vertex(element.corners[ends[1]]).xyz);
+    diagonal_node node{nullptr, {}, middle};
+    const smesh_face_info *face = mesh.support(element, 0).face;
+    if (!face)
+        return node;
+    for (const int end : ends)
+        node.uv += 0.5 * mesh.vertex_supports[smesh_corner_support(mesh, element, end)].uv;
+    if (mpp_put_on_face(mesh, face->cad, middle, node.uv, node.xyz) == status_ok)
+        node.face = face->cad;
+    else
+        node.xyz = middle;
+    return node;
+}
+
+// How even both triangles are that meet at the diagonal beside a corner, up to 1; 0 when one folds, when they lie on
+// each other, or when other elements have a side there already.
+static double judge_diagonal(const smesh &mesh, int quadrangle, int apex)
+{
+    const smesh_element &element = mesh.element(quadrangle);
+    const int ends[2] = {element.corners[(apex + 1) % 4], element.corners[(apex + 3) % 4]};
+    for (const int i : multimap_items(mesh.vertex_elements, ends[0]))
+        if (i != quadrangle && is_live(mesh.element(i)) && corner_of(mesh.element(i), ends[1]) >= 0)
+            return 0;
+    smesh_element_points points = smesh_get_element_points(mesh, element);
+    points.nodes[4] = find_diagonal_node(mesh, element, apex).xyz;
+    double worth = 1;
     vec3 normals[2];
     for (int i = 0; i < 2; i++) {
         const cut_off triangle((apex + 2 * i) % 4);
@@ -38,10 +75,9 @@ static double judge_diagonal(const smesh &mesh, const smesh_element_points &poin
         }
         normals[i] = cross(corners[1] - corners[0], corners[2] - corners[0]);
         const smesh_jacobian jacobian = smesh_quadratic_triangle_check(mesh, corners, nodes);
-        if (!jacobian.valid)
-            sum = (sum == INFINITY ? 0 : sum) + jacobian.worst_value;
+        worth = std::min(worth, jacobian.valid ? 1 / jacobian.ratio : 0);
     }
-    return dot(normals[0], normals[1]) < 0 ? -INFINITY : sum;
+    return dot(normals[0], normals[1]) < 0 ? 0 : worth;
 }
 
 // Cuts a quadrangle, which becomes the triangle at `apex`; the other one is new.
@@ -49,6 +85,7 @@ static int cut_quadrangle(smesh &mesh, int quadrangle, int apex)
 {
     const smesh_element old = mesh.element(quadrangle);
     const smesh_nodes old_nodes = mesh.nodes(mesh.element(quadrangle));
+    const diagonal_node middle = find_diagonal_node(mesh, old, apex);
     const cut_off triangles[2] = {cut_off(apex), cut_off((apex + 2) % 4)};
     smesh_element_cut cut;
     cut.element = quadrangle;
@@ -67,6 +104,9 @@ static int cut_quadrangle(smesh &mesh, int quadrangle, int apex)
         element.flags |= smesh_element_second_order;
     }
     mesh.split_quadrangles++;
+    if (middle.face)
+        return smesh_vertex_set_position(mesh, old_nodes[4], middle.uv, middle.xyz);
+    mesh.vertex(old_nodes[4]).xyz = middle.xyz;
     return status_ok;
 }
 
@@ -84,12 +124,12 @@ static int make_images(smesh &mesh, int first)
 
 int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
 {
-    if (!smesh_element_jacobian_invalid(mesh, quadrangle))
+    const smesh_element_points points = smesh_get_element_points(mesh, mesh.element(quadrangle));
+    if (!smesh_quadratic_quadrangle_inverts(points.corners, points.nodes))
         return status_ok;
     const smesh_element old = mesh.element(quadrangle);
-    const smesh_element_points points = smesh_get_element_points(mesh, mesh.element(quadrangle));
-    const double worth[2] = {judge_diagonal(mesh, points, 0), judge_diagonal(mesh, points, 1)};
-    if (worth[0] == worth[1] && std::isinf(worth[0])) // no triangle folds, or its sides cross
+    const double worth[2] = {judge_diagonal(mesh, quadrangle, 0), judge_diagonal(mesh, quadrangle, 1)};
+    if (worth[0] == 0 && worth[1] == 0) // it would fold no less
         return status_ok;
     const int apex = worth[0] > worth[1] ? 0 : 1;
     const int first = mesh.elements.count + 1;
@@ -106,6 +146,54 @@ int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
     for (const int_pair &image : images)
         TRY(cut_quadrangle(mesh, image.a, image.b));
     return make_images(mesh, first);
+}
+
+// ---- Flat corners ----
+
+// Places the node of a side on a curve anew, at a part of the way from a to b.
+static int slide_on_curve(smesh &mesh, int edge, int a, int b, double part)
+{
+    constexpr double tolerance = 0.02;
+    const int node = smesh_find_edge_mid_node(mesh, a, b);
+    bool placed = false;
+    TRY(smesh_place_on_edge_curve(mesh, edge, a, b, {part, tolerance}, placed));
+    if (!placed)
+        return status_ok;
+    const int status = smesh_copy_vertex(mesh, mesh.vertices.count, node);
+    smesh_withdraw_vertex(mesh);
+    return status;
+}
+
+static int count_folded(const smesh &mesh, int vertex)
+{
+    int folded = 0;
+    for (const int i : multimap_items(mesh.vertex_elements, vertex))
+        folded += is_live(mesh.element(i)) && smesh_element_jacobian_invalid(mesh, i);
+    return folded;
+}
+
+int mpp_open_flat_corner(smesh &mesh, int quadrangle)
+{
+    constexpr double parts[] = {0.53, 0.56, 0.5}; // of the side: farther and farther, and back when that is no use
+    const smesh_element &element = mesh.element(quadrangle);
+    smesh_jacobian jacobian;
+    if (element.periodic_id || !smesh_element_jacobian_invalid(mesh, quadrangle, &jacobian) ||
+        jacobian.worst_corner < 0)
+        return status_ok;
+    const int corner = element.corners[jacobian.worst_corner];
+    const int ends[2] = {element.corners[element.next(jacobian.worst_corner)],
+                         element.corners[element.previous(jacobian.worst_corner)]};
+    const int edges[2] = {smesh_find_curve_edge(mesh, corner, ends[0]), smesh_find_curve_edge(mesh, corner, ends[1])};
+    if (!edges[0] || !edges[1] || mesh.edge(edges[0]).periodic_id || mesh.edge(edges[1]).periodic_id)
+        return status_ok;
+    const int folded = count_folded(mesh, corner);
+    for (const double part : parts) {
+        for (int k = 0; k < 2; k++)
+            TRY(slide_on_curve(mesh, edges[k], corner, ends[k], part));
+        if (count_folded(mesh, corner) < folded)
+            break;
+    }
+    return status_ok;
 }
 
 // ---- Nodes that leave the CAD ----

@@ -47,7 +47,11 @@
 // Moves nodes of folded second-order elements along the CAD.
 [[nodiscard]] int mpp_correct_folding(smesh &mesh);
 
-// Cuts a folded second-order quadrangle into two triangles when these are better.
+// Two sides on one smooth curve leave a quadrangle no angle between them. Their nodes open it when they slide along the
+// curve, a little away from the corner.
+[[nodiscard]] int mpp_open_flat_corner(smesh &mesh, int quadrangle);
+
+// Cuts a folded second-order quadrangle into two triangles when neither of them folds.
 [[nodiscard]] int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle);
 
 // Moves nodes of folded second-order elements off the CAD, towards the middle of their sides. Sets
@@ -55,7 +59,7 @@
 [[nodiscard]] int mpp_rectify_jacobians(smesh &mesh);
 
 // Removes a vertex that an imposed discretisation lacks.
-[[nodiscard]] int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool relaxed, bool &removed);
+[[nodiscard]] int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool &removed);
 
 // Collapses tiny edges and flat elements; `left` counts the flat elements that stay.
 [[nodiscard]] int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left);

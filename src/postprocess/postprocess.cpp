@@ -1,6 +1,5 @@
 // The passes in their order: first what is wrong with the topology, then shape within the faces, elements that cross
-// each other, what options demand of sizes, second-order nodes, unwanted vertices, shape across the faces, and at last
-// what is still wrong with the nodes.
+// each other, what options demand of sizes, unwanted vertices, shape across the faces, and at last second-order nodes.
 
 #include "postprocess/postprocess.h"
 
@@ -11,8 +10,6 @@
 #include "run/smesh_setup.h"
 
 constexpr int no_memory_message = 3000;
-constexpr int most_ghost_rounds = 7;
-constexpr int first_relaxed_round = 4;
 constexpr double border_length_tolerance = 0.05;
 constexpr double border_straightness = 0.6;
 
@@ -77,13 +74,12 @@ static int refine(smesh &mesh)
                                                                         : status_ok;
 }
 
-static int split_folded_quadrangles(smesh &mesh)
+// Calls a repair of second-order quadrangles for each.
+static int repair_quadrangles(smesh &mesh, int (*repair)(smesh &, int))
 {
-    if (!mesh.has_option(smesh_option_rectify_split_quadrangle))
-        return status_ok;
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).corner_count == 4)
-            TRY(mpp_split_quadratic_quadrangle(mesh, i));
+            TRY(repair(mesh, i));
     return status_ok;
 }
 
@@ -98,20 +94,23 @@ static int create_nodes(smesh &mesh)
     }
     if (!mesh.has_option(smesh_option_rectify_jacobian))
         return status_ok;
-    TRY(split_folded_quadrangles(mesh)); // the correction helps triangles only
-    return mpp_correct_folding(mesh);
+    TRY(repair_quadrangles(mesh, mpp_open_flat_corner));
+    TRY(mpp_correct_folding(mesh));
+    if (mesh.has_option(smesh_option_rectify_split_quadrangle))
+        TRY(repair_quadrangles(mesh, mpp_split_quadratic_quadrangle));
+    return mesh.has_option(smesh_option_rectify_respect_geometry) ? status_ok : mpp_rectify_jacobians(mesh);
 }
 
+// Where one has gone, another may follow.
 static int remove_ghosts(smesh &mesh)
 {
-    for (int round = 1, left = 1; left > 0 && round <= most_ghost_rounds; round++) {
-        left = 0;
+    for (bool any = true; any;) {
+        any = false;
         for (int v = 1; v <= mesh.vertices.count; v++) {
-            if (!is_live(mesh.vertex(v)) || !(mesh.vertex(v).flags & smesh_vertex_ghost))
-                continue;
             bool removed = false;
-            TRY(mpp_remove_ghost_vertex(mesh, v, round >= first_relaxed_round, removed));
-            left += !removed;
+            if (is_live(mesh.vertex(v)) && mesh.vertex(v).flags & smesh_vertex_ghost)
+                TRY(mpp_remove_ghost_vertex(mesh, v, removed));
+            any |= removed;
         }
     }
     return status_ok;
@@ -138,14 +137,6 @@ static int clean_up(smesh &mesh)
     if (mesh.has_option(smesh_option_optimisation))
         TRY(optimise(mesh, true));
     return remove_tiny_edges(mesh);
-}
-
-static int rectify(smesh &mesh)
-{
-    if (mesh.element_order != 2 || !mesh.has_option(smesh_option_rectify_jacobian))
-        return status_ok;
-    TRY(split_folded_quadrangles(mesh));
-    return mesh.has_option(smesh_option_rectify_respect_geometry) ? status_ok : mpp_rectify_jacobians(mesh);
 }
 
 static int finish_nodes(smesh &mesh)
@@ -216,20 +207,13 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     TRY(mpp_split_duplicate_elements(mesh));
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));
-    if (mesh.element_order == 2) { // nodes would stay behind when the corners move on
-        TRY(regularise_borders(mesh));
-        TRY(pass_over_faults(mesh));
-    }
-    TRY(create_nodes(mesh));
     TRY(clean_up(mesh));
-    if (mesh.element_order != 2)
-        TRY(pass_over_faults(mesh));
+    TRY(pass_over_faults(mesh));
+    TRY(regularise_borders(mesh));
     mesh.element_grid.reset();
-    TRY(rectify(mesh));
+    TRY(create_nodes(mesh)); // they would stay behind if sides moved on
     forget_deleted(mesh);
     TRY(finish_nodes(mesh));
-    if (mesh.element_order != 2)
-        TRY(regularise_borders(mesh));
     report_counters(mesh);
     return status_ok;
 }

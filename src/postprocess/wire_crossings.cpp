@@ -10,7 +10,14 @@
 #include "run/smesh_setup.h"
 
 constexpr double straight_share2 = 1e-10; // of the squared length of an edge: its wire is straight there
+constexpr double touching2 = 1e-6;        // likewise, of the squared distance to a face
 constexpr double ratio_tolerance = 0.1;
+
+static double length2_of(const smesh &mesh, int w)
+{
+    const smesh_edge &edge = mesh.edge(w);
+    return length2(mesh.vertex(edge.vertices[1]).xyz - mesh.vertex(edge.vertices[0]).xyz);
+}
 
 static bool is_imposed(const smesh_edge &edge)
 {
@@ -90,6 +97,10 @@ static int mpp_intersection_insert_wire_vertex(smesh &mesh, int f, int w, const 
         TRY(mpp_project_on_element_face(mesh, mesh.vertex(end).xyz, f, foot));
         if (!foot.improved)
             continue;
+        if (length2(foot.xyz - mesh.vertex(end).xyz) <= touching2 * length2_of(mesh, w)) {
+            done = true; // the wire lies on the face: no vertex would part them
+            continue;
+        }
         TRY(smesh_face_locate_uv(mesh, f, foot.uv, container));
         const bool may_insert = params.third_cycle && !mpp_vertex_linked_on_face(mesh, end, face->cad);
         TRY(insert(mesh, {end, f, container, may_insert, false}, foot, params, done));
@@ -138,12 +149,12 @@ int mpp_intersection_repair_wire_pair(smesh &mesh, int f, int w, const mpp_inter
     const double face_distance = find_centre(mesh, f, centre) ? mpp_point_plane_distance(mesh, centre.xyz, f) : -1;
     const smesh_edge &edge = mesh.edge(w);
     const double deviation2 = mpp_wire_side_deviation(mesh, w);
-    const bool is_straight =
-        deviation2 <= straight_share2 * length2(mesh.vertex(edge.vertices[1]).xyz - mesh.vertex(edge.vertices[0]).xyz);
+    const bool is_straight = deviation2 <= straight_share2 * length2_of(mesh, w);
+    const bool face_strays_more = is_imposed(edge) || is_straight || deviation2 < face_distance * face_distance;
     bool done = false;
-    if (is_imposed(edge) || is_straight || deviation2 < face_distance * face_distance)
+    if (face_strays_more)
         TRY(mpp_intersection_insert_wire_vertex(mesh, f, w, params, done));
-    if (!done && !is_straight)
+    if (!done && !is_straight && (!face_strays_more || params.third_cycle)) // the face may follow in one of the next
         TRY(cut_wire_edge(mesh, w, done));
     return mpp_intersection_swap_after_wire(mesh, f, w, params);
 }

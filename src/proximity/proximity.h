@@ -8,7 +8,7 @@
 
 // ---- The session (session.cpp) ----
 
-constexpr double prox_none = 1e32; // in place of the distance of a vertex that was not searched
+constexpr double prox_none = 1e32; // in place of the size of a vertex that faces no wall
 
 struct prox_params {
     orvel_mesh *mesh = nullptr; // the caller's; set once
@@ -30,8 +30,7 @@ struct prox_params {
     buffer<double> distances;
     int vertex_count = -1;
     int volume_vertex_count = -1;
-    double layer_factor = 1;            // divides the distances
-    double size_without_proximity = -1; // stands for prox_none
+    double layer_factor = 1; // divides the distances
 };
 
 struct prox_session {
@@ -56,7 +55,7 @@ int prox_session_set_param(prox_session &session, const char *key, const char *v
 // 0; -5 for exhausted memory; -1, with a message, for anything else.
 [[nodiscard]] int orvel_proximity_compute(prox_session &session);
 
-// The size that the layers need at a vertex, from 1. Not positive where a wall passes through the vertex.
+// The size that the layers need at a vertex, from 1, or prox_none.
 int prox_session_get_vertex_size(prox_session &session, int vertex, double &size);
 
 // Writes the sizes into debug_new.bb in the current directory.
@@ -81,7 +80,6 @@ template <class... values> int prox_say(const prox_session &session, int number,
 struct prox_vertex {
     vec3 xyz; // first: the octree reads it here
     vec3 normal;
-    double flatness = 0; // least cosine between the normal and those of the triangles around
     double distance = 0; // searched, then found
     int component = 0;
     bool border = false;       // on a side with one triangle
@@ -99,11 +97,18 @@ struct prox_triangle {
     bool on_border() const { return !neighbours[0] || !neighbours[1] || !neighbours[2]; }
 };
 
-// Triangles connected across sides of two.
+// Triangles connected across sides of two, and the numbers of the spaces on both sides of them: the same for a sheet.
 struct prox_component {
-    double sign = 0; // -1 when its normals point outwards, 1 when inwards
-    bool border = false;
-    vec3 low, high; // its box
+    int before = 0, behind = 0;
+
+    bool is_sheet() const { return before == behind; }
+};
+constexpr int prox_air = 0; // the space that nothing encloses
+
+// A side of a triangle.
+struct prox_side {
+    int a, b; // vertices, a < b
+    int triangle, side;
 };
 
 // Everything counts from 1.
@@ -111,10 +116,10 @@ struct prox_surface {
     buffer<prox_vertex> vertices;
     buffer<prox_triangle> triangles;
     buffer<prox_component> components;
+    buffer<prox_side> sides; // of all triangles, ordered by their vertices; from 0
     buffer<int> new_numbers; // of the mesh's vertices
     vec3 low, high;          // its box
     double epsilon = 0;      // a length
-    bool manifold = true;
 
     int vertex_count() const { return vertices.count - 1; }
     int triangle_count() const { return triangles.count - 1; }
@@ -127,10 +132,25 @@ struct ploop;
 // Numbers vertices and triangles so that neighbours in space are neighbours in memory.
 [[nodiscard]] int prox_renumber_hilbert(prox_surface &surface, ploop *loops);
 
-// Finds neighbours, components, normals and borders, and turns the triangles of a component the same way.
+// Finds neighbours, components, normals, borders and spaces, and turns the triangles of a component the same way.
 [[nodiscard]] int prox_geometry_prepare(prox_surface &surface);
+[[nodiscard]] int prox_find_spaces(prox_surface &surface); // (spaces.cpp)
+
+// Calls function(first, last) with the triangles around each side.
+template <class function> void prox_for_each_side(prox_surface &surface, function &&call)
+{
+    buffer<prox_side> &sides = surface.sides;
+    for (prox_side *first = sides.begin(), *last; first < sides.end(); first = last) {
+        for (last = first; last < sides.end() && last->a == first->a && last->b == first->b;)
+            last++;
+        call(first, last);
+    }
+}
 
 // ---- The search (search.cpp) ----
+
+// The thickness of all layers between two walls when the first has the thickness 1: they grow towards the middle.
+double prox_layer_factor(int layers, double gradation);
 
 // Fills in the distances of a session that has a mesh.
 [[nodiscard]] int prox_compute_octree(prox_session &session);

@@ -1,6 +1,7 @@
 // The nearest wall that faces a vertex. An octree of the triangles finds it; a triangle counts only when it looks back
-// at the vertex and lies on the inner side. Every octant knows between which bounds the normals of its triangles lie,
-// so that a vertex passes over the whole region around itself, which looks the same way as it does.
+// at the vertex through the inside of a body, or from one sheet to another. Every octant knows between which bounds the
+// normals of its triangles lie, so that a vertex passes over the whole region around itself, which looks the same way
+// as it does.
 #include "proximity/proximity.h"
 
 #include "foundation/geometry.h"
@@ -15,15 +16,14 @@ constexpr int mixed = -1;             // component of an octant that has several
 
 // ---- Layers ----
 
-// The thickness of n layers between two walls, the first of which has the thickness 1: they grow towards the middle.
-static double layer_factor(int n, double gradation)
+double prox_layer_factor(int layers, double gradation)
 {
-    if (n == 0)
+    if (layers == 0)
         return 1 / gradation;
     double sum = 0, thickness = 1;
-    for (int k = 0; k < n / 2; k++, thickness *= gradation)
+    for (int k = 0; k < layers / 2; k++, thickness *= gradation)
         sum += 2 * thickness;
-    return n % 2 ? sum + thickness : sum;
+    return layers % 2 ? sum + thickness : sum;
 }
 
 // ---- What is searched ----
@@ -48,7 +48,7 @@ struct prox_octant {
 
 struct prox_search {
     prox_surface &surface;
-    bool oriented; // only what lies through the inside counts
+    bool oriented; // only what lies through the inside counts, or between sheets
     owned<octree> tree = {};
     buffer<prox_octant> octants = {}; // as in the tree
 };
@@ -112,36 +112,25 @@ static bool prox_point_near_triangle(const prox_surface &surface, const prox_tri
     return std::abs(height) <= distance && length2(away - height * t.normal) <= distance * distance;
 }
 
-// Whether a place may lie inside a component.
-static bool may_hold(const prox_surface &surface, const prox_component &component, const vec3 &p)
+// How far the surface may lie from a triangle, as the normals at the corners tell.
+static double sag(const prox_surface &surface, const prox_triangle &t)
 {
-    for (int axis = 0; axis < 3; axis++)
-        if (!component.border &&
-            (p[axis] < component.low[axis] - surface.epsilon || p[axis] > component.high[axis] + surface.epsilon))
-            return false;
-    return true;
+    double longest2 = 0, sine2 = 0;
+    for (int k = 0; k < 3; k++) {
+        const prox_vertex &a = surface.vertices[t.vertices[k]], &b = surface.vertices[t.vertices[(k + 1) % 3]];
+        longest2 = std::max(longest2, length2(b.xyz - a.xyz));
+        sine2 = std::max(sine2, length2(cross(t.normal, a.normal)));
+    }
+    return std::sqrt(longest2 * sine2) / 4;
 }
 
-// Whether the way from a vertex to a triangle begins inside the component of the vertex. At an edge or a corner it must
-// lead away from all sides that meet there.
-static bool begins_inside(const prox_surface &surface, const prox_vertex &v, const prox_triangle &t)
+// Whether a vertex and a triangle, of which one belongs to a sheet, face each other. Sheets have no inside that would
+// tell a wall from what continues them or touches them.
+static bool sheets_face(const prox_query &query, const prox_triangle &t, double height, double cosine)
 {
-    const prox_component &component = surface.components[v.component];
-    if (component.border || v.flatness <= 0)
-        return false;
-    const vec3 way = nearest_point(surface, t, v.xyz) - v.xyz;
-    const double steepest = std::sqrt(std::max(0.0, 1 - v.flatness * v.flatness));
-    return dot(way, v.normal) * component.sign >= steepest * length(way);
-}
-
-// Whether the way to a triangle that looks at a vertex leads through the inside of its component, or of the vertex's.
-static bool is_inside(const prox_surface &surface, const prox_vertex &v, const prox_triangle &t)
-{
-    const double height = dot(surface.vertices[t.vertices[0]].xyz - v.xyz, t.normal);
-    if (std::abs(height) <= surface.epsilon) // they lie in one plane
-        return prox_point_near_triangle(surface, t, v.xyz, surface.epsilon);
-    const prox_component &component = surface.components[t.component];
-    return (height * component.sign <= 0 && may_hold(surface, component, v.xyz)) || begins_inside(surface, v, t);
+    const prox_surface &surface = query.search.surface;
+    return std::abs(height) > sag(surface, t) &&
+           prox_point_near_triangle(surface, t, query.vertex.xyz - height / cosine * query.normal, surface.epsilon);
 }
 
 static int prox_triangle_filter(void *data, int number)
@@ -154,12 +143,19 @@ static int prox_triangle_filter(void *data, int number)
     const double cosine = dot(t.normal, query.normal);
     if (t.component == query.vertex.component ? cosine > -facing : std::abs(cosine) < facing)
         return false;
-    if (t.component != query.vertex.component && !surface.manifold) {
-        const double way = dot(surface.vertices[t.vertices[0]].xyz - query.vertex.xyz, t.normal) / cosine;
-        if (!prox_point_near_triangle(surface, t, query.vertex.xyz + way * query.normal, surface.epsilon))
-            return false;
-    }
-    return !query.search.oriented || is_inside(surface, query.vertex, t);
+    const double height = dot(query.vertex.xyz - surface.vertices[t.vertices[0]].xyz, t.normal);
+    if (std::abs(height) <= surface.epsilon) // they lie in one plane: a contact is no thin wall
+        return false;
+    if (!query.search.oriented)
+        return true;
+    const prox_component &its = surface.components[t.component], &own = surface.components[query.vertex.component];
+    const bool before = height > 0; // where the vertex lies
+    const int between = before ? its.before : its.behind;
+    if (between != (before == (cosine < 0) ? own.before : own.behind))
+        return false; // they look into different spaces
+    if (its.is_sheet() || own.is_sheet())
+        return (between != prox_air || its.is_sheet() == own.is_sheet()) && sheets_face(query, t, height, cosine);
+    return between != prox_air;
 }
 
 // Whether some normal between the bounds of an octant passes the first test above.
@@ -233,29 +229,15 @@ static int prox_vertex_search(prox_search &search, ploop *loops, int threads)
 
 // ---- The session's computation ----
 
-static double longest(const vec3 &extent)
-{
-    return std::max({extent.x, extent.y, extent.z});
-}
-
 // A wall that is farther away than the layers of the largest useful size changes nothing.
 static void set_reach(const prox_params &params, prox_surface &surface)
 {
-    const double extent = longest(surface.high - surface.low);
+    const double beyond_all = 1.01 * length(surface.high - surface.low);
     for (int i = 1; i <= surface.vertex_count(); i++) {
-        double &distance = surface.vertices[surface.new_numbers[i]].distance = extent;
+        double &distance = surface.vertices[surface.new_numbers[i]].distance = beyond_all;
         if (!params.largest_sizes.empty())
             distance = std::min(distance, params.layer_factor * params.largest_sizes[i]);
     }
-}
-
-// Without a wall in sight it is as far as the model is long.
-static void take_distances(const prox_surface &surface, prox_params &params)
-{
-    const double extent = longest(surface.high - surface.low);
-    for (int i = 1; i <= surface.vertex_count(); i++)
-        if (const prox_vertex &v = surface.vertices[surface.new_numbers[i]]; !v.non_manifold)
-            params.distances[i] = v.found ? v.distance : extent;
 }
 
 static int prox_core_run(prox_params &params, prox_surface &surface)
@@ -269,10 +251,12 @@ static int prox_core_run(prox_params &params, prox_surface &surface)
     TRY(prox_renumber_hilbert(surface, loops.get()));
     TRY(prox_geometry_prepare(surface));
     set_reach(params, surface);
-    prox_search search{surface, params.oriented && surface.manifold};
+    prox_search search{surface, params.oriented != 0};
     if (surface.triangle_count() > 0)
         TRY(prox_vertex_search(search, loops.get(), threads));
-    take_distances(surface, params);
+    for (int i = 1; i <= surface.vertex_count(); i++)
+        if (const prox_vertex &v = surface.vertices[surface.new_numbers[i]]; v.found)
+            params.distances[i] = v.distance;
     return status_ok;
 }
 
@@ -283,7 +267,7 @@ int prox_compute_octree(prox_session &session)
         prox_say(session, number, "%s: unable to %s\n", prox_label, what);
         return status_error;
     };
-    params.layer_factor = layer_factor(params.layers, std::abs(params.gradation));
+    params.layer_factor = prox_layer_factor(params.layers, std::abs(params.gradation));
     if (orvel_mesh_get_vertex_count(params.mesh, &params.vertex_count) != status_ok)
         return fail(-99001260, "get surface vertex count");
     if (params.distances.resize(params.vertex_count + 1) != status_ok) {
@@ -299,7 +283,5 @@ int prox_compute_octree(prox_session &session)
     if (status == status_error)
         return fail(-99001280, "get surface vertex coords");
     TRY(status);
-    const vec3 extent = surface.high - surface.low;
-    params.size_without_proximity = std::min({extent.x, extent.y, extent.z});
     return prox_core_run(params, surface);
 }

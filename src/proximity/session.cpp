@@ -172,9 +172,7 @@ int orvel_proximity_compute(prox_session &session)
 // What a caller sees of the distance at a vertex.
 static double size_of(const prox_params &params, double distance)
 {
-    if (distance <= 0)
-        return distance;
-    return distance == prox_none ? params.size_without_proximity : distance / params.layer_factor;
+    return distance == prox_none ? prox_none : distance / params.layer_factor;
 }
 
 int prox_session_get_vertex_size(prox_session &session, int vertex, double &size)

@@ -1,5 +1,5 @@
 // The surface as the search sees it: with neighbours, components whose triangles are all turned the same way, normals,
-// and borders.
+// borders, and the spaces between.
 #include "proximity/proximity.h"
 
 #include "ploop.h"
@@ -76,12 +76,7 @@ int prox_renumber_hilbert(prox_surface &surface, ploop *loops)
 
 // ---- Neighbours ----
 
-struct triangle_side {
-    int a, b; // vertices, a < b
-    int triangle, side;
-};
-
-static void join(prox_surface &surface, const triangle_side &p, const triangle_side &q)
+static void join(prox_surface &surface, const prox_side &p, const prox_side &q)
 {
     prox_triangle &from = surface.triangles[p.triangle], &to = surface.triangles[q.triangle];
     from.neighbours[p.side] = q.triangle;
@@ -90,22 +85,10 @@ static void join(prox_surface &surface, const triangle_side &p, const triangle_s
     to.sides[q.side] = static_cast<char>(p.side);
 }
 
-// The triangles of a side are told apart by threes, as they come: three of them meet there without being neighbours,
-// two that are left over are neighbours.
-static void join_all(prox_surface &surface, const triangle_side *first, const triangle_side *last)
-{
-    if (last - first >= 3) {
-        surface.manifold = false;
-        for (const int v : {first->a, first->b})
-            surface.vertices[v].non_manifold = true;
-    }
-    if ((last - first) % 3 == 2)
-        join(surface, last[-2], last[-1]);
-}
-
+// Two triangles at a side are neighbours, more are not.
 static int prox_build_adjacency(prox_surface &surface)
 {
-    buffer<triangle_side> sides;
+    buffer<prox_side> &sides = surface.sides;
     TRY(sides.reserve_exact(3 * surface.triangle_count()));
     for (int t = 1; t < surface.triangles.count; t++)
         for (int k = 0; k < 3; k++) {
@@ -113,14 +96,15 @@ static int prox_build_adjacency(prox_surface &surface)
             const auto [a, b] = std::minmax(v[(k + 1) % 3], v[(k + 2) % 3]);
             TRY(sides.append({a, b, t, k}));
         }
-    std::sort(sides.begin(), sides.end(), [](const triangle_side &p, const triangle_side &q) {
+    std::sort(sides.begin(), sides.end(), [](const prox_side &p, const prox_side &q) {
         return p.a != q.a ? p.a < q.a : p.b != q.b ? p.b < q.b : p.triangle < q.triangle;
     });
-    for (const triangle_side *first = sides.begin(), *last; first < sides.end(); first = last) {
-        for (last = first; last < sides.end() && last->a == first->a && last->b == first->b;)
-            last++;
-        join_all(surface, first, last);
-    }
+    prox_for_each_side(surface, [&](const prox_side *first, const prox_side *last) {
+        if (last - first == 2)
+            join(surface, first[0], first[1]);
+        else if (last - first > 2)
+            surface.vertices[first->a].non_manifold = surface.vertices[first->b].non_manifold = true;
+    });
     return status_ok;
 }
 
@@ -160,7 +144,6 @@ static int prox_orient_components(prox_surface &surface)
         while (!front.empty()) {
             const int at = front.data[--front.count];
             const prox_triangle &t = surface.triangles[at];
-            surface.components[component].border |= t.on_border();
             for (int side = 0; side < 3; side++) {
                 const int next = t.neighbours[side];
                 if (!next || surface.triangles[next].component)
@@ -227,58 +210,8 @@ static void prox_vertex_normals(prox_surface &surface)
                 v.normal += normal;
         }
     }
-    for (prox_vertex &v : surface.vertices) {
+    for (prox_vertex &v : surface.vertices)
         prox_normalize(v.normal);
-        v.flatness = 1;
-    }
-    for (int i = 1; i < surface.triangles.count; i++)
-        if (const prox_triangle &t = surface.triangles[i]; length2(t.normal) > 0)
-            for (const int corner : t.vertices) {
-                prox_vertex &v = surface.vertices[corner];
-                v.flatness = std::min(v.flatness, dot(v.normal, t.normal));
-            }
-}
-
-// ---- Inside and outside ----
-
-// The vertices of a component that lie farthest down and up each axis, with the sums of the normals around them.
-struct component_extremes {
-    int vertices[6]; // lowest x, highest x, lowest y ...
-    vec3 normals[6];
-};
-
-// A closed component has its normals pointing outwards when they do so at its extremes.
-static int prox_component_orientation_signs(prox_surface &surface)
-{
-    buffer<component_extremes> all;
-    TRY(all.resize(surface.components.count));
-    for (const bool collecting : {true, false})
-        for (int i = 1; i < surface.triangles.count; i++) {
-            const prox_triangle &t = surface.triangles[i];
-            component_extremes &extremes = all[t.component];
-            for (const int corner : t.vertices)
-                for (int k = 0; k < 6; k++) {
-                    int &extreme = extremes.vertices[k];
-                    const auto height = [&](int v) { return (k % 2 ? 1 : -1) * surface.vertices[v].xyz[k / 2]; };
-                    if (!collecting)
-                        extremes.normals[k] += corner == extreme ? t.normal : vec3{};
-                    else if (!extreme || height(corner) > height(extreme))
-                        extreme = corner;
-                }
-        }
-    for (int c = 1; c < all.count; c++) {
-        double outwards = 0;
-        for (int k = 0; k < 6; k++) {
-            prox_normalize(all[c].normals[k]);
-            outwards += (k % 2 ? 1 : -1) * all[c].normals[k][k / 2];
-        }
-        surface.components[c].sign = outwards > 0 ? -1 : 1;
-        for (int axis = 0; axis < 3; axis++) {
-            surface.components[c].low[axis] = surface.vertices[all[c].vertices[2 * axis]].xyz[axis];
-            surface.components[c].high[axis] = surface.vertices[all[c].vertices[2 * axis + 1]].xyz[axis];
-        }
-    }
-    return status_ok;
 }
 
 int prox_geometry_prepare(prox_surface &surface)
@@ -287,5 +220,5 @@ int prox_geometry_prepare(prox_surface &surface)
     TRY(prox_orient_components(surface));
     TRY(prox_triangle_normals(surface));
     prox_vertex_normals(surface);
-    return prox_component_orientation_signs(surface);
+    return prox_find_spaces(surface);
 }

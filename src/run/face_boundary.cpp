@@ -5,8 +5,10 @@
 #include "run/surface_mesher.h"
 
 #include "facemesh/patch_mesher.h"
+#include "foundation/geometry.h"
 #include "foundation/mesh_dump.h"
 #include "foundation/text.h"
+#include "linemesh/line_mesher.h"
 #include "run/face_segments.h"
 #include "sizing/cad_properties.h"
 #include "sizing/process.h"
@@ -106,22 +108,44 @@ static int segment_count(const dcm_face &face)
     return count;
 }
 
+// Whether every other point of an edge lies elements away from the chord between its neighbours, as a few points
+// required on a circle do.
+static bool leaves_chords(const dcm_face &face, const dcm_edge &edge)
+{
+    constexpr double most = 2; // times the size wanted
+    const dcm &model = *face.model;
+    const int directions = model.run->params.anisotropic() ? 3 : 1;
+    for (int i = 1; i + 1 < edge.points.count; i += 2) {
+        const int middle = edge.points[i];
+        const float *sizes = model.sizes[middle].sizes, size = *std::min_element(sizes, sizes + directions);
+        double t;
+        if (point_segment_dist2(model.xyz[middle], model.xyz[edge.points[i - 1]], model.xyz[edge.points[i + 1]], t) >
+            most * most * size * size)
+            return true;
+    }
+    return false;
+}
+
 // Whether quadrangles alone can fill the face. They come from a mesh on a boundary with half as many segments, whose
-// middles return when its elements are cut. So every edge needs an even number of segments, and the halved boundary
-// must still enclose something: no closed edge of fewer than 3 segments, no two edges of 1 segment between the same
-// ends, and no fewer than 3 segments in all, as on a sphere cut open from pole to pole.
+// middles return when its elements are cut. So every edge needs an even number of segments near their chords, and the
+// halved boundary must not cross itself and still enclose something: no closed edge of fewer than 3 segments, no two
+// edges of 1 segment between the same ends, and no fewer than 3 segments in all, as on a sphere cut open from pole to
+// pole.
 static int allows_full_quads(const dcm_face &face, bool &allowed)
 {
+    const bool crosses = face.model->run->lines->faces[face.index].flags & line_face_pair_crossings;
     pair_hash single; // ends of the edges that become 1 segment
     TRY(hash_resize(single, face.edges.count, face.edges.count));
     allowed = false;
+    if (crosses || (face.flags & dcm_face_some_triangles))
+        return status_ok;
     int enclosing = 0; // segments that have a length
     for (const dcm_edge &edge : face.edges) {
         const int segments = edge.discretization.points.count - 1;
         const bool stays_whole = edge.flags & dcm_edge_degenerated;
         const int halved = stays_whole ? segments : segments / 2;
         const int *ends = edge.uv_extremities;
-        if ((segments % 2 == 1 && !stays_whole) || (ends[0] == ends[1] && halved < 3))
+        if ((segments % 2 == 1 && !stays_whole) || (ends[0] == ends[1] && halved < 3) || leaves_chords(face, edge))
             return status_ok;
         enclosing += stays_whole ? 0 : halved;
         if (halved > 1)
@@ -155,7 +179,7 @@ static int decide_on_full_quads(dcm_face &face)
         const char *text = "The pure quadrilateral meshing specification of face with id %ld cannot be fullfilled due "
                            "to incompatible required discretization specification\n";
         surface_mesher_report(face, 5322, text);
-        veldra_message_format(*face.model->run, text, face.id);
+        veldra_message_format(*face.model->run, text, cad_known_id(face.cad));
     }
     face.elements = allowed ? wanted_elements::quadrangles : wanted_elements::mostly_quadrangles;
     return status_ok;
@@ -166,13 +190,14 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
 {
     const dcm &model = *face.model;
     const veldra_params &params = model.run->params;
-    const bool graded = params.gradation != 0 || params.volume_gradation != 0;
+    // With a gradation the sizes of curves and corners reach into the face from the first pass on.
+    const bool of_point = params.graded() || model.run->sizes_come_from_points();
     const int point = face.point_of(local);
     const vec2 uv = face.mesh->uv_of(local);
     const auto factor = static_cast<float>(face.working_size_factor());
     if (params.anisotropic()) {
         int in_layer = 0;
-        if (graded)
+        if (of_point)
             wanted = model.sizes[point];
         else
             TRY(size_face_metric(face, uv, &model.xyz[point], in_layer, wanted));
@@ -182,13 +207,13 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
         return status_ok;
     }
     float s = model.sizes[point].size();
-    if (!graded) {
+    if (!of_point) {
         size_place place{face, uv, &model.xyz[point]};
         TRY(size_place_iso(place, s));
     }
     wanted.size() = s;
     s *= factor;
-    size.size() = graded ? s : size_destructure(face, s);
+    size.size() = of_point ? s : size_destructure(face, s);
     return status_ok;
 }
 
@@ -213,7 +238,7 @@ int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
     int segment = 0;
     return for_each_segment(face, [&](const dcm_edge &edge, int edge_number, int start, int end) -> int {
         if (start == end) {
-            veldra_message_format(*model.run, "Wrong CAD specifications for face %ld\n", face.id);
+            veldra_message_format(*model.run, "Wrong CAD specifications for face %ld\n", cad_known_id(face.cad));
             return status_error;
         }
         patch_mesher_edge &out = boundary.edges[++segment];

@@ -6,6 +6,7 @@
 #include "foundation/hash.h"
 #include "foundation/text.h"
 #include "run/face_segments.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 #include <algorithm>
@@ -23,19 +24,6 @@ struct segment {
 };
 
 } // namespace
-
-// The caller's id of an edge; 0 for one that the preprocessing made.
-static int original_id(const dcm_edge &edge)
-{
-    int32_t id = 0;
-    return orvel_cad_edge_get_original_id(edge.cad, 1, &id) == status_ok ? id : 0;
-}
-
-static int original_id(const dcm_face &face)
-{
-    int32_t id = 0;
-    return orvel_cad_face_get_original_id(face.cad, 1, &id) == status_ok ? id : face.id;
-}
 
 // ---- Points ----
 
@@ -62,7 +50,7 @@ static void report_points(const dcm_face &face)
             veldra_message_format(*face.model->run,
                                   "The point with id %ld at (%g, %g, %g) lies on the boundary or on another point of "
                                   "the face with id %ld\n",
-                                  point.id, p.x, p.y, p.z, face.id);
+                                  point.id, p.x, p.y, p.z, cad_known_id(face.cad));
         }
 }
 
@@ -79,10 +67,10 @@ static void report_loose_ends(const dcm_face &face)
             for (const dcm_edge &other : face.edges)
                 for (const int id : other.uv_extremities)
                     uses += id == corner && !(other.flags & dcm_edge_both_sides);
-            if (uses != 1 || (edge.flags & dcm_edge_both_sides) || original_id(edge) == 0)
+            if (uses != 1 || (edge.flags & dcm_edge_both_sides) || cad_known_id(edge.cad) == 0)
                 continue;
             const vec3 &p = face.model->xyz[edge.points[end == 0 ? 0 : edge.points.count - 1]];
-            const int ids[2] = {original_id(face), original_id(edge)};
+            const int ids[2] = {cad_known_id(face.cad), cad_known_id(edge.cad)};
             char text[257];
             format_text(text,
                         "The boundary of the CAD face with id %ld is open: no other edge meets the CAD edge with id "
@@ -128,7 +116,7 @@ static bool cross(const dcm_face &face, const segment &a, const segment &b)
 
 static void report_crossing(const dcm_face &face, const int_pair &edges, const vec3 &p)
 {
-    const int ids[3] = {original_id(face), edges.a, edges.b};
+    const int ids[3] = {cad_known_id(face.cad), edges.a, edges.b};
     char text[257];
     if (edges.a == edges.b || edges.a == 0 || edges.b == 0) // 0 is a part of it that the preprocessing made
         format_text(text,
@@ -151,7 +139,7 @@ static int report_crossings(const dcm_face &face)
         for (const segment *b = a + 1; b != segments.end() && b->low <= a->high; b++) {
             if (!cross(face, *a, *b))
                 continue;
-            const unordered_pair edges{original_id(face.edges[a->edge]), original_id(face.edges[b->edge])};
+            const unordered_pair edges{cad_known_id(face.edges[a->edge].cad), cad_known_id(face.edges[b->edge].cad)};
             if (hash_find(told, edges))
                 continue;
             TRY(hash_stored(pair_hash_insert_unordered(told, edges)));
@@ -164,24 +152,37 @@ static int report_crossings(const dcm_face &face)
 
 // ---- Boundaries of too few points ----
 
-static void report_empty_boundary(const dcm_face &face)
+// Two edges of one segment between the same ends lie on each other.
+static int report_empty_boundary(const dcm_face &face)
 {
     int segments = 0;
-    (void)for_each_segment(face, [&](const dcm_edge &, int, int, int) -> int {
+    pair_map edge_of; // ends -> the first edge with a segment between them
+    TRY(pair_map_resize(edge_of, face.points.count + 1, face.points.count));
+    TRY(for_each_segment(face, [&](const dcm_edge &edge, int number, int start, int end) -> int {
         segments++;
+        const int *other = pair_map_find(edge_of, {start, end});
+        if (!other)
+            return hash_stored(pair_map_set(edge_of, {start, end}, number));
+        if (*other == number)
+            return status_ok; // it is closed
+        veldra_message_format(*face.model->run,
+                              "The CAD edges with ids %ld and %ld enclose nothing on the CAD face with id %ld: they "
+                              "need more points\n",
+                              cad_known_id(face.edges[*other - 1].cad), cad_known_id(edge.cad), cad_known_id(face.cad));
         return status_ok;
-    });
+    }));
     if (segments == 1 || segments == 2)
         veldra_message_format(*face.model->run,
                               "The boundary of the CAD face with id %ld encloses nothing: its edges need more points\n",
-                              original_id(face));
+                              cad_known_id(face.cad));
+    return status_ok;
 }
 
 // ---- The whole ----
 
 void surface_mesher_report_faults(const dcm_face &face)
 {
-    report_empty_boundary(face);
+    (void)report_empty_boundary(face);
     report_loose_ends(face);
     report_points(face);
     (void)report_crossings(face);

@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "run/smesh_build.h"
 #include "sizing/cad_eval.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 // ---- Import ----
@@ -276,30 +277,49 @@ void face_mesher::release()
     mesher = nullptr;
 }
 
-int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher)
+static int compute_again(dcm_face &face, face_mesher &mesher)
 {
-    face.flags &= ~dcm_face_traced;
     TRY(mesher.make(mesher.context));
     TRY(surface_mesher_set_face_params(face, *mesher.mesher));
-    TRY(patch_mesher_compute(mesher.mesher));
-    face.flags |= dcm_face_traced;
-    return status_ok;
+    return patch_mesher_compute(mesher.mesher);
 }
 
-// Whether some element has its corners apart in space. On a surface that closes in itself, as a sphere does, none may
-// have when the sizes are larger than the surface.
-static bool has_elements(const dcm_face &face)
+int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
+{
+    if (status == status_no_memory)
+        return status;
+    if (status != status_ok && (face.flags & dcm_face_partial)) {
+        face.flags &= ~dcm_face_traced;
+        TRY(compute_again(face, mesher));
+        face.flags |= dcm_face_traced;
+        return status_ok;
+    }
+    if (status != status_ok || !(mesher.mesher->flags & patch_folded))
+        return status;
+    veldra_message_format(*face.model->run,
+                          "The face with Id %ld gets some triangles: quadrangles alone would lie folded over there\n",
+                          cad_known_id(face.cad));
+    face.flags |= dcm_face_some_triangles;
+    face.elements = wanted_elements::mostly_quadrangles;
+    face.mesh->elements.clear();
+    return compute_again(face, mesher);
+}
+
+// Counts the elements with 3 and with 4 corners apart in space. On a surface that closes in itself, as a sphere does,
+// none may have when the sizes are larger than the surface.
+static void count_elements(const dcm_face &face, int &triangles, int &quadrangles)
 {
     const dcm_face_mesh &mesh = *face.mesh;
+    triangles = quadrangles = 0;
     for (int i = 0; i < mesh.face_element_count; i++) {
         const dcm_element &element = mesh.elements[i];
         int points[4] = {0}, kept[4];
         for (int k = 0; k < element.kind; k++)
             points[k] = face.point_of(element.vertices[k]);
-        if (smesh_proper_corners(points, element.kind, kept))
-            return true;
+        const int corners = smesh_proper_corners(points, element.kind, kept);
+        triangles += corners == 3;
+        quadrangles += corners == 4;
     }
-    return false;
 }
 
 int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
@@ -307,28 +327,33 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
     dcm &model = *face.model;
     const veldra_process &run = *model.run;
     if ((mesher.flags & patch_tight_suspected) && (run.verbose >= 5 || run.debug))
-        veldra_message_format(*model.run, "Tight UVs suspected on patch with Id %ld\n", face.id);
+        veldra_message_format(*model.run, "Tight UVs suspected on patch with Id %ld\n", cad_known_id(face.cad));
     if (mesher.flags & patch_surface_failed)
         veldra_message_format(*model.run,
                               "The surface of the face with Id %ld fails at some places: elements may be too large "
                               "there\n",
-                              face.id);
+                              cad_known_id(face.cad));
     if (mesher.stopped_rows > 0)
         veldra_message_format(*model.run,
                               "The boundary layers of the face with Id %ld end at %ld places before their full "
                               "thickness\n",
-                              face.id, mesher.stopped_rows);
+                              cad_known_id(face.cad), mesher.stopped_rows);
     TRY(face.flags & dcm_face_partial ? surface_mesher_import_face_mesh_alt(face, mesher)
                                       : surface_mesher_import_face_mesh(face, mesher));
     const int boundary = surface_mesher_check_boundary(face);
-    if (boundary != status_ok || !has_elements(face)) {
+    int triangles, quadrangles;
+    count_elements(face, triangles, quadrangles);
+    if (boundary != status_ok || triangles + quadrangles == 0) {
         veldra_message_format(*model.run,
                               boundary == status_ok
                                   ? "Nothing remains of the face with Id %ld: its sizes are too large\n"
                                   : "The boundary of the face with Id %ld is not closed\n",
-                              face.id);
+                              cad_known_id(face.cad));
         return boundary == status_no_memory ? boundary : status_error;
     }
+    if (triangles > 0 && face.wants_full_quads() && face.layer_count() == 0)
+        veldra_message_format(*model.run, "The face with Id %ld keeps %ld triangles among its quadrangles\n",
+                              cad_known_id(face.cad), triangles);
     (mesher.structured_kept ? model.structured_faces : model.other_faces)++;
     face.background.reset();
     return status_ok;
@@ -339,10 +364,7 @@ static int mesh_face(dcm_face &face)
     face_mesher mesher;
     TRY(mesher.make(face.model->run->context));
     TRY(surface_mesher_set_face_params(face, *mesher.mesher));
-    int status = patch_mesher_compute(mesher.mesher);
-    if (status != status_ok && (face.flags & dcm_face_partial))
-        status = surface_mesher_compute_whole(face, mesher);
-    TRY(status);
+    TRY(surface_mesher_second_try(face, mesher, patch_mesher_compute(mesher.mesher)));
     return surface_mesher_take_result(face, *mesher.mesher);
 }
 

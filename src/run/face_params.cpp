@@ -5,9 +5,11 @@
 
 #include "facemesh/patch_mesher.h"
 #include "foundation/text.h"
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
+#include "sizing/size_face.h"
 
 namespace
 {
@@ -88,9 +90,11 @@ static void set_element_parameters(const dcm_face &face, parameter_setter &param
         parameters.set("optimise", "0");
     if (const int mode = run.tight_uv_mode())
         parameters.set("tight_uv_mode", mode == 1 ? "1" : "2");
-    if (run.flags & run_rectangle_triangles) {
+    if (run.flags & run_rectangle_triangles) { // halves of quadrangles
         parameters.set("element_generation", "quad_dominant");
         parameters.set("generate_rectangle_triangles", "1");
+        parameters.set("quadrilateral_equiangle_skew", "%e", params.quadrilateral_equiangle_skew);
+        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
     }
     if (face.flags & dcm_face_seam)
         parameters.set("has_periodicity", "1");
@@ -121,6 +125,7 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         mesher.flags |= patch_anisotropic;
     mesher.size = params.anisotropic() ? size_aniso_at_point : size_iso_at_point;
     mesher.size_data = &face;
+    face.coarsest = size_to_show_shape(face);
     mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
     parameters.set("respect_chordal_error", "%ld", params.force_chordal_error);
     parameters.set("max_size", "%.17g", face.model->forced_max_size);
@@ -137,7 +142,8 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
     const int status =
         partial ? surface_mesher_export_boundary_alt(face, mesher) : surface_mesher_export_boundary(face, mesher);
     if (status != status_ok) {
-        veldra_message_format(run, "Problem while exporting the boundary mesh of face with id %ld\n", face.id);
+        veldra_message_format(run, "Problem while exporting the boundary mesh of face with id %ld\n",
+                              cad_known_id(face.cad));
         return status;
     }
 

@@ -23,14 +23,9 @@ int pass_thread_count(const dcm &model)
     return model.run && model.flags & dcm_threaded ? model.run->params.thread_count : 1;
 }
 
-static bool is_graded(const veldra_process &run)
-{
-    return run.params.gradation != 0 || run.params.volume_gradation != 0;
-}
-
 static void set_progress_total(veldra_process &run)
 {
-    const int passes = is_graded(run) ? std::max(0, run.params.gradation_iterations) + 1 : 1;
+    const int passes = run.params.graded() ? std::max(0, run.params.gradation_iterations) + 1 : 1;
     run.progress_total = static_cast<double>(run.model->faces.count) * passes;
 }
 
@@ -125,7 +120,7 @@ int pass_loop_run(veldra_process &run)
         model.pass_start = veldra_clock_seconds();
         TRY(run_pass(model));
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
-        if (!is_graded(run) || run.pass > run.params.gradation_iterations)
+        if (!run.params.graded() || run.pass > run.params.gradation_iterations)
             break;
         TRY(grade(run));
         run.pass++;
@@ -133,7 +128,7 @@ int pass_loop_run(veldra_process &run)
     run.pass = std::max(run.pass, 2); // whatever comes later changes these meshes
 
     TRY(dump_hyperpatches(run));
-    if ((model.flags & dcm_missing_patch) && !is_graded(run)) {
+    if ((model.flags & dcm_missing_patch) && !run.params.graded()) {
         run.flags &= ~run_sequential_progress;
         TRY(veldra_checked(run, pass_remesh_missing_patches(model), "Failure in remeshing around missing patch\n"));
         run.flags |= run_sequential_progress;
@@ -153,8 +148,8 @@ int pass_loop_update(veldra_process &run)
         run.lines->message = run.message;
         run.lines->message_data = run.message_data;
     }
-    bool given = false;
-    TRY(pass_update_point_sizes(model, true, given));
+    bool changed = false;
+    TRY(pass_begin_update(model, changed));
     if (run.verbose)
         pass_report_progress(run, 0);
     run.progress_start = 0;
@@ -162,17 +157,16 @@ int pass_loop_update(veldra_process &run)
     run.progress_span = run.progress_end;
     set_progress_total(run);
 
-    for (int k = 0; given; k++) {
+    for (int k = 0; changed; k++) {
         model.pass_start = veldra_clock_seconds();
         model.flags &= ~dcm_surface_done;
         TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
         TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
         TRY(veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
-        bool again = false;
-        TRY(pass_update_point_sizes(model, false, again));
+        TRY(pass_update_point_sizes(model, false));
         pass_clear_flags(model);
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
-        if (!is_graded(run) || k >= run.params.gradation_iterations)
+        if (!run.params.graded() || k >= run.params.gradation_iterations)
             break;
         TRY(grade(run));
     }

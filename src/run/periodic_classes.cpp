@@ -325,6 +325,14 @@ int periodic_mesh_build_classes(dcm &model)
     return periodic_mesh_orient_edge_pairs(model);
 }
 
+void periodic_mesh_leave_class(const dcm_face &face)
+{
+    periodic_mesh_classes &classes = *face.model->periodicity;
+    if (const int *number = hash_value(classes.face_class_of, face.id))
+        multimap_remove(classes.face_classes, *number, face.id);
+    hash_remove(classes.face_class_of, face.id);
+}
+
 // ---- Periodic ids ----
 
 // Points inside the faces: those of a class share their ids, point by point.

@@ -16,6 +16,9 @@ struct parameter_map;
 // Turns the pairwise periodicities of the CAD into classes. A CAD without any leaves none.
 [[nodiscard]] int periodic_mesh_build_classes(dcm &model);
 
+// Takes a face out of its class. Its edges stay in theirs.
+void periodic_mesh_leave_class(const dcm_face &face);
+
 // Gives every model point of a periodic model its periodic id, after the last pass.
 [[nodiscard]] int periodic_mesh_number_points(dcm &model);
 

@@ -22,8 +22,12 @@ struct veldra_process;
 // Meshes the model again after a size map was replaced. 1 when a face stays unmeshed.
 [[nodiscard]] int pass_loop_update(veldra_process &run);
 
-// Takes the sizes of all model points from the size maps of an update; tells whether there is one.
-[[nodiscard]] int pass_update_point_sizes(dcm &model, bool first, bool &given);
+// Takes the sizes of all model points from the size maps of an update, and marks what has to be meshed anew; tells
+// whether any size changed.
+[[nodiscard]] int pass_begin_update(dcm &model, bool &changed);
+
+// The same sizes for the points of new meshes. `first` says that the meshes are still those that the caller has.
+[[nodiscard]] int pass_update_point_sizes(dcm &model, bool first);
 
 void pass_report_progress(veldra_process &run, double percent);
 

@@ -367,6 +367,7 @@ struct smesh {
     double forced_max_size = 0;           // 0 is not forced
     double forced_max_size2 = 0;          // its square
     double inverse_anisotropic_ratio = 0; // 0 is none
+    double quadrangle_skew = 1;           // greatest cosine of a corner, without its sign, that quadrangles shall have
     double overconstrained_angle = 0;     // radians
     double scaled_jacobian_threshold = 0;
     double absolute_jacobian_threshold = 0;
@@ -461,17 +462,6 @@ struct smesh {
 inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)
 {
     return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-}
-
-// The second-order node of the side between two corners, 0 when there is none.
-inline int node_between(const smesh &mesh, const smesh_element &element, int a, int b)
-{
-    for (int k = 0; k < element.corner_count; k++) {
-        const int from = element.corners[k], to = element.corners[element.next(k)];
-        if ((from == a && to == b) || (from == b && to == a))
-            return mesh.nodes(element)[k];
-    }
-    return 0;
 }
 
 // ---- Storage ----

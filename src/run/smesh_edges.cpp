@@ -1,5 +1,5 @@
-// The edges of the result mesh: those along the curves of the meshed faces, located on every face edge there, and those
-// along wires.
+// The edges of the result mesh: those along the curves of the meshed faces, located on every face edge there, those
+// along wires, and the tagged sides of given elements.
 
 #include "run/smesh_assembly.h"
 
@@ -236,6 +236,36 @@ static int support_wire(assembly &a, const dcm_wire &wire, int first_edge)
     });
 }
 
+// Adds the tagged sides of a given element that are no edges yet.
+static int add_polygonal_edges(assembly &a, const dcm_polygonal_face &face, pair_hash &known)
+{
+    int32_t tags[4] = {};
+    TRY(orvel_cad_polygonal_face_get_edges_tags(face.cad, tags));
+    for (int k = 0; k < face.side_count; k++) {
+        const int p = vertex_of(face.points[k]), q = vertex_of(face.points[(k + 1) % face.side_count]);
+        if (tags[k] == 0 || hash_find(known, {p, q}))
+            continue;
+        TRY(hash_stored(pair_hash_insert_unordered(known, {p, q})));
+        TRY(add_tag(a, tags[k]));
+        TRY(smesh_reserve(a.mesh, 0, 1, 0));
+        add_edge(a.mesh, p, q, tags[k]);
+    }
+    return status_ok;
+}
+
+static int add_all_polygonal_edges(assembly &a)
+{
+    pair_hash known;
+    if (a.model.polygonal_faces.empty())
+        return status_ok;
+    TRY(pair_hash_resize(known, a.mesh.edges.count + 11, a.mesh.edges.count));
+    for (const smesh_edge &edge : a.mesh.edges)
+        TRY(hash_stored(pair_hash_insert_unordered(known, {edge.vertices[0], edge.vertices[1]})));
+    for (const dcm_polygonal_face &face : a.model.polygonal_faces)
+        TRY(add_polygonal_edges(a, face, known));
+    return status_ok;
+}
+
 int smesh_assemble_edges(assembly &a)
 {
     for (int curve = 1; curve <= a.model.curve_count(); curve++)
@@ -245,5 +275,5 @@ int smesh_assemble_edges(assembly &a)
         TRY(add_wire_edges(a, wire));
         TRY(support_wire(a, wire, first_edge));
     }
-    return status_ok;
+    return add_all_polygonal_edges(a);
 }

@@ -1,6 +1,8 @@
 // Reads the supports of the result mesh. Nothing here changes the mesh.
 #include "run/smesh_locations.h"
 
+#include "sizing/cad_properties.h"
+
 // ---- Vertices ----
 
 // Whether an entity of the original geometry was given by a mesh. Vertices never are.
@@ -17,6 +19,12 @@ static int is_from_tessellation(const smesh_vertex_support &support, bool &discr
     return status_ok;
 }
 
+// Whether it is an edge that the preprocessing drew, as along a seam: the caller knows none there.
+static bool is_drawn(const smesh_vertex_support &support)
+{
+    return support.kind == smesh_support_edge && cad_known_id(static_cast<orvel_cad_edge *>(support.original)) == 0;
+}
+
 // Walks the locations that are asked for up to the wanted one, and answers how many it met.
 static int walk_locations(const smesh &mesh, int vertex, int kind, bool discrete, int wanted, int &met,
                           const smesh_vertex_support *&last)
@@ -26,7 +34,7 @@ static int walk_locations(const smesh &mesh, int vertex, int kind, bool discrete
     const smesh_vertex &at = mesh.vertex(mesh.output.vertices[vertex]);
     for (int k = 0; k < at.supports.count && met != wanted; k++) {
         const smesh_vertex_support &support = mesh.support(at, k);
-        if (support.kind != kind || !support.original || support.flags & smesh_support_set_aside)
+        if (support.kind != kind || !support.original || support.flags & smesh_support_set_aside || is_drawn(support))
             continue;
         bool is_discrete = false;
         TRY(is_from_tessellation(support, is_discrete));

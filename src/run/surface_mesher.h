@@ -32,9 +32,10 @@ struct face_mesher {
 // Meshes a prepared face from start to end.
 [[nodiscard]] int surface_mesher_mesh_face(dcm_face &face);
 
-// Its steps, for a mesher that worked elsewhere: a second try with the whole boundary, after one with a part of it
-// failed, and the import with what goes with it.
-[[nodiscard]] int surface_mesher_compute_whole(dcm_face &face, face_mesher &mesher);
+// Its steps, for a mesher that worked elsewhere and ended with a status: a second try with the whole boundary, after
+// one with a part of it failed, or with some triangles, where quadrangles alone folded; and the import with what goes
+// with it.
+[[nodiscard]] int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status);
 [[nodiscard]] int surface_mesher_list_elements(dcm_face &face, const patch_mesher &mesher); // on any thread
 [[nodiscard]] int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher);
 

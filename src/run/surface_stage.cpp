@@ -12,6 +12,7 @@
 #include "foundation/thread_pool.h"
 #include "run/periodic_mesh.h"
 #include "run/shared_sides.h"
+#include "sizing/cad_properties.h"
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
 #include "sizing/size_background.h"
@@ -73,13 +74,17 @@ static void leave_unmeshed(dcm_face &face)
     mesh.face_element_count = 0;
 }
 
-static void report_failure(dcm_face &face, int status)
+// The run goes on without a face that cannot be meshed, unless memory is exhausted: then no other one can be, either.
+static int give_up(dcm_face &face, int status)
 {
+    if (status == status_no_memory)
+        return status;
     surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (error %ld)\n", status);
     veldra_message_format(*face.model->run, "Cannot generate mesh for patch %ld (id : %ld | error %ld)\n",
-                          face.index + 1, face.id, status);
+                          face.index + 1, cad_known_id(face.cad), status);
     surface_mesher_report_faults(face);
     leave_unmeshed(face);
+    return status_ok;
 }
 
 // Writes a dump of a face in debug mode; its name tells the first three passes apart.
@@ -98,17 +103,16 @@ static int dump(dcm_face &face, const char *name, int (*write)(dcm_face &, const
 // Gathers the boundary of a face; the mesh that it had stays behind as its size field.
 static int gather_boundary(dcm_face &face)
 {
-    if (face.model->run->pass > 1 && face.mesh)
+    if (face.model->run->sizes_come_from_points() && face.mesh)
         TRY(size_background_mesh_build(face));
     TRY(surface_mesher_prepare_face(face));
     return dump(face, "bdr", surface_mesher_dump_face_boundary);
 }
 
-// Whether the sizes at the points of a fresh face mesh are those that the rules give: in the first pass its mesher asks
-// them at the same places.
+// Whether the sizes at the points of a fresh face mesh are those that the rules give: its mesher asked them there.
 static bool has_sizes(const veldra_process &run)
 {
-    return run.pass == 1 && run.destructuring == 0;
+    return !run.sizes_come_from_points() && run.destructuring == 0;
 }
 
 // Gives a face mesh its sizes. In an update the size maps give them, after the stage.
@@ -209,20 +213,11 @@ static int configure(dcm_face &face, surface_mesher_job &job)
 static int collect(surface_mesher_job &job)
 {
     dcm_face &face = *job.face;
-    int status = job.status;
-    if (status != status_ok && (face.flags & dcm_face_partial))
-        status = surface_mesher_compute_whole(face, job.mesher);
-    if (status == status_ok) {
+    int status = surface_mesher_second_try(face, job.mesher, job.status);
+    if (status == status_ok)
         status = surface_mesher_take_result(face, *job.mesher.mesher);
-        if (status == status_no_memory)
-            return status;
-    }
     job.release();
-    if (status != status_ok) {
-        report_failure(face, status);
-        return status_ok;
-    }
-    return take_mesh(face);
+    return status == status_ok ? take_mesh(face) : give_up(face, status);
 }
 
 // Makes room for the points of the faces still to come, as many as those before them brought: growing face by face
@@ -254,12 +249,10 @@ int surface_mesher_run_threaded(dcm &model)
         dcm_face &face = model.faces[list[i].id];
         surface_mesher_job &job = work.jobs[i];
         job.cancelled = &work.cancelled;
-        const int status = configure(face, job);
-        if (status == status_no_memory)
-            return status;
-        if (status != status_ok) {
+        TRY(check_interrupt(run.interrupt, run.interrupt_data));
+        if (const int status = configure(face, job); status != status_ok) {
             job.release();
-            report_failure(face, status);
+            TRY(give_up(face, status));
             if (run.verbose)
                 advance_progress(run);
             continue;
@@ -305,10 +298,31 @@ static int copy_source(const dcm &model, const dcm_face &face, int class_face, c
     return source;
 }
 
-static void report_copy_failure(dcm_face &face)
+// Meshes a face that has its boundary.
+static int mesh_face(dcm_face &face, buffer<char> &meshed, int &status)
 {
-    surface_mesher_report(face, 8001, " The CAD face with id %ld cannot be meshed (periodic)\n");
-    leave_unmeshed(face);
+    const veldra_process &run = *face.model->run;
+    status = surface_mesher_mesh_face(face);
+    if (status != status_ok) {
+        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
+        return give_up(face, status);
+    }
+    meshed[face.index] = 1;
+    return take_mesh(face);
+}
+
+// A face on which no mesh of its class fits, for example because its inside is another one, leaves the class.
+static int mesh_for_itself(dcm_face &face, buffer<char> &meshed)
+{
+    constexpr int not_respected = 8005;
+    const int id = cad_known_id(face.cad);
+    const int32_t data[] = {0, 0, 1, id}; // as for a declaration: its number and the ids on both sides, where known
+    char text[257];
+    int status = status_ok;
+    format_text(text, "The CAD face with id %ld is not like its periodic partners, and is meshed for itself\n", id);
+    veldra_message_emit_data(*face.model->run, not_respected, data, 4, nullptr, 0, text);
+    periodic_mesh_leave_class(face);
+    return mesh_face(face, meshed, status);
 }
 
 // A copied point has at most the sizes of its source, which hold for the whole class.
@@ -326,11 +340,9 @@ static int copy_face(dcm_face &face, dcm_face &source, buffer<char> &meshed)
     dcm &model = *face.model;
     const int first = face.points.count; // new point
     const int status = periodic_mesh_copy_face(face, source);
+    if (status != status_ok)
+        return status == status_no_memory ? status : mesh_for_itself(face, meshed);
     face.background.reset();
-    if (status != status_ok) {
-        report_copy_failure(face);
-        return status_ok;
-    }
     meshed[face.index] = 1;
     for (int k = first; k < face.points.count; k++) // for an update, which has no maps
         model.sizes[face.points[k]] = model.sizes[source.points[k]];
@@ -363,7 +375,7 @@ static int copy_late_faces(dcm &model, buffer<int> &late, buffer<char> &meshed)
         late.count = kept;
     }
     for (const int index : late)
-        report_copy_failure(model.faces[index]);
+        TRY(mesh_for_itself(model.faces[index], meshed));
     return status_ok;
 }
 
@@ -372,7 +384,7 @@ static int mesh_like_class(dcm_face &face, int class_face, buffer<int> &late, bu
 {
     dcm &model = *face.model;
     if (class_face < 0) {
-        veldra_message_format(*model.run, "Periodic patch %ld not meshed\n", face.id);
+        veldra_message_format(*model.run, "Periodic patch %ld not meshed\n", cad_known_id(face.cad));
         leave_unmeshed(face);
         return status_ok;
     }
@@ -407,16 +419,12 @@ int surface_mesher_run_sequential(dcm &model)
         }
         if (meshed_for && run.pass == 1)
             TRY(periodic_mesh_gather_requests(face));
-        const int status = surface_mesher_mesh_face(face);
+        int status = status_ok;
+        TRY(mesh_face(face, meshed, status));
         if (meshed_for)
             TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
-        if (status != status_ok) {
-            TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
-            report_failure(face, status);
+        if (status != status_ok)
             continue;
-        }
-        meshed[face.index] = 1;
-        TRY(take_mesh(face));
         reserve_points(model, first_point, ++done, model.faces.count - face.index - 1);
     }
     return copy_late_faces(model, late, meshed);
@@ -449,14 +457,11 @@ int surface_mesher_run(dcm &model)
     veldra_process &run = *model.run;
     if (run.params.thread_safe && run.params.thread_count >= 2) {
         model.flags |= dcm_threaded;
-        if (const int status = surface_mesher_run_threaded(model)) {
-            veldra_message_format(run, "Failure in the multithread surface mesh generation\n");
-            return status;
-        }
+        TRY(veldra_checked(run, surface_mesher_run_threaded(model),
+                           "Failure in the multithread surface mesh generation\n"));
     }
-    const int status = surface_mesher_run_sequential(model);
-    if (status != status_ok)
-        veldra_message_format(run, "Failure in the sequential surface mesh generation\n");
+    const int status = veldra_checked(run, surface_mesher_run_sequential(model),
+                                      "Failure in the sequential surface mesh generation\n");
     keep_boundary_sizes(model);
     return status == status_ok ? surface_mesher_part_shared_sides(model) : status;
 }

@@ -6,58 +6,52 @@
 #include "run/periodic_mesh.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
-namespace
+#include <algorithm>
+
+// Calls visit(a, b) for the points at the ends of every side of the meshes, once for each element that has it.
+template <class function> static int for_each_side(const dcm &model, function &&visit)
 {
-
-// Where the size maps of an update are asked.
-struct update_place {
-    const veldra_params &params;
-    vec3 xyz;
-    int vertex; // of the mesh that the caller has, 0 for none
-};
-
-} // namespace
-
-// The size that the maps give, 0 for none. At a vertex of the caller's mesh, the smaller one.
-static int update_size(const update_place &at, double &size)
-{
-    size = 0;
-    if (const auto &map = at.params.sizes.xyz_size) {
-        double s = 0;
-        TRY(map.call(at.xyz.data(), &s, map.data));
-        if (s > 0)
-            size = size_clamp_given(at.params, s);
-    }
-    if (const auto &map = at.params.sizes.vertex_size; map && at.vertex) {
-        double s = 0;
-        TRY(map.call(at.vertex, &s, map.data));
-        if (s > 0)
-            size = size > 0 ? std::min(size, size_clamp_given(at.params, s)) : size_clamp_given(at.params, s);
-    }
+    for (const dcm_face &face : model.faces)
+        for (int e = 0; face.mesh && e < face.mesh->face_element_count; e++) {
+            const dcm_element &element = face.mesh->elements[e];
+            for (int k = 0; k < element.kind; k++)
+                TRY(visit(face.point_of(element.vertices[k]), face.point_of(element.vertices[(k + 1) % element.kind])));
+        }
+    for (const dcm_wire &wire : model.wires)
+        for (int k = 1; k < wire.points.count; k++)
+            TRY(visit(wire.points[k - 1], wire.points[k]));
     return status_ok;
 }
 
-static int update_metric(const update_place &at, aniso_metric &metric, bool &given)
+// ---- The maps ----
+
+// The caller's mesh lacks some points, since they went into a neighbour there: they get the vertex of the nearest one.
+static int replace_lost_vertices(dcm &model)
 {
-    aniso_metric at_vertex;
-    bool vertex_given = false;
-    given = false;
-    if (const auto &map = at.params.sizes.xyz_metric) {
-        map_tensor tensor;
-        TRY(map.call(at.xyz.data(), tensor.data(), map.data));
-        TRY(size_user_metric(at.params, tensor, 1, given, metric));
+    constexpr int most_steps = 3; // to a neighbour that is there
+    buffer<int> &vertices = model.run->params.output_vertices;
+    buffer<int> found;
+    buffer<double> nearest; // squared distance
+    TRY(nearest.resize(vertices.count));
+    nearest.fill(INFINITY);
+    const auto replace = [&](int lost, int neighbour) {
+        const double distance = length2(model.xyz[lost] - model.xyz[neighbour]);
+        if (vertices[lost] != 0 || vertices[neighbour] == 0 || distance >= nearest[lost])
+            return;
+        nearest[lost] = distance;
+        found[lost] = vertices[neighbour];
+    };
+    for (int step = 0; step < most_steps && std::find(vertices.begin(), vertices.end(), 0) != vertices.end(); step++) {
+        TRY(found.copy_from(vertices));
+        TRY(for_each_side(model, [&](int a, int b) {
+            replace(a, b);
+            replace(b, a);
+            return status_ok;
+        }));
+        vertices.swap(found);
     }
-    if (const auto &map = at.params.sizes.vertex_metric; map && at.vertex) {
-        map_tensor tensor;
-        TRY(map.call(at.vertex, tensor.data(), map.data));
-        TRY(size_user_metric(at.params, tensor, 1, vertex_given, at_vertex));
-    }
-    if (given && vertex_given)
-        size_combine_metrics(at.params, metric, at_vertex, metric);
-    else if (vertex_given)
-        metric = at_vertex;
-    given = given || vertex_given;
     return status_ok;
 }
 
@@ -69,33 +63,95 @@ static int synchronise_periodic_sizes(dcm &model)
     return periodic_mesh_sync_aniso_sizes(model, model.sizes.data, nullptr, 0, change);
 }
 
-int pass_update_point_sizes(dcm &model, bool first, bool &given)
+// Takes the size that a vertex of the caller's mesh was given, when it was.
+static int take_vertex_size(const veldra_params &params, int vertex, aniso_metric &size)
+{
+    if (!params.anisotropic()) {
+        double wanted = 0;
+        TRY(params.ask(params.sizes.vertex_size, vertex, &wanted));
+        if (wanted > 0)
+            size.size() = static_cast<float>(size_clamp_given(params, wanted));
+        return status_ok;
+    }
+    map_tensor tensor;
+    bool given = false;
+    aniso_metric wanted;
+    TRY(params.ask(params.sizes.vertex_metric, vertex, tensor.data()));
+    TRY(size_user_metric(params, tensor, 1, given, wanted));
+    if (given)
+        size = wanted;
+    return status_ok;
+}
+
+int pass_update_point_sizes(dcm &model, bool first)
 {
     const veldra_params &params = model.run->params;
-    given = false;
+    // Vertices are asked about while the mesh is still the one that the caller has.
+    const bool by_vertex = first && (params.anisotropic() ? params.sizes.vertex_metric : params.sizes.vertex_size);
+    if (by_vertex)
+        TRY(replace_lost_vertices(model));
+    for (int point = 0; point < model.point_count(); point++) {
+        if (by_vertex && point < params.output_vertices.count && params.output_vertices[point])
+            TRY(take_vertex_size(params, params.output_vertices[point], model.sizes[point]));
+        TRY(size_take_update(params, model.xyz[point], false, model.sizes[point]));
+    }
+    return model.flags & dcm_periodic ? synchronise_periodic_sizes(model) : status_ok;
+}
+
+// ---- What changes ----
+
+// Whether a size is another one than before, but for rounding.
+static bool differs(bool anisotropic, const aniso_metric &a, const aniso_metric &b)
+{
+    constexpr double rounding = 1e-5;
+    if (!anisotropic)
+        return a.size() != b.size();
+    const vec3 e1 = metric_direction1(a), e2 = metric_direction2(a), axes[3] = {e1, e2, cross(e1, e2)};
+    for (int i = 0; i < 3; i++) {
+        const auto size = static_cast<double>(a.sizes[i]);
+        if (!(std::abs(metric_size_along(b, axes[i]) - size) <= rounding * size))
+            return true;
+    }
+    return false;
+}
+
+// The function in space may want small elements between points that know nothing of them. Sides that are far too long
+// there tell of it: their ends count as changed.
+static int find_overlooked_sizes(const dcm &model, buffer<aniso_metric> &reference)
+{
+    constexpr double most = 3; // sizes that a side spans
+    const veldra_params &params = model.run->params;
+    if (!params.sizes.xyz_size && !params.sizes.xyz_metric)
+        return status_ok;
+    const auto look = [&](int a, int b) {
+        const vec3 way = model.xyz[b] - model.xyz[a];
+        bool given = false;
+        aniso_metric wanted;
+        TRY(size_in_space(params, 0.5 * (model.xyz[a] + model.xyz[b]), given, wanted));
+        if (!given || length2(way) == 0)
+            return status_ok;
+        const double size =
+            params.anisotropic() ? metric_size_along(wanted, unit(way)) : static_cast<double>(wanted.size());
+        if (length(way) > most * size)
+            reference[a] = reference[b] = {};
+        return status_ok;
+    };
+    return for_each_side(model, look);
+}
+
+int pass_begin_update(dcm &model, bool &changed)
+{
     buffer<aniso_metric> reference;
     TRY(reference.copy_from(model.sizes));
+    TRY(pass_update_point_sizes(model, true));
+    TRY(find_overlooked_sizes(model, reference));
+    changed = false;
     for (int point = 0; point < model.point_count(); point++) {
-        // Vertices are asked about while the mesh is still the one that the caller has.
-        const bool is_known = first && point < params.output_vertices.count;
-        const update_place at{params, model.xyz[point], is_known ? params.output_vertices[point] : 0};
-        bool found = false;
-        if (params.anisotropic()) {
-            aniso_metric metric;
-            TRY(update_metric(at, metric, found));
-            if (found)
-                model.sizes[point] = metric;
-        } else {
-            double size = 0;
-            TRY(update_size(at, size));
-            found = size > 0;
-            if (found)
-                model.sizes[point].size() = static_cast<float>(size);
-        }
-        given = given || found;
+        if (differs(model.run->params.anisotropic(), model.sizes[point], reference[point]))
+            changed = true;
+        else
+            reference[point] = model.sizes[point];
     }
-    if (model.flags & dcm_periodic)
-        TRY(synchronise_periodic_sizes(model));
     pass_clear_flags(model);
     TRY(gradation_mark_changed_sizes(model, reference));
     return model.flags & dcm_periodic ? periodic_mesh_propagate_remesh_flags(model) : status_ok;

@@ -2,13 +2,14 @@
 #pragma once
 
 #include "foundation/text.h"
+#include "kordo/core/parted_edges.h"
 #include "session/session.h"
 
 constexpr int doubtful_cad_message = 4210;
 
 // What lies apart: farther than a part of the edge's length, which counts between two parts of the model.
 constexpr double apart_on_edge = 0.3;
-constexpr double apart_in_model = 0.01, far_apart_in_model = 0.05;
+constexpr double apart_in_model = 0.01;
 
 constexpr int look_count = 5; // places on an edge
 constexpr int most_told = 5;  // faults of each kind
@@ -49,10 +50,7 @@ struct cad_check {
     int told[cad_fault_count] = {};
 
     // How far from an edge something may lie that belongs to it.
-    double reach(const edge_use &use) const
-    {
-        return std::clamp(apart_on_edge * use.length, apart_in_model * size, far_apart_in_model * size);
-    }
+    double reach(const edge_use &use) const { return kordo_edge_reach(use.length, size); }
 
     bool have_one_id(const edge_use &a, const edge_use &b) const { return a.id == b.id && (a.id != 0 || !is_repaired); }
 

@@ -13,11 +13,14 @@ namespace
 // A derivative as the surface function gives it, and as its points have it.
 struct derivative {
     vec3 given, found;
+    double speed; // length of the first derivative
 
-    bool is_wrong() const
+    // Below a part of the speed it counts as none.
+    bool is_wrong(double least) const
     {
         constexpr double most = 0.3; // of the length
-        return length(given - found) > most * std::max(length(given), length(found));
+        const double size = std::max(length(given), length(found));
+        return size > least * speed && length(given - found) > most * size;
     }
 };
 
@@ -29,49 +32,71 @@ struct uv_box {
 
 } // namespace
 
-static bool compare_derivative(orvel_cad_face *face, const vec2 &uv, int axis, double step, derivative &d)
+// Looks at a derivative along u or v: the first one against the points to either side, the second one against the first
+// ones there.
+static bool compare_derivative(orvel_cad_face *face, const vec2 &uv, int axis, int order, double step, derivative &d)
 {
-    vec2 before = uv, after = uv;
-    before[axis] -= step;
-    after[axis] += step;
-    vec3 p, q, xyz, su, sv;
-    if (surface_point(face, before, p) != status_ok || surface_point(face, after, q) != status_ok ||
-        orvel_cad_face_surface(face, uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr) !=
-            status_ok)
-        return false;
-    d = {axis == 0 ? su : sv, (q - p) / (2 * step)};
+    vec3 found[3];
+    for (const int side : {-1, 1, 0}) {
+        vec2 at = uv;
+        at[axis] += side * step;
+        vec3 s[6]; // the point, Su, Sv, Suu, Suv, Svv
+        if (orvel_cad_face_surface(face, at.data(), s[0].data(), s[1].data(), s[2].data(), s[3].data(), s[4].data(),
+                                   s[5].data()) != status_ok)
+            return false;
+        const vec3 along[3] = {s[0], s[1 + axis], s[3 + 2 * axis]};
+        found[side + 1] = along[side == 0 ? order : order - 1];
+        d.speed = length(along[1]);
+    }
+    d.given = found[1];
+    d.found = (found[2] - found[0]) / (2 * step);
     return std::isfinite(length2(d.found));
 }
 
 // A derivative is wrong when it is so at all of some places inside the face: one place may be a crease or a pole.
-static void check_derivative(cad_check &check, const edge_use &of_face, const uv_box &box, int axis)
+static bool check_derivative(cad_check &check, const edge_use &of_face, const uv_box &box, int axis, int order)
 {
-    constexpr double part = 1e-4; // of the face, to either side
+    constexpr double part = 1e-4;   // of the face, to either side
+    constexpr double closer = 1e-3; // of that: parameters may lean so much that the face is narrower
     constexpr vec2 places[] = {{0.5, 0.5}, {0.31, 0.42}, {0.66, 0.27}, {0.37, 0.71}, {0.74, 0.63}};
+    constexpr double bend = 0.1; // in radians across the face, up to which it is flat
     const vec2 extents = box.high - box.low;
-    const double widest = std::max(extents.x, extents.y);
+    const double widest = std::max(extents.x, extents.y), least = order == 1 ? 0 : bend / extents[axis];
     const double step =
-        part * (extents[axis] > part * widest ? extents[axis] : widest); // one edge may run along u or v
+        part * (extents[axis] > part * part * widest ? extents[axis] : widest); // one edge may run along u or v
     int wrong = 0;
     vec2 uv;
     derivative d;
     for (const vec2 &place : places) {
-        derivative here;
-        if (!compare_derivative(of_face.face, box.at(place), axis, step, here))
+        derivative here, near;
+        if (!compare_derivative(of_face.face, box.at(place), axis, order, step, here))
             continue;
-        if (!here.is_wrong())
-            return;
+        if (!here.is_wrong(least) ||
+            (compare_derivative(of_face.face, box.at(place), axis, order, closer * step, near) &&
+             !near.is_wrong(least)))
+            return true;
         wrong++;
         d = here;
         uv = box.at(place);
     }
-    if (wrong > 2)
-        check.tell(
-            of_surfaces, {of_face.face_id},
-            "The surface function of the CAD face with id %ld gives a wrong derivative: at u = %g, v = %g S%s is "
-            "(%g, %g, %g), but its points have (%g, %g, %g)\n",
-            of_face.face_id, uv.x, uv.y, axis == 0 ? "u" : "v", d.given.x, d.given.y, d.given.z, d.found.x, d.found.y,
-            d.found.z);
+    if (wrong <= 2)
+        return true;
+    const char *const names[2][2] = {{"u", "v"}, {"uu", "vv"}};
+    check.tell(of_surfaces, {of_face.face_id},
+               "The surface function of the CAD face with id %ld gives a wrong %sderivative: at u = %g, v = %g S%s is "
+               "(%g, %g, %g), but its %s have (%g, %g, %g)\n",
+               of_face.face_id, order == 1 ? "" : "second ", uv.x, uv.y, names[order - 1][axis], d.given.x, d.given.y,
+               d.given.z, order == 1 ? "points" : "first ones", d.found.x, d.found.y, d.found.z);
+    return false;
+}
+
+// Only sizes by curvature ask for the second derivatives.
+static void check_derivatives(cad_check &check, const edge_use &of_face, const uv_box &box)
+{
+    const bool by_curvature = check.session.settled.geometric_size_mode != size_mode_none;
+    for (const int axis : {0, 1})
+        if (check_derivative(check, of_face, box, axis, 1) && by_curvature)
+            (void)check_derivative(check, of_face, box, axis, 2);
 }
 
 // ---- Periods ----
@@ -244,8 +269,7 @@ int cad_check_faces(cad_check &check)
         }
         if (!is_known)
             continue; // told already
-        for (const int axis : {0, 1})
-            check_derivative(check, *first, box, axis);
+        check_derivatives(check, *first, box);
         TRY(check_periods(check, *first));
         TRY(check_outline(check, first, last, box));
         TRY(check_inner_edges(check, first, last));

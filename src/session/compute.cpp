@@ -63,6 +63,17 @@ static void report_end(veldra_session &session)
         veldra_session_message(&session, message_progress, nullptr, 0, &done, 1, "Progress : 100%\n");
 }
 
+// From the meshes of the run to what the caller gets.
+static int make_results(veldra_session &session)
+{
+    TRY(generate_output(session));
+    TRY(mesh_patches(session));
+    if (session.settled.use_tessellation_on_missing_patch)
+        TRY(add_tessellations(session));
+    report_end(session);
+    return status_ok;
+}
+
 // A status that is none of ours comes from a callback: a size that cannot be had, for one, ends the run.
 static void report_callback(veldra_session &session, int status)
 {
@@ -92,10 +103,21 @@ static int finish(veldra_session &session, int status)
 namespace
 {
 
-// The face meshers free what the result is then built from.
-struct memory_reuse {
-    memory_reuse() { orvel_memory_begin_reuse(); }
-    ~memory_reuse() { orvel_memory_end_reuse(); }
+// A compute or update call under way. The face meshers free what the result is then built from.
+struct session_work {
+    veldra_session &session;
+
+    explicit session_work(veldra_session &s) : session(s)
+    {
+        session.is_running = true;
+        orvel_memory_begin_reuse();
+    }
+    session_work(const session_work &) = delete;
+    ~session_work()
+    {
+        orvel_memory_end_reuse();
+        session.is_running = false;
+    }
 };
 
 } // namespace
@@ -129,15 +151,22 @@ static int import_model(veldra_process &run)
     return status_ok;
 }
 
-static void report_raised_sizes(veldra_session &session)
+// Tells of sizes that the passes did not get, or not use as they were given.
+static void report_sizes(veldra_session &session)
 {
+    if (!session.run)
+        return;
     const veldra_params &params = session.run->params;
     char text[257];
-    if (!params.has_raised_sizes.exchange(false))
-        return;
-    format_text(text, "Warning : some of the sizes given are smaller than min_size, %g, which took their place\n",
-                params.min_size);
-    veldra_session_message_text(&session, text);
+    if (params.has_raised_sizes.exchange(false)) {
+        format_text(text, "Warning : some of the sizes given are smaller than min_size, %g, which took their place\n",
+                    params.min_size);
+        veldra_session_message_text(&session, text);
+    }
+    if (const int answer = params.size_refusal.exchange(status_ok); answer != status_ok) {
+        format_text(text, "Some sizes cannot be had: a size function answered %ld\n", answer);
+        veldra_session_message_text(&session, text);
+    }
 }
 
 // 1 when a face stays unmeshed.
@@ -151,7 +180,6 @@ static int run_passes(veldra_session &session)
     TRY(required(import_model(*session.run), "Unable to initialize the veldra process\n"));
     const int status = pass_loop_run(*session.run);
     session.run_seconds = veldra_clock_seconds() - start;
-    report_raised_sizes(session);
     return checked_passes(session, status, "Unable to generate the mesh\n");
 }
 
@@ -159,15 +187,12 @@ int veldra_session_run(veldra_session *session)
 {
     const veldra_options &o = session->settled;
     const int passes = run_passes(*session);
+    report_sizes(*session);
     if (passes != status_ok && passes != status_warning)
         return passes;
     if (!o.updatable_meshing_mode)
         veldra_process_drop_lines(*session->run); // only an update goes on with them
-    TRY(generate_output(*session));
-    TRY(mesh_patches(*session));
-    if (o.use_tessellation_on_missing_patch)
-        TRY(add_tessellations(*session));
-    report_end(*session);
+    TRY(make_results(*session));
     // The memory of the run is wanted back as soon as its results are there.
     if (o.use_deprecated_memory_management && !o.updatable_meshing_mode)
         veldra_process_delete(std::exchange(session->run, nullptr));
@@ -208,10 +233,10 @@ static void check_sizes_of_metric(veldra_session &session, bool anisotropic, con
 {
     const bool plain = s.face_size || s.tag_size || s.edge_size || s.point_size || s.xyz_size || s.vertex_size;
     const bool metrics = s.face_metric || s.edge_aniso || s.xyz_metric || s.vertex_metric;
-    if (!anisotropic && metrics && !plain)
+    if (!anisotropic && metrics)
         veldra_session_message_text(&session, "Warning : metrics count only with the option metric at "
                                               "\"anisotropic\"\n");
-    if (anisotropic && plain && !metrics && !s.boundary_layer)
+    if (anisotropic && plain)
         veldra_session_message_text(&session, "Warning : sizes without a direction do not count with the option metric "
                                               "at \"anisotropic\": give metrics\n");
     if (!anisotropic && s.boundary_layer && !session.settled.structured_boundary_layers)
@@ -268,21 +293,29 @@ static int compute(veldra_session &session)
 
 int orvel_veldra_compute_mesh(orvel_veldra_session *session)
 {
-    if (!session)
+    if (!session || veldra_session_is_busy(*session))
         return status_error;
-    const memory_reuse reuse;
+    const session_work work(*session);
     veldra_session_drop_run(session);
     session->used = session->given;
     session->second_order_input = 0;
     session->force_warning = 0;
     session->stopped = false;
-    session->update_state = session->options.updatable_meshing_mode ? update_possible : update_none;
     session->sizemap_updated = 0;
     const int status = veldra_options_copy(session->options, session->settled);
     return finish(*session, status == status_ok ? compute(*session) : status);
 }
 
 // ---- Update ----
+
+// What counts beside new sizes. The maps of one update act together; what older ones and those of the compute call gave
+// is at the points of the mesh.
+static size_functions lasting_sizes(const size_functions &given)
+{
+    size_functions lasting;
+    lasting.boundary_layer = given.boundary_layer;
+    return lasting;
+}
 
 // False for a type of map that no update takes.
 static bool take_updated_sizes(int type, orvel_any_fn call, void *data, size_functions &sizes)
@@ -298,13 +331,13 @@ static bool take_updated_sizes(int type, orvel_any_fn call, void *data, size_fun
 
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
 {
-    if (!session || !map)
+    if (!session || !map || veldra_session_is_busy(*session))
         return status_error;
     if (!session->options.updatable_meshing_mode) {
         veldra_session_message_text(session, "Cannot update sizemap - updatable meshing mode required\n");
         return status_error;
     }
-    if (!session->run || !session->update_state) {
+    if (!session->run || !session->settled.updatable_meshing_mode) {
         veldra_session_message_text(session, "Cannot update sizemap - no mesh was made in updatable meshing mode\n");
         return status_error;
     }
@@ -317,15 +350,7 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     TRY(orvel_sizemap_get_user_data(map, &data));
     TRY(orvel_sizemap_get_function(map, &call));
     veldra_params &params = session->run->params;
-    size_functions sizes = params.sizes, given;
-    if (session->update_state == update_done) { // the sizes of the last update are used up
-        sizes.vertex_size = {};
-        sizes.vertex_metric = {};
-        if (session->input_mesh) {
-            sizes.face_size = {};
-            sizes.face_metric = {};
-        }
-    }
+    size_functions sizes = session->sizemap_updated ? params.sizes : lasting_sizes(params.sizes), given;
     if (!take_updated_sizes(type, call, data, sizes)) {
         veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
         return status_error;
@@ -337,34 +362,32 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     params.sizes = sizes;
     params.physical_mode = size_mode_local;
     params.geometric_mode = size_mode_none;
-    session->update_state = update_possible;
     session->sizemap_updated = 1;
     return status_ok;
 }
 
 static int update(veldra_session &session)
 {
-    if (!session.sizemap_updated)
+    if (!session.sizemap_updated) {
         veldra_session_message_text(&session, "Warning: No sizemaps have been updated\n");
-    session.update_state = update_done;
+        session.run->params.sizes = lasting_sizes(session.run->params.sizes);
+    }
     session.sizemap_updated = 0;
     veldra_take_callbacks(session, *session.run); // may have changed since the last call
     const int passes = checked_passes(session, pass_loop_update(*session.run), "Unable to update the mesh\n");
-    report_raised_sizes(session);
+    report_sizes(session);
     if (passes != status_ok && passes != status_warning)
         return passes;
-    TRY(generate_output(session));
-    TRY(mesh_patches(session));
-    TRY(add_tessellations(session));
-    report_end(session);
+    TRY(make_results(session));
     return passes;
 }
 
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t)
 {
-    if (!session || !session->options.updatable_meshing_mode || !session->run || !session->update_state)
+    if (!session || veldra_session_is_busy(*session) || !session->options.updatable_meshing_mode || !session->run ||
+        !session->settled.updatable_meshing_mode)
         return status_error;
-    const memory_reuse reuse;
+    const session_work work(*session);
     session->stopped = false;
     return finish(*session, update(*session));
 }

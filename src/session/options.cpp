@@ -2,6 +2,8 @@
 // alone.
 #include "session/session.h"
 
+#include <cmath>
+
 using o = veldra_options;
 using as = option_kind;
 
@@ -68,6 +70,17 @@ static int set_both_angles(o &options, const char *text)
     return status_ok;
 }
 
+// From 1 on some sizes would come to nothing.
+static int set_destructuring_coefficient(o &options, const char *text)
+{
+    double coefficient;
+    TRY(option_parse(as::real, {}, text, coefficient));
+    if (!(std::fabs(coefficient) < 1))
+        return status_error;
+    options.destructuring_coefficient = coefficient;
+    return status_ok;
+}
+
 static int set_tags(o &options, const char *text)
 {
     return option_set_fidelity(text, options.respect_tags, options.clear_tags);
@@ -98,8 +111,9 @@ static constexpr option<o> table[] = {
     {"optimise_meshflow", "", as::boolean, &o::optimise_meshflow, readable,
      "Let quadrangles follow the boundary of their face. All get the size `global_physical_size`."},
     {"destructuring_coefficient", "", as::real, &o::destructuring_coefficient, 0,
-     "Random variation of the sizes, which breaks regular patterns; 0 for none. Not with sizes by curvature, nor with "
-     "`metric` at \"anisotropic\"."},
+     "Random variation of the sizes, which breaks regular patterns: below 1, 0 for none. Not with sizes by curvature, "
+     "nor with `metric` at \"anisotropic\".",
+     no_words, set_destructuring_coefficient},
     {"structured_boundary_layers", "", as::boolean, &o::structured_boundary_layers, 0,
      "Rows of quadrangles along the edges that have boundary layers, with triangles where they end. Faces of triangles "
      "get "
@@ -161,7 +175,8 @@ static constexpr option<o> table[] = {
     {"surface_gradation_prioritize_small_edges", "", as::boolean, &o::surface_gradation_prioritize_small_edges, 0,
      "Kept for old programs; without effect."},
     {"volume_gradation", "", as::real, &o::volume_gradation, readable,
-     "Largest ratio of the sizes of elements that are neighbours through the volume; below 1 for any."},
+     "Largest ratio of the sizes of elements that are neighbours through the volume, or across a narrow gap; below 1 "
+     "for any."},
     {"volume_gradation_algorithm", "", as::lenient_keyword, &o::volume_gradation_algorithm, 0,
      "How neighbours through the volume are found.", gradation_algorithms},
     {"size_computation", "", as::integer, &o::size_computation, 0,
@@ -210,7 +225,7 @@ static constexpr option<o> table[] = {
     {"propagate_tag_on_collapse", "", as::truncated, &o::propagate_tag_on_collapse, 0,
      "Kept for old programs; without effect."},
     {"periodic_tolerance", "", as::length, &o::periodic_tolerance, readable | shared_quietly,
-     "How far periodic faces and edges may lie from each other's images."},
+     "How far periodic faces and edges may lie from each other's images; 0.00001r unless given."},
     {"periodic_tolerance_relative", "", as::relative_length, &o::periodic_tolerance, shared_quietly,
      "`periodic_tolerance` relative to the model."},
     {"preserve_manifoldness", "", as::boolean, &o::preserve_manifoldness, 0,
@@ -260,7 +275,7 @@ static constexpr option<o> table[] = {
      "The same up to a tenth."},
     {"quadrilateral_equiangle_skew", "", as::real, &o::quadrilateral_equiangle_skew, readable,
      "Largest distortion of a quadrangle, in degrees, 0 to 90; 0 for any. Faces that get a regular grid don't heed it: "
-     "their corners may be as sharp as the face's own."},
+     "their corners may be as sharp as the face's own. Nor do boundary layers: up to 170 degrees where rows meet."},
     {"quadrilateral_near_boundary_equiangle_skew", "", as::real, &o::quadrilateral_near_boundary_equiangle_skew,
      readable, "Largest distortion of the quadrangles that `avoid_triangles_near_boundary` makes, likewise."},
     {"quadrilateral_planarity_threshold_value", "", as::real, &o::quadrilateral_planarity_threshold_value, readable,
@@ -274,7 +289,8 @@ static constexpr option<o> table[] = {
     {"jacobian_rectification_respect_geometry", "jacobian_respect_geometry", as::boolean,
      &o::jacobian_rectification_respect_geometry, readable, "Keep the nodes of repaired elements on the surface."},
     {"jacobian_rectification_split_quadrangle", "jacobian_split_quadrangle", as::boolean,
-     &o::jacobian_rectification_split_quadrangle, readable, "Split curved quadrangles that cannot be repaired."},
+     &o::jacobian_rectification_split_quadrangle, readable,
+     "Split curved quadrangles that cannot be repaired, also where all shall be quadrangles."},
     {"use_scaled_jacobian", "", as::boolean, &o::use_scaled_jacobian, readable,
      "An element folds when its scaled jacobian is below `scaled_jacobian_threshold_value`."},
     {"scaled_jacobian_threshold_value", "", as::real, &o::scaled_jacobian_threshold_value, readable,
@@ -288,7 +304,7 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Crossing elements and difficult models"),
     {"correct_surface_intersections", "correct_self_intersection", as::boolean, &o::correct_surface_intersections,
-     readable, "Repair elements that cross each other."},
+     readable, "Repair elements that cross each other, in meshes without quadrangles."},
     {"surface_intersections_processing_max_cost", "intersection_processing_max_cost", as::real,
      &o::surface_intersections_processing_max_cost, readable,
      "Longest repair of crossing elements, in times of the meshing before it."},

@@ -49,10 +49,30 @@ static int check_edge(veldra_session &session, orvel_cad_edge *edge)
 
 static int check_wire(veldra_session &session, orvel_cad_wire *wire)
 {
-    int32_t id = 0, first = 0, last = 0;
+    int32_t id = 0, count = 0, first = 0, last = 0;
     TRY(orvel_cad_wire_get_id(wire, &id));
+    if (orvel_cad_wire_get_support_vertices(wire, &count, nullptr, nullptr) != status_ok)
+        return refuse(session, id, "The function of the CAD wire with id %ld fails\n");
     TRY(orvel_cad_wire_get_extremities(wire, &first, &last));
     return first && last ? status_ok : refuse(session, id, "The CAD wire with id %ld does not tell its extremities\n");
+}
+
+static int check_polygonal_faces(veldra_session &session, orvel_cad *cad)
+{
+    int32_t count = 0;
+    TRY(orvel_cad_get_polygonal_face_count(cad, &count));
+    for (int32_t i = 1; i <= count; i++) {
+        orvel_cad_polygonal_face *face = nullptr;
+        int32_t id = 0, sides = 0, points[4] = {0};
+        TRY(orvel_cad_get_polygonal_face(cad, i, &face));
+        TRY(orvel_cad_polygonal_face_get_id(face, &id));
+        TRY(orvel_cad_polygonal_face_get_side_count(face, &sides));
+        TRY(orvel_cad_polygonal_face_get_points_ids(face, points));
+        for (int k = 0; k < sides; k++)
+            if (points[k] == 0 || std::count(points, points + sides, points[k]) > 1)
+                return refuse(session, id, "The polygonal face with id %ld needs an id for each of its corners\n");
+    }
+    return status_ok;
 }
 
 static int check_face(veldra_session &session, orvel_cad_face *face)
@@ -81,6 +101,7 @@ static int check_cad(veldra_session &session, orvel_cad *cad)
 {
     TRY(check_periodicities(session, cad));
     TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return check_face(session, face); }));
+    TRY(check_polygonal_faces(session, cad));
     return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return check_wire(session, wire); });
 }
 
@@ -224,6 +245,54 @@ static int rename_sizes(veldra_session &session)
 
 // ---- The new CAD ----
 
+static bool has_size(const veldra_session &session, int point)
+{
+    const size_functions &sizes = session.used.sizes;
+    double physical = 0, geometric = 0, ignored = 0;
+    if (session.settled.physical_size_mode == size_mode_local && sizes.point_size &&
+        sizes.point_size.call(point, &physical, sizes.point_size.data) != status_ok)
+        physical = 0;
+    if (session.settled.geometric_size_mode == size_mode_local && sizes.point_geometric &&
+        sizes.point_geometric.call(point, &ignored, &geometric, sizes.point_geometric.data) != status_ok)
+        geometric = 0;
+    const auto is_size = [](double size) { return size > 0 && std::isfinite(size); };
+    return is_size(physical) || is_size(geometric);
+}
+
+static bool has_count(const veldra_session &session, int edge)
+{
+    const auto &[call, data] = session.used.sizes.edge_count;
+    int32_t count = 0;
+    return (session.settled.physical_size_mode == size_mode_local ||
+            session.settled.geometric_size_mode == size_mode_local) &&
+           call && call(edge, &count, data) == status_ok && count > 0;
+}
+
+// What the caller gives a size of its own, or a number of points, is still there when smooth edges are joined.
+static int hold_sized_entities(const veldra_session &session, kordo_process &process)
+{
+    int32_t faces = 0;
+    if (!process.cad)
+        return status_ok;
+    TRY(orvel_cad_get_face_count(process.cad, &faces));
+    const int buckets = 4 * faces + 11;
+    TRY(int_set_resize(process.sized_points, buckets, 0));
+    TRY(int_set_resize(process.counted_edges, buckets, 0));
+    return cad_visit_faces(process.cad, [&](orvel_cad_face *face) {
+        return cad_visit_edges(face, [&](orvel_cad_edge *edge) {
+            int32_t id = 0, points[2] = {0, 0};
+            TRY(orvel_cad_edge_get_id(edge, &id));
+            TRY(orvel_cad_edge_get_extremities(edge, &points[0], &points[1]));
+            if (id != 0 && has_count(session, id))
+                TRY(hash_stored(int_set_insert(process.counted_edges, id)));
+            for (const int32_t point : points)
+                if (point != 0 && has_size(session, point))
+                    TRY(hash_stored(int_set_insert(process.sized_points, point)));
+            return status_ok;
+        });
+    });
+}
+
 static int hand_over(veldra_session &session, kordo_process &process)
 {
     session_share_callbacks(session, process.context, process);
@@ -234,7 +303,7 @@ static int hand_over(veldra_session &session, kordo_process &process)
     process.hybrid_cad = session.used.discrete_definition;
     process.input_mesh = process.cad ? nullptr : session.input_mesh;
     process.parent = session.hyperpatch ? &session.hyperpatch->origins : nullptr;
-    return status_ok;
+    return hold_sized_entities(session, process);
 }
 
 static int print_counters(int status)
@@ -263,7 +332,7 @@ static int build_cad(veldra_session &session, kordo_process &process)
     TRY(orvel_cad_get_face_count(built.cad, &faces));
     TRY(orvel_cad_get_wire_count(built.cad, &wires));
     if (faces == 0 && wires == 0) {
-        std::fputs("ERROR : no more faces or wires to mesh \n", stdout);
+        veldra_session_message_text(&session, "ERROR : no more faces or wires to mesh \n");
         return status_error;
     }
     session.used.cad = built.cad;
@@ -314,10 +383,9 @@ static int preprocess(veldra_session &session)
 {
     kordo_process &process = *session.kordo;
     const int status = prepare(session, process);
-    if (session.settled.valid) {
+    if (session.settled.valid)
         TRY(print_counters(status));
-        session.force_warning = status == status_warning;
-    }
+    session.force_warning = status == status_warning; // the mesh lacks a face or a periodicity
     if (status != status_ok && status != status_warning)
         return status;
     session.second_order_input = process.input_mesh_quadratic;
@@ -332,6 +400,8 @@ static int preprocess(veldra_session &session)
         return take_sizemaps(session);
     }
     TRY(build_cad(session, process));
+    if (process.model->lost_count > 0) // a fixed element goes at the last moment
+        session.force_warning = 1;
     TRY(translate_sizes(session));
     session.built.fallback_mesh = std::exchange(process.model->fallback_mesh, nullptr);
     owned<kordo_model>(std::exchange(process.model, nullptr)).reset(); // the mesher shall have its memory

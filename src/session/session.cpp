@@ -126,9 +126,17 @@ orvel_veldra_session *orvel_veldra_session_new(orvel_context *context)
     return session;
 }
 
+bool veldra_session_is_busy(veldra_session &session)
+{
+    if (session.is_running)
+        (void)veldra_session_message_text(
+            &session, "The session is meshing: no callback can compute, update or delete it meanwhile\n");
+    return session.is_running;
+}
+
 void orvel_veldra_session_delete(orvel_veldra_session *session)
 {
-    if (!session)
+    if (!session || veldra_session_is_busy(*session)) // the context deletes it in the end
         return;
     orvel_context_delete_attached_object(session->context, session);
     send_end_banner(session);

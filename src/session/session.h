@@ -71,11 +71,6 @@ using release_fn = void (*)(void *data);
 
 // ---- The session ----
 
-// What the updatable mode waits for.
-constexpr int update_none = 0;     // it is off
-constexpr int update_possible = 1; // new sizes, or the update that takes them
-constexpr int update_done = 2;     // new sizes, which replace those of the last update
-
 struct veldra_session {
     orvel_context *context = nullptr;
 
@@ -97,6 +92,7 @@ struct veldra_session {
     orvel_interrupt_fn interrupt = nullptr;
     void *interrupt_data = nullptr;
     std::atomic<bool> stopped = false; // by that function, until the next call begins
+    bool is_running = false;           // a compute or update call, of which callbacks may call back
     run_thread_fn start_thread = nullptr;
     void *start_thread_data = nullptr;
     run_thread_fn stop_thread = nullptr;
@@ -115,8 +111,7 @@ struct veldra_session {
     buffer<orvel_sizemap *> result_sizemaps; // all that were handed out
     double run_seconds = 0;                  // of the last run, to the end of its pass loop
     int force_warning = 0;                   // the compute and update calls answer 1
-    int update_state = update_none;
-    int sizemap_updated = 0; // since the last update of the mesh
+    int sizemap_updated = 0;                 // since the last update of the mesh
 
     // The CAD preprocessing, on a context of its own without a banner.
     orvel_context *sub_context = nullptr;
@@ -144,6 +139,9 @@ void veldra_session_drop_run(veldra_session *session);
 // Frees a run with everything it owns; null is accepted.
 void veldra_process_delete(veldra_process *run);
 void veldra_process_drop_lines(veldra_process &run); // the line meshes alone
+
+// Whether a compute or update call is under way, which a message then tells: what a callback asks for must wait.
+[[nodiscard]] bool veldra_session_is_busy(veldra_session &session);
 
 // Asks the caller whether to stop, until he says so. The user data is the session. Any thread may ask.
 int veldra_session_ask_to_stop(int32_t *stop, void *session);

@@ -2,17 +2,18 @@
 #include "foundation/mesh_append.h"
 #include "session/session.h"
 
-static constexpr int tessellation_message = 8050;
+static constexpr int tessellation_message = 8050, lost_face_message = 8002;
 
-static int report_face(veldra_session &session, orvel_cad_face *face)
+// Sends a text for each of the caller's faces that a face stands for; it may name the id.
+static int report_face(veldra_session &session, orvel_cad_face *face, int number, const char *format)
 {
     int32_t count = 0, id = 0;
     TRY(orvel_cad_face_get_original_id_count(face, &count));
     for (int32_t i = 1; i <= count; i++) {
         TRY(orvel_cad_face_get_original_id(face, i, &id));
-        veldra_session_message(
-            &session, tessellation_message, &id, 1, nullptr, 0,
-            "The tessellation of a CAD face will be happened to the surface mesh (non conform result)\n");
+        char text[257];
+        format_text(text, format, id);
+        veldra_session_message(&session, number, &id, 1, nullptr, 0, text);
     }
     return status_ok;
 }
@@ -25,11 +26,11 @@ static int tessellate_into(veldra_session &session, orvel_cad_face *face, orvel_
     TRY(orvel_cad_face_get_tessellator(face, &tessellator, &data));
     if (!tessellator)
         return status_error;
-    if (const int status = tessellator(0.001, 1, 0, nullptr, mesh, data); status != status_ok) {
-        std::fputs("\ntessellation is sue....\n", stdout);
-        return status == status_warning ? status_error : status; // a 1 would stand for a mesh with warnings
-    }
-    TRY(report_face(session, face));
+    if (tessellator(0.001, 1, 0, nullptr, mesh, data) != status_ok) // the other faces are there all the same
+        return report_face(session, face, lost_face_message,
+                           "The tessellation of the CAD face with id %ld fails, too: the mesh lacks the face\n");
+    TRY(report_face(session, face, tessellation_message,
+                    "The tessellation of a CAD face will be happened to the surface mesh (non conform result)\n"));
     TRY(orvel_cad_face_get_tag(face, &tag));
     return mesh_append(session.output_mesh, mesh, &tag);
 }

@@ -4,6 +4,7 @@
 // mesh alone follow.
 #include "sizing/size_background.h"
 
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 // Marks the triangles to remesh, and counts how many of them are on each of their edges.
@@ -101,7 +102,8 @@ static int add_segments(const dcm_face &face, size_background_boundary &region, 
         for (int position = 2; position <= edge.discretization.points.count; position++) {
             const int end = local_vertex(face, edge, position);
             if (start == end) {
-                veldra_message_format(*face.model->run, "Wrong CAD specifications for face %ld\n", face.id);
+                veldra_message_format(*face.model->run, "Wrong CAD specifications for face %ld\n",
+                                      cad_known_id(face.cad));
                 return status_error;
             }
             TRY(region.edges.append({{0, 0}, {start, end}, edge.id, e + 1, flags}));

@@ -26,15 +26,15 @@ static void reached_box(const void *owner, int segment, vec3 &low, vec3 &high)
 
 static int read_curves(const dcm &model, boundary_layer_set &set)
 {
-    const auto &function = model.run->params.sizes.boundary_layer;
+    const veldra_params &params = model.run->params;
     for (const dcm_curve_spec &spec : model.curve_specs) {
         if (!spec.reference) // a wire
             continue;
         boundary_layer_curve curve;
         curve.id = spec.id;
         curve.cad = spec.reference->cad;
-        TRY(function.call(curve.id, &curve.layer_count, &curve.tangential_size, &curve.first_height, &curve.growth,
-                          function.data));
+        TRY(params.ask(params.sizes.boundary_layer, curve.id, &curve.layer_count, &curve.tangential_size,
+                       &curve.first_height, &curve.growth));
         if (curve.layer_count == 0)
             continue;
         double height = curve.first_height;

@@ -149,10 +149,11 @@ constexpr unsigned dcm_face_seam = 0x2;       // two of its edges lie on one cur
 constexpr unsigned dcm_face_to_mesh = 0x4;    // in the next pass
 constexpr unsigned dcm_face_both_sides = 0x8; // one of its edges is dcm_edge_both_sides
 constexpr unsigned dcm_face_not_meshed = 0x10;
-constexpr unsigned dcm_face_boundary_moved = 0x20; // the face mesher moved points of its boundary
-constexpr unsigned dcm_face_hyperpatch = 0x40;     // member of a hyperpatch
-constexpr unsigned dcm_face_partial = 0x80;        // only a region of its previous mesh is remeshed
-constexpr unsigned dcm_face_traced = 0x100;        // its mesh records where boundary points come from
+constexpr unsigned dcm_face_boundary_moved = 0x20;  // the face mesher moved points of its boundary
+constexpr unsigned dcm_face_hyperpatch = 0x40;      // member of a hyperpatch
+constexpr unsigned dcm_face_partial = 0x80;         // only a region of its previous mesh is remeshed
+constexpr unsigned dcm_face_traced = 0x100;         // its mesh records where boundary points come from
+constexpr unsigned dcm_face_some_triangles = 0x200; // quadrangles alone would lie folded over
 
 struct dcm_face {
     dcm *model = nullptr;
@@ -175,6 +176,7 @@ struct dcm_face {
     vec2 uv_min, uv_max, uv_extent;
     double uv_diagonal = 0;
     dcm_surface_measures measures;
+    float coarsest = INFINITY; // size from which on its elements would hide its shape
 
     int hyperpatch_tag = 0;
     buffer<mesh2d_layer_spec> layers; // entry 0 unused; empty without boundary layers
@@ -237,7 +239,6 @@ struct dcm {
     buffer<dcm_polygonal_face> polygonal_faces;
     records<dcm_wire> wires;
     buffer<dcm_vertex_point> vertex_points;
-    buffer<dcm_vertex_point> first_vertex_points; // as the first pass left them
     records<dcm_curve_spec> curve_specs;
     buffer<dcm_face_spec> face_specs;
 

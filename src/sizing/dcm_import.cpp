@@ -130,7 +130,24 @@ static int import_embedded_points(dcm_face &face)
     return status_ok;
 }
 
-// Measures the derivatives of the surface on a grid inside the uv box. Places where it can't be evaluated are left out.
+// Finds where a line of constant v enters a face first and leaves it last: in reverse order when it misses the face.
+static void cross_face(const dcm_face &face, double v, double &low, double &high)
+{
+    low = INFINITY;
+    high = -INFINITY;
+    for (const dcm_edge &edge : face.edges)
+        for (int k = 1; k < edge.support_count; k++) {
+            const vec2 &a = edge.support_uv[k - 1], &b = edge.support_uv[k];
+            if ((a.y > v) == (b.y > v))
+                continue;
+            const double u = a.x + (v - a.y) / (b.y - a.y) * (b.x - a.x);
+            low = std::min(low, u);
+            high = std::max(high, u);
+        }
+}
+
+// Measures the derivatives of the surface at places all over the face: it may be a slanted strip of its uv box, beside
+// which the surface has any shape. Places where it can't be evaluated are left out.
 static void dcm_face_sample_surface(dcm_face &face)
 {
     constexpr int samples = 49; // in each direction
@@ -139,9 +156,12 @@ static void dcm_face_sample_surface(dcm_face &face)
     dcm_surface_measures m;
     double min[3] = {INFINITY, INFINITY, INFINITY}, max[3] = {-INFINITY, -INFINITY, -INFINITY};
     int count = 0;
-    for (int i = 1; i <= samples; i++) {
-        for (int j = 1; j <= samples; j++) {
-            const vec2 uv{face.uv_min.x + i * step * face.uv_extent.x, face.uv_min.y + j * step * face.uv_extent.y};
+    for (int j = 1; j <= samples; j++) {
+        const double v = face.uv_min.y + j * step * face.uv_extent.y;
+        double low, high;
+        cross_face(face, v, low, high);
+        for (int i = 1; i <= samples && low <= high; i++) {
+            const vec2 uv{low + i * step * (high - low), v};
             vec3 point, su, sv, second[3];
             if (cad_eval_face_surface(face.cad, uv, &point, &su, &sv, &second[0], &second[1], &second[2]) != 0)
                 continue;
@@ -182,7 +202,7 @@ static int import_edges(dcm_face &face)
     int32_t edge_count = 0;
     TRY(orvel_cad_face_get_edge_count(face.cad, &edge_count));
     if (edge_count < 1) {
-        veldra_message_format(*face.model->run, "The face with id %ld has no edges\n", face.id);
+        veldra_message_format(*face.model->run, "The face with id %ld has no edges\n", cad_known_id(face.cad));
         return status_error;
     }
     TRY(face.edges.make(edge_count));

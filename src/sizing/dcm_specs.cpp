@@ -38,12 +38,13 @@ static int read_layers(dcm_face &face)
     for (const dcm_edge &edge : face.edges) {
         mesh2d_layer_spec layer;
         layer.edge_id = edge.id;
-        TRY(function.call(edge.id, &layer.layer_count, &layer.tangential_size, &layer.first_height, &layer.growth,
-                          function.data));
+        TRY(run.params.ask(function, edge.id, &layer.layer_count, &layer.tangential_size, &layer.first_height,
+                           &layer.growth));
         if (layer.layer_count < 1)
             continue;
         if (layer.first_height <= 0 || (layer.layer_count >= 2 && layer.growth < 1)) {
-            veldra_message_format(run, "Wrong boundary layers specifications on edge with id %ld \n", edge.id);
+            veldra_message_format(run, "Wrong boundary layers specifications on edge with id %ld \n",
+                                  cad_known_id(edge.cad));
             continue;
         }
         if ((edge.flags & dcm_edge_degenerated) || int_set_find(known, edge.id))
@@ -138,7 +139,8 @@ static void dcm_correct_coorientation(dcm &model, int curve, dcm_edge &reference
             continue;
         const int wanted = runs_along(reference, start, end, edge) ? reference.coorientation : -reference.coorientation;
         if (edge.coorientation == -wanted)
-            veldra_message_format(*model.run, "Correcting coorientation on edge with id %ld \n", edge.id);
+            veldra_message_format(*model.run, "Correcting coorientation on edge with id %ld \n",
+                                  cad_known_id(edge.cad));
         edge.coorientation = wanted;
     }
 }

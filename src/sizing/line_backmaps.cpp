@@ -1,13 +1,14 @@
 // The size field sampled along every curve before the curves are cut into segments. The first pass asks the size rules
 // at the points of each curve's support polyline, and between them where the sizes don't change linearly; then it lets
 // the sizes of neighbouring places, and of curves that meet at a vertex, bound one another. Later passes take the sizes
-// that the gradation left at the points of the curve.
+// that a gradation or an update left at the points of the curve.
 #include "sizing/line_maps.h"
 
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
 #include <algorithm>
 
@@ -65,21 +66,11 @@ static int dcm_vertex_sizes_from_callbacks(dcm &model)
     const bool ask_physical = params.physical_mode == size_mode_local && physical && !params.anisotropic();
     for (int point = 0; point < model.vertex_points.count; point++) {
         const int id = model.vertex_points[point].id;
-        double h = params.max_size;
-        int status = status_ok;
-        if (ask_geometric) {
-            double unused = -1, wanted = -1;
-            status = geometric.call(id, &unused, &wanted, geometric.data);
-            if (status == 0 && wanted > 0)
-                h = wanted;
-        }
-        if (ask_physical) {
-            double wanted = -1;
-            status = physical.call(id, &wanted, physical.data);
-            if (status == 0 && wanted > 0)
-                h = std::min(h, wanted);
-        }
-        TRY(status);
+        double h = params.max_size, unused = -1;
+        if (ask_geometric)
+            TRY(params.lower(h, geometric, id, &unused));
+        if (ask_physical)
+            TRY(params.lower(h, physical, id));
         bound_vertex(model, point, plain_size(params, size_clamp_given(params, h)));
     }
     return status_ok;
@@ -103,7 +94,7 @@ static int dcm_point_sizes_from_faces(dcm &model)
     const veldra_params &params = model.run->params;
     for (const dcm_face &face : model.faces)
         for (const dcm_face_point &point : face.embedded_points) {
-            if (model.run->pass > 1) {
+            if (model.run->sizes_come_from_points()) {
                 model.vertex_points[point.point].size = model.sizes[point.point];
                 continue;
             }
@@ -173,6 +164,32 @@ static bool departs(const veldra_params &params, const size_sample &a, const siz
     return std::abs(size - on_line) > straight * std::min(size, on_line);
 }
 
+// Asks for the sizes at places along a curve, in the order of their abscissae: the rules, or in an update what the
+// points of the curve had and the function in space.
+static int ask_sizes(const dcm &model, const dcm_curve_spec &spec, buffer<size_sample> &samples)
+{
+    const veldra_params &params = model.run->params;
+    if (model.run->sizes_come_from_points()) {
+        int j = 1;
+        for (size_sample &sample : samples) {
+            while (j < spec.backmap_abscissae.count - 1 && spec.backmap_abscissae[j] < sample.abscissa)
+                j++;
+            sample.size = dcm_backmap_size(params, spec, j, sample.abscissa);
+            TRY(size_take_update(params, sample.place.xyz, size_points_are_lowered(model), sample.size));
+        }
+        return status_ok;
+    }
+    buffer<curve_point> places;
+    buffer<aniso_metric> sizes;
+    TRY(places.reserve_exact(samples.count));
+    for (const size_sample &sample : samples)
+        TRY(places.append(sample.place));
+    TRY(size_curve(model, spec, places, sizes));
+    for (int k = 0; k < samples.count; k++)
+        samples[k].size = sizes[k];
+    return status_ok;
+}
+
 static size_sample between(const size_sample &a, const size_sample &b)
 {
     size_sample middle;
@@ -187,15 +204,14 @@ static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double 
                            bool &any)
 {
     const veldra_params &params = model.run->params;
-    buffer<curve_point> middles;
-    buffer<aniso_metric> sizes;
+    buffer<size_sample> middles;
     for (int k = 1; k < samples.count; k++)
         if (samples[k].open)
-            TRY(middles.append(between(samples[k - 1], samples[k]).place));
+            TRY(middles.append(between(samples[k - 1], samples[k])));
     any = !middles.empty();
     if (!any)
         return status_ok;
-    TRY(size_curve(model, spec, middles, sizes));
+    TRY(ask_sizes(model, spec, middles));
 
     buffer<size_sample> halved;
     TRY(halved.reserve_exact(samples.count + middles.count));
@@ -203,8 +219,7 @@ static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double 
     for (int k = 1, next = 0; k < samples.count; k++) {
         size_sample &a = halved.back(), &b = samples[k];
         if (b.open) {
-            size_sample middle = between(a, b);
-            middle.size = sizes[next++];
+            size_sample &middle = middles[next++];
             middle.kept = departs(params, a, middle, b);
             a.kept = a.kept || middle.kept;
             b.kept = b.kept || middle.kept;
@@ -230,17 +245,12 @@ static int support_samples(const dcm &model, const dcm_curve_spec &spec, double 
     const buffer<double> &abscissae = edge ? edge->support_length : spec.wire->support_length;
     const double *t = edge ? edge->support_t : spec.wire->support_t;
     const vec3 *xyz = edge ? edge->support_xyz : spec.wire->support_xyz;
-    buffer<curve_point> places;
-    buffer<aniso_metric> sizes;
-    TRY(places.reserve_exact(abscissae.count));
-    for (int k = 0; k < abscissae.count; k++)
-        TRY(places.append({t[k], edge ? edge->support_uv[k] : vec2{}, xyz[k]}));
-    TRY(size_curve(model, spec, places, sizes));
-    TRY(samples.reserve_exact(places.count));
-    for (int k = 0; k < places.count; k++)
-        TRY(samples.append(
-            {places[k], abscissae[k], sizes[k], true, k > 0 && abscissae[k] - abscissae[k - 1] > probe}));
-    return status_ok;
+    TRY(samples.reserve_exact(abscissae.count));
+    for (int k = 0; k < abscissae.count; k++) {
+        const curve_point place{t[k], edge ? edge->support_uv[k] : vec2{}, xyz[k]};
+        TRY(samples.append({place, abscissae[k], {}, true, k > 0 && abscissae[k] - abscissae[k - 1] > probe}));
+    }
+    return ask_sizes(model, spec, samples);
 }
 
 static int sample_curve(dcm &model, dcm_curve_spec &spec)
@@ -280,14 +290,15 @@ static int recall_sizes(dcm &model, dcm_curve_spec &spec, const buffer<int> &poi
 
 static int dcm_curve_compute_backmap(dcm &model, dcm_curve_spec &spec)
 {
-    if (model.run->pass == 1)
+    const veldra_process &run = *model.run;
+    if (!run.sizes_come_from_points())
         return sample_curve(model, spec);
-    if (spec.wire)
-        return spec.wire->flags & dcm_wire_remesh ? recall_sizes(model, spec, spec.wire->points, spec.wire->abscissae)
-                                                  : status_ok;
-    const dcm_edge &edge = *spec.reference;
-    return edge.flags & dcm_edge_remesh ? recall_sizes(model, spec, edge.points, edge.discretization.abscissae)
-                                        : status_ok;
+    if (!(spec.wire ? spec.wire->flags & dcm_wire_remesh : spec.reference->flags & dcm_edge_remesh))
+        return status_ok;
+    TRY(spec.wire ? recall_sizes(model, spec, spec.wire->points, spec.wire->abscissae)
+                  : recall_sizes(model, spec, spec.reference->points, spec.reference->discretization.abscissae));
+    const bool knows_more = run.params.sizes.xyz_size || run.params.sizes.xyz_metric; // than the points
+    return (run.flags & run_update) && knows_more ? sample_curve(model, spec) : status_ok;
 }
 
 // ---- Smoothing ----
@@ -392,11 +403,6 @@ static void spread_vertex_sizes(dcm &model, const buffer<aniso_metric> &of_curve
         }
 }
 
-static bool is_graded(const veldra_params &params)
-{
-    return params.gradation != 0 || params.volume_gradation != 0;
-}
-
 static void smooth_curves(dcm &model)
 {
     const veldra_params &params = model.run->params;
@@ -414,11 +420,13 @@ static void smooth_curves(dcm &model)
 int dcm_compute_line_backmaps(dcm &model)
 {
     const veldra_process &run = *model.run;
+    if (run.pass > 1 && !run.sizes_come_from_points())
+        return status_ok; // the rules want what they wanted in the first pass
     TRY(size_boundary_layer_build(model));
     for (dcm_curve_spec &spec : model.curve_specs)
         TRY(dcm_curve_compute_backmap(model, spec));
     TRY(dcm_point_sizes_from_faces(model));
-    if (run.pass > 1)
+    if (run.sizes_come_from_points())
         return status_ok;
     buffer<aniso_metric> of_curves;
     TRY(of_curves.reserve_exact(model.vertex_points.count));
@@ -428,8 +436,7 @@ int dcm_compute_line_backmaps(dcm &model)
         dcm_vertex_sizes_bound_by_curves(model);
     TRY(dcm_vertex_sizes_from_callbacks(model));
     dcm_backmap_pin_vertex_sizes(model);
-    TRY(model.first_vertex_points.copy_from(model.vertex_points));
-    if (is_graded(run.params))
+    if (run.params.graded())
         smooth_curves(model);
     else
         spread_vertex_sizes(model, of_curves);

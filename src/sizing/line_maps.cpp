@@ -8,6 +8,7 @@
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
 #include <algorithm>
 
@@ -18,17 +19,18 @@ namespace
 enum class line_source {
     none,    // they stay
     rules,   // the size field as the user and the geometry define it
-    backmap, // what was sampled along the curve, as the gradation left it
+    backmap, // the points that the curve had before
 };
 
 } // namespace
 
+// A gradation that is to go on after the faces begins anew with what the rules want.
 static line_source source_of(const dcm &model)
 {
-    const bool first = model.run->pass == 1;
+    const bool at_points = model.run->sizes_come_from_points();
     if (model.flags & dcm_surface_done)
-        return first ? line_source::none : line_source::rules;
-    return first ? line_source::rules : line_source::backmap;
+        return at_points ? line_source::rules : line_source::none;
+    return at_points ? line_source::backmap : line_source::rules;
 }
 
 // ---- From the backmap ----
@@ -50,12 +52,26 @@ template <class function> static void visit_backmap(dcm &model, const dcm_curve_
     }
 }
 
-static float interpolate(const dcm_curve_spec &spec, int j, double x)
+aniso_metric dcm_backmap_size(const veldra_params &params, const dcm_curve_spec &spec, int j, double x)
 {
     const double start = spec.backmap_abscissae[j - 1], gap = spec.backmap_abscissae[j] - start;
-    const double a = static_cast<double>(spec.backmap_sizes[j - 1].size());
-    const double b = static_cast<double>(spec.backmap_sizes[j].size());
-    return static_cast<float>(a + (b - a) * (gap > 0 ? std::clamp((x - start) / gap, 0.0, 1.0) : 0));
+    const double part = gap > 0 ? std::clamp((x - start) / gap, 0.0, 1.0) : 0;
+    const aniso_metric *const ends[2] = {&spec.backmap_sizes[j - 1], &spec.backmap_sizes[j]};
+    if (params.anisotropic()) {
+        const double weights[2] = {1 - part, part};
+        return size_mean_metric(ends, weights, 2);
+    }
+    const double a = static_cast<double>(ends[0]->size()), b = static_cast<double>(ends[1]->size());
+    aniso_metric size;
+    size.size() = static_cast<float>(a + (b - a) * part);
+    return size;
+}
+
+// Whether the sizes between two entries of a backmap are bounded by what a gradation allows from both, and not their
+// mean.
+static bool is_bounded(const veldra_process &run)
+{
+    return run.params.anisotropic() && !(run.flags & run_update);
 }
 
 static void edge_sizes_from_backmap(dcm &model, const dcm_edge &edge)
@@ -63,11 +79,11 @@ static void edge_sizes_from_backmap(dcm &model, const dcm_edge &edge)
     const dcm_curve_spec &spec = model.curve_specs[edge.curve_index];
     visit_backmap(model, spec, edge.points, edge.discretization.abscissae, [&](int k, int j, double x) {
         aniso_metric &size = model.sizes[edge.points[k]];
-        if (model.run->params.anisotropic())
+        if (is_bounded(*model.run))
             metric_dcm_edge_vertex(edge, k, spec.backmap_sizes[j - 1], x - spec.backmap_abscissae[j - 1],
                                    spec.backmap_sizes[j], spec.backmap_abscissae[j] - x, size);
         else
-            size.size() = interpolate(spec, j, x);
+            size = dcm_backmap_size(model.run->params, spec, j, x);
     });
 }
 
@@ -76,18 +92,29 @@ static void wire_sizes_from_backmap(dcm &model, const dcm_wire &wire)
     const dcm_curve_spec &spec = model.curve_specs[wire.curve_index];
     visit_backmap(model, spec, wire.points, wire.abscissae, [&](int k, int j, double x) {
         aniso_metric &size = model.sizes[wire.points[k]];
-        if (model.run->params.anisotropic())
+        if (is_bounded(*model.run))
             metric_dcm_edge_point(wire, k, spec.backmap_sizes[j - 1], spec.backmap_sizes[j], size);
         else
-            size.size() = interpolate(spec, j, x);
+            size = dcm_backmap_size(model.run->params, spec, j, x);
     });
 }
 
 // ---- From the size rules ----
 
+// Without a gradation to carry them on, the sizes of its vertices still reach into a curve that was cut by them. The
+// rules don't know of that.
+static void lower_to_backmap(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
+                             const buffer<double> &abscissae)
+{
+    visit_backmap(model, spec, points, abscissae, [&](int k, int j, double x) {
+        float &size = model.sizes[points[k]].size();
+        size = std::min(size, dcm_backmap_size(model.run->params, spec, j, x).size());
+    });
+}
+
 // The points that lie between the ends of a curve, which have the sizes of their vertices.
 static int sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
-                            const buffer<curve_point> &inner)
+                            const buffer<double> &abscissae, const buffer<curve_point> &inner)
 {
     const int *ends = spec.reference ? spec.reference->vertex_points : spec.wire->vertex_points;
     buffer<aniso_metric> sizes;
@@ -96,6 +123,8 @@ static int sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer
         model.sizes[points[k + 1]] = sizes[k];
     model.sizes[points[0]] = model.vertex_points[ends[0]].size;
     model.sizes[points.back()] = model.vertex_points[ends[1]].size;
+    if (!model.run->params.graded() && !model.run->params.anisotropic())
+        lower_to_backmap(model, spec, points, abscissae);
     return status_ok;
 }
 
@@ -106,7 +135,8 @@ static int edge_sizes_from_rules(dcm &model, const dcm_edge &edge)
         const dcm_edge_point &point = edge.discretization.points[k];
         TRY(inner.append({point.t, point.uv, model.xyz[edge.points[k]]}));
     }
-    return sizes_from_rules(model, model.curve_specs[edge.curve_index], edge.points, inner);
+    return sizes_from_rules(model, model.curve_specs[edge.curve_index], edge.points, edge.discretization.abscissae,
+                            inner);
 }
 
 static int wire_sizes_from_rules(dcm &model, const dcm_wire &wire)
@@ -114,7 +144,7 @@ static int wire_sizes_from_rules(dcm &model, const dcm_wire &wire)
     buffer<curve_point> inner;
     for (int k = 1; k < wire.points.count - 1; k++)
         TRY(inner.append({wire.t[k], {}, model.xyz[wire.points[k]]}));
-    return sizes_from_rules(model, model.curve_specs[wire.curve_index], wire.points, inner);
+    return sizes_from_rules(model, model.curve_specs[wire.curve_index], wire.points, wire.abscissae, inner);
 }
 
 static int dcm_edge_line_maps_from_cad(dcm &model, const dcm_edge &reference)

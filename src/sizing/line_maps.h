@@ -4,8 +4,13 @@
 
 #include "sizing/dcm.h"
 
+struct veldra_params;
+
 // Samples the size field along every curve and wire into their specs.
 [[nodiscard]] int dcm_compute_line_backmaps(dcm &model);
+
+// The size that the entries j - 1 and j of a curve's backmap give at an abscissa between them.
+aniso_metric dcm_backmap_size(const veldra_params &params, const dcm_curve_spec &spec, int j, double abscissa);
 
 // Sizes of the points of edges and wires, of embedded points and polygonal corners.
 [[nodiscard]] int dcm_compute_line_maps(dcm &model);

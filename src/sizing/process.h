@@ -2,6 +2,7 @@
 // session's options; every pass works on it.
 #pragma once
 
+#include "foundation/interrupt.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
 #include "foundation/text.h"
@@ -9,6 +10,7 @@
 #include "sizing/boundary_layer.h"
 #include "sizing/dcm.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <mutex>
@@ -89,6 +91,7 @@ struct veldra_params {
 
     size_functions sizes;
     mutable std::atomic<bool> has_raised_sizes = false; // some that they gave were below min_size
+    mutable std::atomic<int> size_refusal = 0;          // what one of them answered in place of a size
 
     // Derived from the angles by size_resolve_params.
     double surface_chord_factor = 0, surface_one_minus_cos = 0;
@@ -103,6 +106,29 @@ struct veldra_params {
     unsigned flags = 0; // params_
 
     bool anisotropic() const { return flags & params_anisotropic; }
+    bool graded() const { return gradation != 0 || volume_gradation != 0; }
+
+    // Asks for a size that the run cannot do without. A refusal is kept, to be told: the status alone doesn't say whose it
+    // is.
+    template <class function, class... values> int ask(const size_function<function> &size, values... v) const
+    {
+        const int status = size.call(v..., size.data);
+        if (status != status_ok)
+            size_refusal = status;
+        return status == status_warning ? status_error : status;
+    }
+
+    // Lowers a size to the one that a function of the caller's wants, if there is one and it wants any.
+    template <class function, class... values>
+    int lower(double &h, const size_function<function> &size, values... v) const
+    {
+        double wanted = -1;
+        if (size)
+            TRY(ask(size, v..., &wanted));
+        if (wanted > 0)
+            h = std::min(h, wanted);
+        return status_ok;
+    }
 };
 
 // ---- Run ----
@@ -167,6 +193,10 @@ struct veldra_process {
 
     int tight_uv_mode() const { return static_cast<int>((flags & run_tight_uv_mask) >> run_tight_uv_shift); }
     bool valid() const { return flags & run_valid; }
+
+    // Whether the sizes are those at the points of the last meshes, where a gradation or an update left them. Otherwise
+    // the rules give them anywhere: the options, the caller's functions and the geometry.
+    bool sizes_come_from_points() const { return pass > 1 && (params.graded() || (flags & run_update)); }
 };
 
 // ---- Messages ----
@@ -189,10 +219,11 @@ template <class... values> int veldra_message_format(veldra_process &run, const 
     return veldra_message_emit(run, 0, text);
 }
 
-// The status of a step; when it failed, a sentence that may hold the number of the pass is sent.
+// The status of a step; when it failed, and not because the caller stopped it, a sentence that may hold the number of
+// the pass is sent.
 inline int veldra_checked(veldra_process &run, int status, const char *format)
 {
-    if (status != status_ok)
+    if (status != status_ok && check_interrupt(run.interrupt, run.interrupt_data) == status_ok)
         veldra_message_format(run, format, run.pass);
     return status;
 }

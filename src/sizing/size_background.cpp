@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
 #include <algorithm>
 
@@ -299,16 +300,8 @@ void size_background_interp_metric(const size_background_mesh &mesh, const veldr
     bound_by_corners(mesh, v, out);
 }
 
-// Adds to the sizes of a metric those that another one has along its axes.
-static void metric_add_in_frame(aniso_metric &metric, const aniso_metric &other)
-{
-    const vec3 e1 = metric_direction1(metric), e2 = metric_direction2(metric), axes[3] = {e1, e2, cross(e1, e2)};
-    for (int i = 0; i < 3; i++)
-        metric.sizes[i] = static_cast<float>(static_cast<double>(metric.sizes[i]) + metric_size_along(other, axes[i]));
-}
-
 void size_background_interp_metric_update(const size_background_mesh &mesh, const vec2 &uv, int triangle,
-                                          const aniso_metric &own, aniso_metric &out)
+                                          aniso_metric &out)
 {
     const int *v = corners_of(mesh, triangle);
     if (const int lone = lone_vertex(mesh, v)) {
@@ -317,16 +310,16 @@ void size_background_interp_metric_update(const size_background_mesh &mesh, cons
     }
     const vec2 w = weights_at(mesh, v, uv);
     const double weights[3] = {std::max(1 - w.x - w.y, 0.0), w.x, w.y};
-    out = own;
-    std::fill_n(out.sizes, 3, 0.0F);
-    for (int k = 0; k < 3; k++) {
-        if (!has_size(mesh, v[k]) || weights[k] == 0)
-            continue;
-        aniso_metric part = mesh.sizes[v[k] - 1];
-        for (float &h : part.sizes)
-            h = static_cast<float>(static_cast<double>(h) * weights[k]);
-        metric_add_in_frame(out, part);
-    }
+    const aniso_metric *metrics[3];
+    double shares[3];
+    int count = 0;
+    for (int k = 0; k < 3; k++)
+        if (has_size(mesh, v[k])) {
+            metrics[count] = &mesh.sizes[v[k] - 1];
+            shares[count++] = weights[k];
+        }
+    if (count > 0)
+        out = size_mean_metric(metrics, shares, count);
 }
 
 void size_background_interp_meshflow(const size_background_mesh &mesh, const vec3 &xyz, int triangle, aniso_metric &out)

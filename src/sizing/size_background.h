@@ -22,12 +22,12 @@ float size_background_interp_iso(const size_background_mesh &mesh, const veldra_
 float size_background_interp_iso_graded(const size_background_mesh &mesh, const veldra_params &params, const vec3 &xyz,
                                         int triangle);
 
-// The metric in a triangle, from the point's own metric: bounded by what the gradation allows from the vertices, or
-// along the axes of the point's own the weighted sizes of the vertices.
+// The metric in a triangle: the point's own, bounded by what the gradation allows from the vertices, or the mean of
+// theirs. Where no vertex has a size `out` stays.
 void size_background_interp_metric(const size_background_mesh &mesh, const veldra_params &params, const vec3 &xyz,
                                    int triangle, const aniso_metric &own, aniso_metric &out);
 void size_background_interp_metric_update(const size_background_mesh &mesh, const vec2 &uv, int triangle,
-                                          const aniso_metric &own, aniso_metric &out);
+                                          aniso_metric &out);
 
 // The metric of the nearest vertex of a triangle.
 void size_background_interp_meshflow(const size_background_mesh &mesh, const vec3 &xyz, int triangle,

@@ -8,6 +8,7 @@
 #include "sizing/size_background.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
 #include <algorithm>
 
@@ -23,14 +24,6 @@ static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
     if (triangle)
         at.hint = triangle;
     return status_ok;
-}
-
-// Whether the sizes are still those that the caller's functions and the geometry ask for. Only a gradation or an update
-// leaves others with the previous mesh, and without them a small size at one of its vertices has no say around it.
-static bool has_first_sizes(const veldra_process &run)
-{
-    const bool graded = run.params.gradation != 0 || run.params.volume_gradation != 0;
-    return run.pass == 1 || !(graded || run.meshflow || (run.flags & run_update));
 }
 
 // ---- Isotropic ----
@@ -54,14 +47,26 @@ static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
     TRY(locate(face, at, triangle));
     if (!triangle)
         return status_ok;
-    if (run.flags & run_update) {
-        size = size_background_interp_iso(*face.background, run.params, at.uv, triangle);
-        return status_ok;
-    }
     vec3 xyz;
     TRY(cad_eval_get_point(at, xyz));
-    size = size_background_interp_iso_graded(*face.background, run.params, xyz, triangle);
+    if (!(run.flags & run_update)) {
+        size = size_background_interp_iso_graded(*face.background, run.params, xyz, triangle);
+        return status_ok;
+    }
+    aniso_metric here;
+    here.size() = size_background_interp_iso(*face.background, run.params, at.uv, triangle);
+    TRY(size_take_update(run.params, xyz, size_points_are_lowered(*face.model), here));
+    size = here.size();
     return status_ok;
+}
+
+// The size that the face mesher gets. Quadrangles can't be split later where they hide the shape of their face: that
+// may halve the size.
+static float working_size(const dcm_face &face, float size)
+{
+    constexpr float most_lowered = 0.5F;
+    return static_cast<float>(face.working_size_factor()) *
+           std::min(size, std::max(face.coarsest, most_lowered * size));
 }
 
 int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
@@ -72,25 +77,25 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     const veldra_process &run = *face.model->run;
     float s = static_cast<float>(run.params.max_size);
     int status = status_ok;
-    if (has_first_sizes(run)) {
+    if (run.sizes_come_from_points()) {
+        status = left_size(face, at, s);
+    } else {
         size_place place{face, at.uv, nullptr, &at};
         status = size_place_iso(place, s);
-    } else {
-        status = left_size(face, at, s);
     }
-    *size = static_cast<double>(size_destructure(face, static_cast<float>(face.working_size_factor()) * s));
+    *size = static_cast<double>(size_destructure(face, working_size(face, s)));
     return status;
 }
 
 float size_iso_everywhere(const dcm_face &face)
 {
     const veldra_process &run = *face.model->run;
-    if (!has_first_sizes(run) || run.destructuring != 0 || run.params.geometric_mode != size_mode_none ||
+    if (run.sizes_come_from_points() || run.destructuring != 0 || run.params.geometric_mode != size_mode_none ||
         run.params.physical_mode == size_mode_local)
         return 0;
     size_place anywhere{face, {}};
     float size = 0;
-    return size_place_iso(anywhere, size) == status_ok ? static_cast<float>(face.working_size_factor()) * size : 0;
+    return size_place_iso(anywhere, size) == status_ok ? working_size(face, size) : 0;
 }
 
 // ---- Anisotropic ----
@@ -115,13 +120,20 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
         size_background_interp_meshflow(background, xyz, triangle, out);
         return status_ok;
     }
+    const bool updates = run.flags & run_update;
     aniso_metric own;
-    TRY(size_metric_at_point(face, at, own));
-    if (run.flags & run_update)
-        size_background_interp_metric_update(background, at.uv, triangle, own, out);
-    else
+    if (!updates || run.params.boundary_layers)
+        TRY(size_metric_at_point(face, at, own));
+    if (!updates) {
         size_background_interp_metric(background, run.params, xyz, triangle, own, out);
-    return status_ok;
+        return status_ok;
+    }
+    if (at.flags & surface_eval_in_layer) { // which no other size may change
+        out = own;
+        return status_ok;
+    }
+    size_background_interp_metric_update(background, at.uv, triangle, out);
+    return size_take_update(run.params, xyz, size_points_are_lowered(*face.model), out);
 }
 
 int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
@@ -132,14 +144,14 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
     const veldra_process &run = *face.model->run;
     aniso_metric out = size_isotropic_metric(run.params.max_size, 0);
     bool found = true;
-    if (has_first_sizes(run)) {
-        TRY(size_metric_at_point(face, at, out));
-    } else {
+    if (run.sizes_come_from_points()) {
         int triangle = 0;
         TRY(locate(face, at, triangle));
         found = triangle != 0;
         if (found)
             TRY(left_metric(face, at, triangle, out));
+    } else {
+        TRY(size_metric_at_point(face, at, out));
     }
     if (found)
         for (float &h : out.sizes)

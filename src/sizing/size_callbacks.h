@@ -1,5 +1,5 @@
-// The size functions that the face mesher calls at each of its points, on the worker thread that meshes the face. The
-// first pass asks the size rules themselves; later ones read the size field that the pass before left on the face.
+// The size functions that the face mesher calls at each of its points, on the worker thread that meshes the face. They
+// ask the size rules themselves, or read the size field that the pass before left on the face.
 #pragma once
 
 #include "sizing/dcm.h"

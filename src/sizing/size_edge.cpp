@@ -263,7 +263,7 @@ static int size_wire_physical_metric(const curve_place &at, aniso_metric &out)
     map_tensor tensor;
     bool given = false;
     aniso_metric in_space, before = out;
-    TRY(params.sizes.xyz_metric.call(at.xyz.data(), tensor.data(), params.sizes.xyz_metric.data));
+    TRY(params.ask(params.sizes.xyz_metric, at.xyz.data(), tensor.data()));
     TRY(size_user_metric(params, tensor, wire_weight, given, in_space));
     if (given)
         size_combine_metrics(params, in_space, before, out);
@@ -335,7 +335,6 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
     if (is_unsized(edge))
         return status_ok;
     double h = params.max_size;
-    int status = status_ok;
     if (params.geometric_mode != size_mode_none) {
         curve_place at;
         bool bounded = false;
@@ -347,15 +346,14 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
     if (params.physical_mode == size_mode_global) {
         h = std::min(h, global_physical_size(params));
     } else if (params.physical_mode == size_mode_local) {
-        double wanted = -1;
-        if (params.sizes.edge_size.call)
-            status = params.sizes.edge_size.call(edge.id, t, &wanted, params.sizes.edge_size.data);
-        h = std::min(h, size_clamp_given(params, status == 0 && wanted > 0 ? wanted : params.max_size));
+        double physical = params.max_size;
+        TRY(params.lower(physical, params.sizes.edge_size, edge.id, t));
+        h = std::min(h, size_clamp_given(params, physical));
     }
     if (params.size_on_ridges > 0 && (edge.flags & dcm_edge_ridge))
         h = std::min(h, size_clamp(params, params.size_on_ridges));
     size = static_cast<float>(h);
-    return status;
+    return status_ok;
 }
 
 // ---- Wires ----
@@ -370,7 +368,6 @@ int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
     const curve_place at{.edge = nullptr, .wire = &wire, .t = t, .uv = {}, .xyz = xyz};
     const veldra_params &params = at.params();
     double h = params.max_size;
-    int status = status_ok;
     if (params.geometric_mode != size_mode_none) {
         bool bounded = false;
         TRY(geometric_size(at, h, bounded));
@@ -379,22 +376,13 @@ int size_wire_iso(const dcm_wire &wire, double t, const vec3 &xyz, float &size)
     if (params.physical_mode == size_mode_global) {
         h = std::min(h, global_physical_size(params));
     } else if (params.physical_mode == size_mode_local) {
-        double physical = params.max_size, wanted = -1;
-        if (params.sizes.edge_size.call) {
-            status = params.sizes.edge_size.call(wire.id, t, &wanted, params.sizes.edge_size.data);
-            if (status == 0 && wanted > 0)
-                physical = wanted;
-        }
-        if (params.sizes.xyz_size.call) {
-            wanted = -1;
-            status = params.sizes.xyz_size.call(xyz.data(), &wanted, params.sizes.xyz_size.data);
-            if (status == 0 && wanted > 0)
-                physical = std::min(physical, wanted);
-        }
+        double physical = params.max_size;
+        TRY(params.lower(physical, params.sizes.edge_size, wire.id, t));
+        TRY(params.lower(physical, params.sizes.xyz_size, xyz.data()));
         h = std::min(h, size_clamp_given(params, physical));
     }
     size = static_cast<float>(h);
-    return status;
+    return status_ok;
 }
 
 // ---- Curves ----

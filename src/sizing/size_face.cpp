@@ -8,6 +8,7 @@
 #include "sizing/cad_eval.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_update.h"
 
 #include <algorithm>
 
@@ -87,6 +88,31 @@ int size_geometric_iso_at_point(size_place &place, float &size)
         h = clamp_size(spec.geometric, h);
     size = static_cast<float>(size_clamp(params, h));
     return status_ok;
+}
+
+float size_to_show_shape(const dcm_face &face)
+{
+    constexpr double ball = 0.618;      // size that shows one of radius 1; of a thin ring's section twice that will do
+    constexpr double least_bend = 0.02; // along the straighter parameter, over the curvature
+    constexpr int samples = 5;          // in each direction
+    if (!face.wants_quads() || !(face.flags & dcm_face_seam))
+        return INFINITY;
+    double curvature = 0, along_u = 0, along_v = 0;
+    int count = 0;
+    for (int i = 0; i < samples * samples; i++) {
+        const vec2 part{(i % samples + 0.5) / samples, (i / samples + 0.5) / samples};
+        const vec2 uv{face.uv_min.x + part.x * face.uv_extent.x, face.uv_min.y + part.y * face.uv_extent.y};
+        surface_curvatures at;
+        if (cad_eval_face_curvatures(face, uv, at) != status_ok)
+            continue;
+        curvature += 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
+        along_u += length(at.at.suu) / length2(at.at.su);
+        along_v += length(at.at.svv) / length2(at.at.sv);
+        count++;
+    }
+    return std::min(along_u, along_v) > least_bend * curvature && curvature > 0
+               ? static_cast<float>(ball * count / curvature)
+               : INFINITY;
 }
 
 // Whether the metric's directions are more than those of the parameter lines. Quadrangles that follow the directions do
@@ -191,26 +217,15 @@ static int size_physical_iso_at_point(size_place &place, float &size)
         return status_ok;
     }
     double h = params.max_size;
-    int status = status_ok;
-    const auto answer = [&](auto &function, const auto &...where) {
-        double wanted = -1;
-        status = function.call(where..., &wanted, function.data);
-        return status == 0 && wanted > 0 ? wanted : 0;
-    };
-    if (params.sizes.face_size.call)
-        if (const double wanted = answer(params.sizes.face_size, place.face.id, place.uv.data()); wanted > 0)
-            h = wanted;
-    if (params.sizes.tag_size.call)
-        if (const double wanted = answer(params.sizes.tag_size, place.face.id, place.uv.data()); wanted > 0)
-            h = std::min(h, wanted);
-    if (params.sizes.xyz_size.call) {
+    TRY(params.lower(h, params.sizes.face_size, place.face.id, place.uv.data()));
+    TRY(params.lower(h, params.sizes.tag_size, place.face.id, place.uv.data()));
+    if (params.sizes.xyz_size) {
         const vec3 *xyz = nullptr;
         TRY(place_point(place, xyz));
-        if (const double wanted = answer(params.sizes.xyz_size, xyz->data()); wanted > 0)
-            h = std::min(h, wanted);
+        TRY(params.lower(h, params.sizes.xyz_size, xyz->data()));
     }
     size = static_cast<float>(size_clamp_given(params, h));
-    return status;
+    return status_ok;
 }
 
 static int own_size(size_place &place, float &size)
@@ -256,15 +271,12 @@ static int size_face_physical_metric(size_place &place, int &in_layer, aniso_met
     bool in_space = false, on_face = false;
     aniso_metric space_metric, face_metric;
     if (params.sizes.xyz_metric.call) {
-        map_tensor tensor;
         TRY(place_point(place, xyz));
-        TRY(params.sizes.xyz_metric.call(xyz->data(), tensor.data(), params.sizes.xyz_metric.data));
-        TRY(size_user_metric(params, tensor, 1, in_space, space_metric));
+        TRY(size_in_space(params, *xyz, in_space, space_metric));
     }
     if (params.sizes.face_metric.call) {
         map_tensor tensor;
-        TRY(params.sizes.face_metric.call(place.face.id, place.uv.data(), tensor.data(),
-                                          params.sizes.face_metric.data));
+        TRY(params.ask(params.sizes.face_metric, place.face.id, place.uv.data(), tensor.data()));
         TRY(size_user_metric(params, tensor, 1, on_face, face_metric));
     }
     if (in_space && on_face)

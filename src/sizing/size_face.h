@@ -27,6 +27,10 @@ struct size_place {
 // one leaves the first.
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
+// The largest size with which quadrangles show the shape of a face that closes around something and bends both ways, as
+// balls and bent pipes do; infinity for all other faces.
+float size_to_show_shape(const dcm_face &face);
+
 // The geometric size and the metric at such a place, as above.
 [[nodiscard]] int size_geometric_iso_at_point(size_place &place, float &size);
 [[nodiscard]] int size_place_metric(size_place &place, int &in_layer, aniso_metric &out);

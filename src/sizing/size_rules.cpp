@@ -14,6 +14,29 @@ static void resolve(double &absolute, double relative, double model_size)
         absolute = model_size * relative;
 }
 
+// Brings the size of the elements within its bounds, and tells when it counts.
+static void correct_physical_size(veldra_process &run)
+{
+    veldra_params &p = run.params;
+    const double given = p.physical_size;
+    p.physical_size = p.min_size > given ? p.min_size : std::min(given, p.max_size);
+    if (p.physical_size == given || p.physical_mode != size_mode_global)
+        return;
+    if (p.min_size > p.max_size)
+        veldra_message_format(run, "Warning : minimum size is more than maximum size (min_size %g, max_size %g)\n",
+                              p.min_size, p.max_size);
+    else if (p.min_size > given)
+        veldra_message_format(run,
+                              "Warning : physical size is less than minimum size : correcting the size accordingly "
+                              "(global_physical_size %g, min_size %g)\n",
+                              given, p.min_size);
+    else
+        veldra_message_format(run,
+                              "Warning : physical size is more than maximum size : correcting the size accordingly "
+                              "(global_physical_size %g, max_size %g)\n",
+                              given, p.max_size);
+}
+
 int size_resolve_params(veldra_process &run)
 {
     if (!run.model)
@@ -28,15 +51,7 @@ int size_resolve_params(veldra_process &run)
     if (p.forced_max_size_relative > 0)
         resolve(p.forced_max_size, p.forced_max_size_relative, size);
 
-    if (p.min_size > p.physical_size) {
-        p.physical_size = p.min_size;
-        veldra_message_emit(run, 0,
-                            "Warning : physical size is less than minimum size : correcting the size accordingly\n");
-    } else if (p.physical_size > p.max_size) {
-        p.physical_size = p.max_size;
-        veldra_message_emit(run, 0,
-                            "Warning : physical size is more than maximum size : correcting the size accordingly\n");
-    }
+    correct_physical_size(run);
     if (!(size > 0)) {
         veldra_message_emit(run, 0, "The model has no extent\n");
         return status_error;

@@ -7,6 +7,7 @@
 
 // What a build works on, beside the session.
 struct boundary_walk {
+    const tiskel_session &session;
     tiskel_boundary &boundary;
     int_pair_multimap neighbours = {}; // of a vertex: (the other end, tag) of each edge that was not walked from here
     pair_hash internal_edges = {};
@@ -48,7 +49,7 @@ static int add_edge(boundary_walk &walk, const tiskel_boundary_edge &edge)
 {
     const auto [a, b] = edge.ends;
     if (a == b || multimap_find(walk.neighbours, a, {b, edge.tag}))
-        return tiskel_refuse_boundary();
+        return tiskel_refuse_boundary(walk.session);
     TRY(hash_stored(int_pair_multimap_insert(walk.neighbours, a, {b, edge.tag})));
     TRY(hash_stored(int_pair_multimap_insert(walk.neighbours, b, {a, edge.tag})));
     for (const int end : {a, b}) {
@@ -129,7 +130,7 @@ static int build_chain(boundary_walk &walk, int start)
     do {
         const int_pair edge = choose_edge(walk);
         if (!edge.a)
-            return tiskel_refuse_boundary();
+            return tiskel_refuse_boundary(walk.session);
         multimap_remove(walk.neighbours, walk.last, edge);
         walk.vertex(walk.last).visits++;
         walk.vertex(edge.a).visits++;
@@ -173,7 +174,7 @@ static int make_edge(const boundary_walk &walk, orvel_cad_face *face, orvel_dcad
 
 int tiskel_build_cad(tiskel_session &session)
 {
-    boundary_walk walk{session.boundary};
+    boundary_walk walk{session, session.boundary};
     session.cad = orvel_cad_new(session.context);
     session.dcad = orvel_dcad_new(session.cad);
     orvel_cad_face *face = orvel_cad_face_new(session.cad, 1, evaluate, &session);

@@ -2,12 +2,16 @@
 // of the surface mesher's session inside.
 #include "tiskel/tiskel.h"
 
+#include "session/session.h"
+
 #include <cmath>
 #include <cstdio>
 
-int tiskel_refuse_boundary()
+int tiskel_refuse_boundary(const tiskel_session &session)
 {
-    std::fputs("Invalid input boundary mesh\n", stdout);
+    constexpr const char *text = "Invalid input boundary mesh\n";
+    std::fputs(text, stdout);
+    (void)veldra_session_message_text(session.inner, text);
     return status_error;
 }
 
@@ -75,7 +79,7 @@ orvel_tiskel_session *orvel_tiskel_session_new(orvel_context *context)
 
 void orvel_tiskel_session_delete(orvel_tiskel_session *session)
 {
-    if (!session)
+    if (!session || veldra_session_is_busy(*session->inner))
         return;
     orvel_context_delete_attached_object(session->context, session);
     tiskel_session_destroy(session);
@@ -134,7 +138,7 @@ static int copy_vertices(const tiskel_session &session, orvel_mesh *mesh, tiskel
     int32_t count = 0;
     TRY(orvel_mesh_get_vertex_count(mesh, &count));
     if (count <= 0)
-        return tiskel_refuse_boundary();
+        return tiskel_refuse_boundary(session);
     TRY(boundary.vertices.resize(count + 1));
     for (int i = 1; i <= count; i++) {
         double uvw[3], xyz[3];
@@ -142,19 +146,19 @@ static int copy_vertices(const tiskel_session &session, orvel_mesh *mesh, tiskel
         TRY(session.parameterisation(uvw, xyz, nullptr, nullptr, nullptr, nullptr, nullptr,
                                      session.parameterisation_data));
         if (!std::isfinite(uvw[0] + uvw[1] + xyz[0] + xyz[1] + xyz[2]))
-            return tiskel_refuse_boundary();
+            return tiskel_refuse_boundary(session);
         boundary.vertices[i].uv = {uvw[0], uvw[1]};
         boundary.vertices[i].xyz = {xyz[0], xyz[1], xyz[2]};
     }
     return status_ok;
 }
 
-static int copy_edges(orvel_mesh *mesh, tiskel_boundary &boundary)
+static int copy_edges(const tiskel_session &session, orvel_mesh *mesh, tiskel_boundary &boundary)
 {
     int32_t count = 0;
     TRY(orvel_mesh_get_edge_count(mesh, &count));
     if (count <= 0)
-        return tiskel_refuse_boundary();
+        return tiskel_refuse_boundary(session);
     TRY(boundary.edges.resize(count));
     for (int i = 1; i <= count; i++) {
         int32_t ends[2], tag = 0;
@@ -162,7 +166,7 @@ static int copy_edges(orvel_mesh *mesh, tiskel_boundary &boundary)
         TRY(orvel_mesh_get_edge_tag(mesh, i, &tag));
         for (const int32_t end : ends) {
             if (end < 1 || end >= boundary.vertices.count)
-                return tiskel_refuse_boundary();
+                return tiskel_refuse_boundary(session);
         }
         boundary.edges[i - 1] = {{ends[0], ends[1]}, tag, false};
     }
@@ -176,7 +180,7 @@ int orvel_tiskel_set_boundary_mesh(orvel_tiskel_session *session, orvel_mesh *me
     session->has_boundary_mesh = true;
     tiskel_boundary copy;
     TRY(copy_vertices(*session, mesh, copy));
-    TRY(copy_edges(mesh, copy));
+    TRY(copy_edges(*session, mesh, copy));
     session->boundary = std::move(copy);
     return status_ok;
 }

@@ -40,8 +40,8 @@ struct tiskel_session {
     orvel_dcad *dcad = nullptr;
 };
 
-// Tells on the standard output that the boundary cannot be used, and answers -1.
-int tiskel_refuse_boundary();
+// Tells in a message and on the standard output that the boundary cannot be used, and answers -1.
+int tiskel_refuse_boundary(const tiskel_session &session);
 
 // Makes the session's CAD: a face on the parameterisation, its boundary cut into edges at the corners, and the
 // boundary's vertices imposed on them.

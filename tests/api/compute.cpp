@@ -260,6 +260,26 @@ TEST(compute, takes_the_tessellation_of_a_missing_face)
     uint32_t count = 9;
     EXPECT_EQ(orvel_veldra_get_vertex_location_on_face_count(on.session, without + 1, &count), 0);
     EXPECT_EQ(count, 0u);
+
+    on.set("updatable_meshing_mode", "yes");
+    ASSERT_EQ(on.compute(), 1);
+    EXPECT_EQ(orvel_veldra_update_mesh(on.session, 0), 1);
+    EXPECT_EQ(on.vertex_count(), without + 3);
+    on.set("use_tessellation_on_missing_patch", "no");
+    ASSERT_EQ(on.compute(), 1);
+    EXPECT_EQ(orvel_veldra_update_mesh(on.session, 0), 1);
+    EXPECT_EQ(on.vertex_count(), without);
+    on.set("use_tessellation_on_missing_patch", "yes");
+
+    const auto fail = [](double, double, double, void *, orvel_mesh *, void *) { return -5; };
+    for (int32_t i = 1; i <= faces; i++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(on.model->cad, i, &face);
+        orvel_cad_face_set_tessellator(face, fail, nullptr);
+    }
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_EQ(on.vertex_count(), without);
+    EXPECT_NE(on.said.find("fails, too: the mesh lacks the face"), std::string::npos) << on.said;
 }
 
 // ---- Updates ----
@@ -353,6 +373,92 @@ TEST(update, leaves_the_sizes_that_a_map_does_not_give)
     }
 }
 
+// Sizes at the vertices of the mesh, as lengths or as metrics.
+static orvel_sizemap *sizes_at_vertices(session_on_model &on, bool metrics, double (*wanted)(const vec3 &))
+{
+    orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), metrics ? 8 : 4);
+    for (int v = 1; v <= on.vertex_count(); v++) {
+        vec3 xyz;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz.data());
+        const double size = wanted(xyz), metric[6] = {1 / (size * size), 0, 1 / (size * size), 0, 0, 1 / (size * size)};
+        EXPECT_EQ(metrics ? orvel_sizemap_aniso_mesh_vertex_set_metric(map, v, metric)
+                          : orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size),
+                  0);
+    }
+    return map;
+}
+
+// The sizes on the boundary count for the inside of the face, too. Given again, or without new ones, they change
+// nothing.
+TEST(update, fills_a_face_that_had_no_vertex_inside)
+{
+    for (const bool metrics : {false, true}) {
+        session_on_model on([](orvel_context *context, const model_options &) {
+            return model_patches(context, {{{}, {0, 0}, {10, 0.5}}});
+        });
+        on.set("updatable_meshing_mode", "yes");
+        on.set("metric", metrics ? "anisotropic" : "isotropic");
+        on.set("physical_size_mode", "global");
+        on.set("global_physical_size", "1");
+        ASSERT_EQ(on.compute(), 0);
+        update(on, sizes_at_vertices(on, metrics, [](const vec3 &) { return 0.1; }));
+        EXPECT_NEAR(on.vertex_count(), 700, 20);
+        const std::vector<double> made = mesh_numbers(on.mesh());
+        orvel_sizemap *same = nullptr;
+        ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &same), 0);
+        update(on, same);
+        EXPECT_EQ(mesh_numbers(on.mesh()) == made, true);
+        ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+        EXPECT_EQ(mesh_numbers(on.mesh()) == made, true);
+        EXPECT_NE(on.said.find("No sizemaps have been updated"), std::string::npos);
+    }
+}
+
+// Whatever gave the sizes that the mesh has.
+TEST(update, coarsens_what_a_function_refined)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("physical_size_mode", "local");
+    on.set_sizes(sizemap::in_space, [](const double *, double *size, void *) { return *size = 0.5, 0; });
+    ASSERT_EQ(on.compute(), 0);
+    const int fine = on.vertex_count();
+    update(on, sizes_at_vertices(on, false, [](const vec3 &) { return 1.0; }));
+    const int coarse = on.vertex_count();
+    EXPECT_LT(coarse, fine / 3);
+    update(on, on.new_sizemap(sizemap::in_space, [](const double *, double *size, void *) { return *size = 0.5, 0; }));
+    EXPECT_EQ(on.vertex_count(), fine);
+    update(on, sizes_at_vertices(on, false, [](const vec3 &) { return 1.0; }));
+    EXPECT_EQ(on.vertex_count(), coarse);
+}
+
+// A function in space is followed as in a compute call, also where no vertex lies near its small sizes.
+TEST(update, finds_small_sizes_between_the_vertices)
+{
+    const auto around_a_point = [](const double *xyz, double *size, void *place) {
+        const vec2 &p = *static_cast<const vec2 *>(place);
+        return *size = length(vec2{xyz[0], xyz[1]} - p) < 0.6 ? 0.2 : 2, 0;
+    };
+    for (vec2 place : {vec2{5, 0}, vec2{4.2, 5.1}}) {
+        int counts[2];
+        for (const bool updated : {false, true}) {
+            session_on_model on(model_square);
+            on.set("updatable_meshing_mode", "yes");
+            on.set("max_size", "2");
+            on.set("global_physical_size", "2");
+            on.set("physical_size_mode", updated ? "global" : "local");
+            if (!updated)
+                on.set_sizes(sizemap::in_space, around_a_point, &place);
+            ASSERT_EQ(on.compute(), 0);
+            if (updated)
+                update(on, on.new_sizemap(sizemap::in_space, around_a_point, &place));
+            counts[updated] = on.vertex_count();
+        }
+        EXPECT_GT(counts[0], 50);
+        EXPECT_NEAR(counts[1], counts[0], 0.1 * counts[0]) << place.x;
+    }
+}
+
 static int stretched_metric(const double *, double *metric, void *)
 {
     const double sizes[3] = {0.14, 0.35, 0.21};
@@ -394,6 +500,40 @@ TEST(update, follows_sizes_at_the_vertices_of_the_mesh)
             EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
         }
     }
+}
+
+// Elements that lie slanted to the axes are no more than those of a compute call.
+TEST(update, follows_slanted_metrics_at_the_vertices)
+{
+    const auto slanted = [](const double *, double *metric, void *) {
+        const double along = 1, across = 100; // squares of the inverse sizes
+        metric[0] = metric[2] = (along + across) / 2;
+        metric[1] = (along - across) / 2;
+        metric[3] = metric[4] = 0;
+        metric[5] = across;
+        return 0;
+    };
+    int counts[2];
+    for (const bool updated : {false, true}) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("metric", "anisotropic");
+        on.set("global_physical_size", "0.5");
+        on.set("physical_size_mode", updated ? "global" : "local");
+        if (!updated)
+            on.set_sizes(sizemap::metric_in_space, slanted);
+        ASSERT_EQ(on.compute(), 0);
+        if (updated) {
+            orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), 8);
+            double metric[6];
+            slanted(nullptr, metric, nullptr);
+            for (int v = 1; v <= on.vertex_count(); v++)
+                orvel_sizemap_aniso_mesh_vertex_set_metric(map, v, metric);
+            update(on, map);
+        }
+        counts[updated] = on.vertex_count();
+    }
+    EXPECT_NEAR(counts[1], counts[0], 0.1 * counts[0]);
 }
 
 // After some passes only the part of a face is meshed anew where the sizes changed.

@@ -93,11 +93,21 @@ void expect_same_mesh(const session_on_model &on, orvel_mesh *mesh, const declar
 constexpr int squares = 2;
 
 struct lattice {
+    int first_id = 0; // of its edges and points; boxes of one model stand one above the other
+    vec3 place;
     std::map<std::pair<int, int>, std::vector<double>> cuts; // by point and axis, from 0 to 1
     std::vector<int32_t> sides[3][2];                        // faces across each axis, near and far
 
     static int point(const int (&at)[3]) { return 1 + at[0] + (squares + 1) * (at[1] + (squares + 1) * at[2]); }
     static int first_piece(int point, int axis) { return 10 * (3 * point + axis); }
+    std::vector<int32_t> all_faces() const
+    {
+        std::vector<int32_t> all;
+        for (const auto &ends : sides)
+            for (const std::vector<int32_t> &side : ends)
+                all.insert(all.end(), side.begin(), side.end());
+        return all;
+    }
     std::vector<double> places(int point, int axis) const
     {
         std::vector<double> all = {0};
@@ -125,7 +135,8 @@ void add_edge(orvel_cad_face *face, const model_surface &plane, const lattice &b
     int next[3] = {at[0], at[1], at[2]};
     next[axis]++;
     const int start = box.point(at), id = box.first_piece(start, axis);
-    const vec3 from{1.0 * at[0], 1.0 * at[1], 1.0 * at[2]}, to{1.0 * next[0], 1.0 * next[1], 1.0 * next[2]};
+    const vec3 from = box.place + vec3{1.0 * at[0], 1.0 * at[1], 1.0 * at[2]};
+    const vec3 to = box.place + vec3{1.0 * next[0], 1.0 * next[1], 1.0 * next[2]};
     const std::vector<double> places = box.places(start, axis);
     const int pieces = static_cast<int>(places.size()) - 1;
     const auto end = [&](int i) { return i == 0 ? start : i == pieces ? box.point(next) : 10000 + id + i; };
@@ -136,13 +147,16 @@ void add_edge(orvel_cad_face *face, const model_surface &plane, const lattice &b
             xyz[k] = from + places[static_cast<size_t>(i + k)] * (to - from);
             uv[k] = {dot(xyz[k] - plane.o, plane.x), dot(xyz[k] - plane.o, plane.y)};
         }
-        orvel_cad_edge_set_extremities(orvel_cad_edge_new_newton1(face, id + i, 2, uv[0].data(), xyz[0].data()), end(i),
-                                       end(i + 1));
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, box.first_id + id + i, 2, uv[0].data(), xyz[0].data());
+        orvel_cad_edge_set_extremities(edge, box.first_id + end(i), box.first_id + end(i + 1));
     }
 }
 
 void add_lattice(cad_model &model, lattice &box)
 {
+    const int first_face = static_cast<int>(model.surfaces.size());
+    box.first_id = 1000 * first_face;
+    box.place = {0, 0, 0.2 * first_face};
     for (int face = 0; face < 6 * squares * squares; face++) {
         const int normal = face % 3, far = face / 3 % 2;
         const int u = (normal + (far ? 1 : 2)) % 3, v = (normal + (far ? 2 : 1)) % 3; // u x v points outwards
@@ -151,11 +165,11 @@ void add_lattice(cad_model &model, lattice &box)
         at[u] = face / 6 % squares;
         at[v] = face / 6 / squares;
         model_surface plane;
-        plane.o = {1.0 * at[0], 1.0 * at[1], 1.0 * at[2]};
+        plane.o = box.place + vec3{1.0 * at[0], 1.0 * at[1], 1.0 * at[2]};
         plane.x = plane.y = {};
         plane.x[u] = plane.y[v] = 1;
         orvel_cad_face *cad_face = add_face(model, plane);
-        box.sides[normal][far].push_back(id_step * (face + 1));
+        box.sides[normal][far].push_back(id_step * (first_face + face + 1));
         for (const int axis : {u, v})
             for (int side = 0; side < 2; side++) {
                 int from[3] = {at[0], at[1], at[2]};
@@ -163,10 +177,10 @@ void add_lattice(cad_model &model, lattice &box)
                 add_edge(cad_face, plane, box, from, axis);
             }
     }
-    model.area = 6 * squares * squares;
-    model.euler = 2;
+    model.area += 6 * squares * squares;
+    model.euler += 2;
     model.closed = true;
-    model.diagonal = squares * std::sqrt(3);
+    model.diagonal = length(box.place + squares * vec3{1, 1, 1});
 }
 
 template <int axis> vec3 across(const vec3 &p)
@@ -174,6 +188,13 @@ template <int axis> vec3 across(const vec3 &p)
     vec3 image = p;
     image[axis] += squares;
     return image;
+}
+
+constexpr double sixth = 3.141592653589793 / 3;
+
+vec3 sixth_turn(const vec3 &p)
+{
+    return {std::cos(sixth) * p.x - std::sin(sixth) * p.y, std::sin(sixth) * p.x + std::cos(sixth) * p.y, p.z};
 }
 
 vec3 quarter_turn(const vec3 &p)
@@ -209,6 +230,102 @@ TEST(declared_periodicity, boxes)
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
         for (const declaration &d : cases[seed % 4])
             expect_same_mesh(on, on.mesh(), d, 1e-9);
+    }
+}
+
+// What one declaration cuts, others follow, however many there are.
+TEST(declared_periodicity, many_boxes)
+{
+    session_on_model on(empty_model);
+    std::vector<declaration> all;
+    for (unsigned seed = 0; seed < 6; seed++) {
+        lattice box;
+        box.cut_at_random(seed);
+        add_lattice(*on.model, box);
+        all.push_back({box.sides[0][0], box.sides[0][1], across<0>, nullptr});
+        all.push_back({box.sides[1][0], box.sides[1][1], across<1>, nullptr});
+        all.push_back({box.sides[2][0], box.sides[2][1], across<2>, nullptr});
+    }
+    for (const declaration &d : all)
+        declare_faces(on, d);
+    on.set("global_physical_size", "0.4");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "");
+    for (const declaration &d : all)
+        expect_same_mesh(on, on.mesh(), d, 1e-9);
+}
+
+// Whole bodies have no boundary from which to start.
+TEST(declared_periodicity, bodies)
+{
+    session_on_model on(empty_model);
+    lattice boxes[2];
+    for (unsigned i = 0; i < 2; i++) {
+        boxes[i].cut_at_random(i);
+        add_lattice(*on.model, boxes[i]);
+    }
+    const declaration d{boxes[0].all_faces(), boxes[1].all_faces(),
+                        [](const vec3 &p) {
+                            return p + vec3{0, 0, 4.8};
+                        },
+                        nullptr};
+    declare_faces(on, d);
+    on.set("global_physical_size", "0.4");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    expect_same_mesh(on, on.mesh(), d, 1e-9);
+}
+
+// Three rows of six staves of a cylinder, each stave the image of the one before, round to the first. Their edges are
+// cut at random.
+TEST(declared_periodicity, rings)
+{
+    constexpr int staves = 6, rows = 3;
+    for (unsigned seed = 0; seed < 10; seed++) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        session_on_model on(empty_model);
+        std::deque<function_edge> edges;
+        std::map<int, std::vector<double>> cuts; // of an edge, by its first id
+        const auto corner = [](int row, int stave) { return 1 + 10 * row + stave % staves; };
+        const auto add = [&](orvel_cad_face *face, int row, int stave, bool upright) {
+            const int id = 1000 * (1 + upright) + 10 * corner(row, stave);
+            const vec2 a{stave * sixth, 1.0 * row}, b = a + (upright ? vec2{0, 1} : vec2{sixth, 0});
+            std::vector<double> &places = cuts[id];
+            if (places.empty()) {
+                places = {0};
+                for (int k = 0; k < 4; k++)
+                    if (random() % 2)
+                        places.push_back((0.2 + k + random() % 97 / 160.0) / 4);
+                places.push_back(1);
+            }
+            const size_t pieces = places.size() - 1;
+            for (size_t i = 0; i < pieces; i++) {
+                const int piece = id + static_cast<int>(i), first = corner(row, stave);
+                const int last = upright ? corner(row + 1, stave) : corner(row, stave + 1);
+                edges.push_back({a + places[i] * (b - a), a + places[i + 1] * (b - a)});
+                edges.back().add_to(face, piece, i == 0 ? first : piece, i + 1 == pieces ? last : piece + 1);
+            }
+        };
+        std::vector<declaration> all;
+        for (int i = 0; i < rows * staves; i++) {
+            const int row = i / staves, stave = i % staves;
+            orvel_cad_face *face = add_face(*on.model, {.kind = model_surface::cylinder});
+            add(face, row, stave, false);
+            add(face, row, stave + 1, true);
+            add(face, row + 1, stave, false);
+            add(face, row, stave, true);
+            const int next = row * staves + (stave + 1) % staves;
+            all.push_back({{id_step * (i + 1)}, {id_step * (next + 1)}, sixth_turn, transformation<sixth_turn>});
+        }
+        for (const declaration &d : all)
+            declare_faces(on, d);
+        on.set("global_physical_size", "0.3");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
+        for (const declaration &d : all)
+            expect_same_mesh(on, on.mesh(), d, 1e-5);
     }
 }
 
@@ -291,16 +408,41 @@ namespace
 
 constexpr vec2 square[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
 
+struct bulged_square {
+    double z = 0, bulge = 0; // the latter in the middle, and none at the sides
+};
+
+int evaluate_bulged(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                    double dvv[3], void *data)
+{
+    const auto [z, bulge] = *static_cast<const bulged_square *>(data);
+    const double u = uv[0], v = uv[1], f = 16 * bulge * u * (1 - u), g = v * (1 - v);
+    const double df = 16 * bulge * (1 - 2 * u), dg = 1 - 2 * v;
+    const std::pair<double *, vec3> values[] = {{xyz, {u, v, z + f * g}}, {du, {1, 0, df * g}},
+                                                {dv, {0, 1, f * dg}},     {duu, {0, 0, -32 * bulge * g}},
+                                                {duv, {0, 0, df * dg}},   {dvv, {0, 0, -2 * f}}};
+    for (const auto &[out, value] : values)
+        if (out)
+            std::copy_n(value.data(), 3, out);
+    return 0;
+}
+
 // Two unit squares, the second one above the first, that are declared to correspond. A test adds what lies inside.
 struct two_squares : session_on_model {
+    bulged_square surfaces[2];
     orvel_cad_face *faces[2];
     std::deque<function_edge> edges;
-    const declaration declared{{id_step}, {2 * id_step}, shifted<0, 0, 1>, transformation<shifted<0, 0, 1>>};
+    const declaration declared;
 
-    explicit two_squares(double height = 1) : session_on_model(empty_model)
+    explicit two_squares(double height = 1, double bulge = 0,
+                         orvel_cad_transformation_fn function = transformation<shifted<0, 0, 1>>,
+                         int32_t other = 2 * id_step)
+        : session_on_model(empty_model), declared{{id_step}, {other}, shifted<0, 0, 1>, function}
     {
         for (int f = 0; f < 2; f++) {
-            faces[f] = add_face(*model, {.o = {0, 0, f * height}});
+            surfaces[f] = {f * height, f * bulge};
+            faces[f] = orvel_cad_face_new(model->cad, id_step * (f + 1), evaluate_bulged, &surfaces[f]);
+            orvel_cad_face_set_tag(faces[f], f + 1);
             for (int i = 0; i < 4; i++)
                 add_edge(f, square[i], square[i + 1], 10 * f + i + 1, 10 * f + (i + 1) % 4 + 1);
         }
@@ -331,28 +473,62 @@ TEST(declared_periodicity, inner_edges_and_points)
     expect_same_mesh(on, on.mesh(), on.declared, 1e-9);
 }
 
-// The second square lies beside its place by twice the tolerance, or has a point too many.
 TEST(declared_periodicity, that_is_not_true_is_reported)
 {
     const auto listen = [](orvel_message *message, void *data) {
         constexpr int32_t not_respected = 3008005;
         int32_t number = 0, count = 0;
         const int32_t *values = nullptr;
+        const char *text = nullptr;
         orvel_message_get_number(message, &number);
+        orvel_message_get_text(message, &text);
         orvel_message_get_integer_data(message, &values, &count);
+        auto &[reported, said] = *static_cast<std::pair<std::vector<int32_t>, std::string> *>(data);
         if (number == not_respected)
-            static_cast<std::vector<int32_t> *>(data)->assign(values, values + count);
+            reported.assign(values, values + count);
+        said += text;
         return 0;
     };
-    for (const bool displaced : {true, false}) {
-        two_squares on(displaced ? 1 + 2e-5 * std::sqrt(3) : 1);
+    const struct {
+        double height = 1;
+        bool point = false; // one too many
+        orvel_cad_transformation_fn function = transformation<shifted<0, 0, 1>>;
+        int32_t other = 2 * id_step;
+        const char *reason = "";
+    } cases[] = {
+        {.height = 1 + 2e-5 * std::sqrt(3)}, // twice the tolerance
+        {.point = true},
+        {.function = transformation<shifted<0, 0, -1>>,
+         .reason = "The map leads 2 away from the CAD face with id 14 : is it that of the other direction?"},
+        {.function = transformation<shifted<0, 5, 1>>, .reason = "The map leads 5 away from the CAD face with id 14\n"},
+        {.function = [](const double *, double *, void *) { return -5; }},
+        {.other = 15, .reason = "There is no CAD face with id 15"},
+    };
+    for (const auto &c : cases) {
+        two_squares on(c.height, 0, c.function, c.other);
         const vec2 inside{0.4, 0.5};
-        if (!displaced)
+        if (c.point)
             orvel_cad_point_new(on.faces[1], 20, inside.data());
-        std::vector<int32_t> reported;
-        orvel_veldra_set_message_callback(on.session, listen, &reported);
+        std::pair<std::vector<int32_t>, std::string> heard;
+        orvel_veldra_set_message_callback(on.session, listen, &heard);
         EXPECT_GE(on.compute(), 0);
         EXPECT_GT(on.vertex_count(), 8);
-        EXPECT_EQ(reported, (std::vector<int32_t>{1, 1, id_step, 1, 2 * id_step}));
+        EXPECT_EQ(heard.first, (std::vector<int32_t>{1, 1, id_step, 1, c.other}));
+        EXPECT_NE(heard.second.find(c.reason), std::string::npos) << heard.second;
+    }
+}
+
+// Boundaries that correspond round surfaces that don't: each face gets a mesh of its own.
+TEST(declared_periodicity, of_faces_whose_insides_differ)
+{
+    two_squares on(1, 0.03);
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_NE(on.said.find("The CAD face with id 14 is not like its periodic partners"), std::string::npos) << on.said;
+    for (const int32_t id : {id_step, 2 * id_step}) {
+        double area = 0;
+        for (const triangle &t : triangles_of(on.mesh(), {id}))
+            area += length(cross(t[1] - t[0], t[2] - t[0])) / 2;
+        EXPECT_NEAR(area, 1, 0.01) << id;
     }
 }

@@ -185,12 +185,16 @@ TEST(failing_callbacks, cost_a_periodicity_at_most)
     orvel_cad_add_face_multiple_periodicity_with_transformation_function(on.model->cad, &below, 1, &above, 1,
                                                                          unreliable_shift::apply, &shift);
     on.set("global_physical_size", "0.2r");
+    int lost = 0;
     for (int n = 0; n < 30; n++) {
         shift.calls_left = n;
-        EXPECT_EQ(on.compute(), 0) << n;
+        on.said.clear();
+        const int status = on.compute();
+        EXPECT_EQ(status, on.said.find("Face periodicity #1 cannot be respected") != std::string::npos) << n;
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 1e-9), "") << n;
+        lost += status;
     }
-    EXPECT_NE(on.said.find("Face periodicity #1 cannot be respected"), std::string::npos);
+    EXPECT_GT(lost, 0);
 }
 
 // ---- Interruptions ----
@@ -212,13 +216,16 @@ TEST(interruption, ends_a_call_at_any_moment)
     orvel_veldra_set_interrupt_callback(on.session, interruption::poll, &wish);
     on.set("max_number_of_threads", "1");
     on.set("global_physical_size", "0.15r");
+    on.set("volume_gradation", "1.5");
     ASSERT_EQ(on.compute(), 0) << on.said;
     const std::vector<double> whole = mesh_numbers(on.mesh());
     const int polls = wish.polls;
     int stopped = 0;
     for (int n = 1; n <= polls; n++) {
         wish = {0, n};
+        on.said = "";
         const int status = on.compute();
+        EXPECT_EQ(on.said, "") << "he knows that he stopped it";
         stopped += status == -1;
         EXPECT_TRUE(status == -1 || status == 0) << status; // 0: only crossing elements were left to be corrected
         EXPECT_EQ(on.mesh() != nullptr, status == 0);
@@ -272,4 +279,23 @@ TEST(sessions, on_two_threads_give_the_meshes_that_they_give_alone)
         EXPECT_FALSE(alone[k].empty());
         EXPECT_EQ(together[k] == alone[k], true);
     }
+}
+
+TEST(disturbances, callbacks_cannot_pull_the_session_from_under_its_run)
+{
+    session_on_model on(model_box);
+    on.set("global_physical_size", "0.1r");
+    on.set("updatable_meshing_mode", "yes");
+    const auto meddle = [](int32_t *stop, void *data) {
+        auto *session = static_cast<orvel_veldra_session *>(data);
+        *stop = orvel_veldra_compute_mesh(session) != -1 || orvel_veldra_update_mesh(session, 0) != -1;
+        orvel_veldra_session_delete(session);
+        return 0;
+    };
+    ASSERT_EQ(orvel_veldra_set_interrupt_callback(on.session, meddle, on.session), 0);
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), on.model.get(), faults).area, 6, 1e-6);
+    EXPECT_EQ(faults, "");
+    EXPECT_NE(on.said.find("The session is meshing"), std::string::npos);
 }

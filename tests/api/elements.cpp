@@ -96,6 +96,16 @@ TEST(elements, keeps_uneven_elements_upright_on_curved_faces)
     }
 }
 
+// Halves of squares: a third of their sides is longer than the others by the root of two.
+TEST(elements, have_right_angles_on_bent_faces)
+{
+    session_on_model on(model_sphere);
+    on.set("generate_rectangle_triangles", "yes");
+    on.set("global_physical_size", "0.1");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_GT(lengths_within(on.mesh(), 0.12, 0.16), 0.3);
+}
+
 TEST(elements, obeys_a_forced_largest_size)
 {
     for (const auto make : {model_capped_cylinder, model_cone, model_sphere, model_drilled_box}) {
@@ -152,6 +162,38 @@ TEST(elements, bends_with_the_surface)
         }
 }
 
+// Whatever splits, swaps and collapses sides comes before their nodes.
+TEST(elements, has_its_nodes_in_the_middle)
+{
+    for (const auto &[option, value] : {std::pair{"force_max_size", "yes"}, std::pair{"force_chordal_error", "yes"},
+                                        std::pair{"remove_tiny_edges", "yes"}}) {
+        SCOPED_TRACE(option);
+        session_on_model on(model_torus, {.callbacks = true});
+        on.set("element_order", "quadratic");
+        on.set("global_physical_size", "0.1r");
+        on.set("max_size", "0.1r");
+        on.set("chordal_error", "0.002r");
+        on.set("tiny_edge_length", "0.09r");
+        on.set(option, value);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        int32_t count = 0, corners[3], type = 0, nodes[5];
+        orvel_mesh_get_triangle_count(on.mesh(), &count);
+        double farthest = 0; // along the side, as a part of it
+        for (int32_t i = 1; i <= count; i++) {
+            orvel_mesh_get_triangle_vertices(on.mesh(), i, corners);
+            orvel_mesh_get_triangle_extra_vertices(on.mesh(), i, &type, nodes);
+            for (int k = 0; k < 3; k++) {
+                vec3 a, b, node;
+                orvel_mesh_get_vertex_coordinates(on.mesh(), corners[k], a.data());
+                orvel_mesh_get_vertex_coordinates(on.mesh(), corners[(k + 1) % 3], b.data());
+                orvel_mesh_get_vertex_coordinates(on.mesh(), nodes[k], node.data());
+                farthest = std::max(farthest, std::abs(dot(node - 0.5 * (a + b), b - a)) / length2(b - a));
+            }
+        }
+        EXPECT_LT(farthest, 0.1);
+    }
+}
+
 // Elements as large as the holes of a plate bend until they fold.
 TEST(elements, unfolds_what_bends_too_far)
 {
@@ -183,4 +225,24 @@ TEST(elements, reach_points_beside_the_boundary)
             ASSERT_EQ(on.compute(), 0);
             EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.4, 1e-3), "") << elements << " " << radius;
         }
+}
+
+// Elements as large as the radius of what they go round.
+TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
+{
+    for (const session_on_model::maker make : {model_sphere, model_torus}) {
+        double area = 0; // in triangles
+        for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
+            session_on_model on(make);
+            on.set("element_generation", elements);
+            on.set("global_physical_size", "1");
+            on.set("max_size", "1");
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            std::string faults;
+            const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+            area = std::max(area, std::string(elements) == "triangle" ? facts.area : 0);
+            EXPECT_GT(facts.area, 0.95 * area) << on.model->name << ' ' << elements;
+            EXPECT_EQ(faults, "");
+        }
+    }
 }

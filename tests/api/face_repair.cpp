@@ -57,6 +57,209 @@ TEST(face_repair, closes_a_cylinder_wherever_its_circles_start)
     }
 }
 
+// Each adds a face, and answers its area.
+using careless_face = double (*)(loose_model &);
+
+static const std::vector<function_edge> plate = {
+    {{0, 0}, {4, 0}}, {{4, 0}, {4, 4}}, {{4, 4}, {0, 4}}, {{0, 4}, {0, 0}}};
+
+static double add_plate_with_points(loose_model &on, const std::vector<vec2> &points)
+{
+    orvel_cad_face *face = on.add({}, plate);
+    int id = 50;
+    for (const vec2 &uv : points)
+        orvel_cad_point_new(face, id++, uv.data());
+    return 16;
+}
+
+// The circles of a pipe from its angles in [low, low + turn), as atan2 gives them.
+template <model_surface::kind_t kind> static double add_angles_that_start_again(loose_model &on)
+{
+    constexpr int n = 60, along = kind == model_surface::torus, around = 1 - along;
+    orvel_cad_face *face = on.add({.kind = kind}, {});
+    if (along)
+        orvel_cad_face_set_surface_periodicity(face, 1, 1, turn, turn);
+    for (const int end : {0, 1}) {
+        std::vector<double> uv, xyz;
+        for (int i = 0; i <= n; i++) {
+            const double angle = std::remainder(1 + turn * i / n, turn);
+            const vec2 at = along ? vec2{2.0 * end, angle} : vec2{angle, 2.0 * end};
+            vec3 p;
+            evaluate_model_surface(at.data(), p.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                                   &on.model->surfaces.back());
+            uv.insert(uv.end(), {at.x, at.y});
+            xyz.insert(xyz.end(), {p.x, p.y, p.z});
+        }
+        orvel_cad_edge_set_orientation(orvel_cad_edge_new_newton1(face, 10 + end, n + 1, uv.data(), xyz.data()),
+                                       end == around ? -1 : 1);
+    }
+    return along ? 2 * turn * 3 : 2 * turn;
+}
+
+template <int way> static int evaluate_circle(double t, double *uv, double *duv, double *, void *)
+{
+    uv[0] = 2 + std::cos(t), uv[1] = 2 + way * std::sin(t);
+    if (duv)
+        duv[0] = -std::sin(t), duv[1] = way * std::cos(t);
+    return 0;
+}
+
+// An edge inside the face, given once for each side.
+static double add_inner_circle_twice(loose_model &on)
+{
+    orvel_cad_face *face = on.add({}, plate);
+    orvel_cad_edge_set_property(orvel_cad_edge_new(face, 21, 0, turn, evaluate_circle<1>, nullptr), 1);
+    orvel_cad_edge_set_property(orvel_cad_edge_new(face, 22, 0, turn, evaluate_circle<-1>, nullptr), 1);
+    return 16;
+}
+
+// A narrow strip whose ends lie 1e-12 apart, with an edge across.
+static double add_strip(loose_model &on)
+{
+    constexpr double h = 2, slip = 1e-12;
+    on.add({}, {{{0, 0}, {400, slip}},
+                {{400, 0}, {1000, 0}},
+                {{1000, slip}, {1000, h}},
+                {{1000, h}, {400 + slip, h}},
+                {{400, h}, {0, h}},
+                {{slip, h}, {0, slip}},
+                {{400, 0}, {400, h - slip}},
+                {{400, h}, {400 - slip, 0}}});
+    return 1000 * h;
+}
+
+// A seam cylinder of which the caller names the ends of one circle only.
+static double add_cylinder_with_some_points(loose_model &on)
+{
+    orvel_cad_face *face = on.add({model_surface::cylinder},
+                                  {{{0, 0}, {turn, 0}}, {{turn, 0}, {turn, 2}}, {{turn, 2}, {0, 2}}, {{0, 2}, {0, 0}}});
+    orvel_cad_edge *circle = nullptr;
+    orvel_cad_face_get_edge(face, 1, &circle);
+    orvel_cad_edge_set_extremities(circle, 1, 1);
+    return 2 * turn;
+}
+
+// A cone with a hole, and an edge inside that ends beside the apex.
+static double add_cone_with_inner_edge(loose_model &on)
+{
+    static const auto hole = [](double t, double *uv, double *duv, double *, void *) {
+        uv[0] = 3.2 + 0.6 * std::cos(t), uv[1] = 0.4 + 0.2 * std::sin(t);
+        if (duv)
+            duv[0] = -0.6 * std::sin(t), duv[1] = 0.2 * std::cos(t);
+        return 0;
+    };
+    orvel_cad_face *face =
+        on.add({.kind = model_surface::cone, .height = 2}, {{{0, 0}, {turn, 0}}, {{0, 1.9985}, {2.6, 1.9985}}});
+    orvel_cad_edge *inside = nullptr;
+    orvel_cad_face_get_edge(face, 2, &inside);
+    orvel_cad_edge_set_property(inside, 1);
+    orvel_cad_edge_new(face, 20, 0, turn, +hole, nullptr);
+    return 6.68;
+}
+
+TEST(face_repair, meshes_what_is_drawn_carelessly)
+{
+    const struct {
+        const char *what;
+        careless_face add;
+        const char *size = "0.25";
+    } cases[] = {
+        {"a point at a corner",
+         [](loose_model &on) {
+             return add_plate_with_points(on, {{4, 4}});
+         }},
+        {"a point on an edge",
+         [](loose_model &on) {
+             return add_plate_with_points(on, {{4, 2.2}});
+         }},
+        {"a point given twice",
+         [](loose_model &on) {
+             return add_plate_with_points(on, {{1, 2.2}, {1, 2.2}});
+         }},
+        {"an inner circle given twice", add_inner_circle_twice},
+        {"a cylinder whose angles start again", add_angles_that_start_again<model_surface::cylinder>},
+        {"a bend whose angles start again", add_angles_that_start_again<model_surface::torus>},
+        {"a cylinder with some points", add_cylinder_with_some_points},
+        {"a strip with an edge across", add_strip, "2"},
+        {"a cone with an inner edge at its apex", add_cone_with_inner_edge, "0.1"},
+    };
+    for (const auto &[what, add, size] : cases) {
+        SCOPED_TRACE(what);
+        loose_model on;
+        const double area = add(on);
+        on.set("global_physical_size", size);
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        EXPECT_NEAR(on.measure().area / area, 1, 0.015);
+    }
+}
+
+TEST(face_repair, makes_a_vertex_of_a_point_on_an_edge)
+{
+    loose_model on;
+    add_plate_with_points(on, {{4, 2.2}});
+    on.set("global_physical_size", "1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    bool found = false;
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        found |= length(p - vec3{4, 2.2, 0}) < 1e-9;
+    }
+    EXPECT_TRUE(found);
+}
+
+// The vertices at a height, which have to stand at n even steps around the axis.
+static int count_even_steps(session_on_model &on, int n, double height, double start = 0)
+{
+    int count = 0;
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        if (std::fabs(p.z - height) > 1e-9)
+            continue;
+        const double step = n * (std::atan2(p.y, p.x) - start) / turn;
+        EXPECT_NEAR(step, std::round(step), 1e-6);
+        count++;
+    }
+    return count;
+}
+
+// The seam that the mesher draws stands where the circles close, so that their steps stay even.
+TEST(face_repair, cuts_a_cylinder_where_its_circles_close)
+{
+    loose_model on;
+    on.add({.kind = model_surface::cylinder, .r = 5}, {{{0, 0}, {turn, 0}}, {{turn, 20}, {0, 20}}});
+    on.set("global_physical_size", "4");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_EQ(count_even_steps(on, 8, 0), 8);
+    EXPECT_EQ(count_even_steps(on, 8, 20), 8);
+}
+
+TEST(face_repair, keeps_the_points_imposed_on_a_circle_that_it_cuts)
+{
+    loose_model on;
+    orvel_cad_face *face =
+        on.add({.kind = model_surface::cylinder}, {{{0.7, 0}, {0.7 + turn, 0}}, {{2.7 + turn, 2}, {2.7, 2}}});
+    orvel_cad_edge *circle = nullptr;
+    orvel_cad_face_get_edge(face, 1, &circle);
+    orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
+    orvel_dcad_edge_discretization *points = nullptr;
+    ASSERT_EQ(orvel_dcad_get_edge_discretization(dcad, circle, &points), 0);
+    constexpr int n = 22;
+    orvel_dcad_edge_discretization_set_vertex_count(points, n + 1);
+    for (int i = 0; i <= n; i++)
+        orvel_dcad_edge_discretization_set_vertex_coordinates(points, i + 1, function_edge::range * i / n, nullptr,
+                                                              nullptr);
+    orvel_dcad_edge_discretization_set_property(points, 1);
+    orvel_veldra_session_delete(on.session); // it has its model already
+    on.session = orvel_veldra_session_new(on.context);
+    ASSERT_EQ(orvel_veldra_set_dcad(on.session, dcad), 0);
+    on.set("global_physical_size", "0.3");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    EXPECT_EQ(count_even_steps(on, n, 0, 0.7), n);
+    orvel_dcad_delete(dcad);
+}
+
 TEST(face_repair, knows_the_callers_parameters_on_a_rescaled_surface)
 {
     loose_model on;
@@ -110,6 +313,21 @@ TEST(face_repair, discards_a_face_that_lacks_a_side_and_meshes_the_others)
         EXPECT_NEAR(on.measure().area, 1, 1e-9);
         EXPECT_EQ(on.said_times("The CAD face with id 1 was discarded because of its unrecoverable defintion"), 1);
     }
+}
+
+// Else the border of the wall would spoil the disc that shares it.
+TEST(face_repair, discards_a_wall_that_lacks_a_circle_and_meshes_the_disc_at_the_other)
+{
+    loose_model on;
+    on.add({.kind = model_surface::cylinder}, {{{0, 0}, {turn, 0}}}); // its edge has the id 1
+    orvel_cad_edge_new(on.add({}, {}), 1, 0, turn, evaluate_circle<1>, nullptr);
+    on.model->surfaces.back().o = {-2, -2, 0};
+    on.set("global_physical_size", "0.2");
+    EXPECT_GE(on.compute(), 0) << on.said;
+    const mesh_facts facts = on.measure();
+    EXPECT_NEAR(facts.area, pi, 0.05);
+    EXPECT_GT(facts.min_angle, 20);
+    EXPECT_EQ(on.said_times("nothing bounds the other side"), 1);
 }
 
 TEST(face_repair, tells_of_edges_that_cross)

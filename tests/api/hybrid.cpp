@@ -353,3 +353,52 @@ TEST(hybrid, every_allocation_may_fail)
     every_allocation_fails_in_turn([&] { return s.compute(); });
     testing::internal::GetCapturedStdout();
 }
+
+// A globe as the grid of its parameter plane: each pole is there for every corner, and the seam on both sides.
+TEST(hybrid, tessellation_may_repeat_its_poles_and_its_seam)
+{
+    constexpr int m = 24, n = 12;
+    const double pi = std::acos(-1);
+    session_on_model s(model_box); // for its context
+    orvel_mesh *globe = orvel_mesh_new_in_memory(s.context);
+    const auto at = [](int i, int j) { return j * (m + 1) + i + 1; };
+    int triangles = 0;
+    for (int j = 0; j <= n; j++)
+        for (int i = 0; i <= m; i++) {
+            const double u = i == m ? 0 : 2 * pi * i / m, v = pi * j / n, r = j % n ? std::sin(v) : 0;
+            const vec3 xyz{r * std::cos(u), r * std::sin(u), -std::cos(v)};
+            ASSERT_EQ(orvel_mesh_set_vertex_coordinates(globe, at(i, j), xyz.data()), 0);
+        }
+    for (int j = 0; j < n; j++)
+        for (int i = 0; i < m; i++) {
+            const int32_t one[3] = {at(i, j), at(i + 1, j), at(i + 1, j + 1)};
+            const int32_t other[3] = {at(i, j), at(i + 1, j + 1), at(i, j + 1)};
+            ASSERT_EQ(orvel_mesh_set_triangle_vertices(globe, ++triangles, one), 0);
+            ASSERT_EQ(orvel_mesh_set_triangle_vertices(globe, ++triangles, other), 0);
+        }
+    orvel_cad *cad = orvel_cad_new(s.context);
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, nullptr, nullptr);
+    ASSERT_EQ(orvel_cad_face_set_discrete_definition(face, nullptr, globe), 0);
+    for (const int side : {0, m}) {
+        std::vector<int32_t> seam;
+        for (int j = 0; j <= n; j++)
+            seam.push_back(at(side, j));
+        orvel_cad_edge *edge = orvel_cad_edge_new(face, 1, 0, 1, nullptr, nullptr);
+        ASSERT_EQ(orvel_cad_edge_set_extremities(edge, 1, 2), 0);
+        ASSERT_EQ(orvel_cad_edge_set_discrete_definition(edge, n + 1, seam.data()), 0);
+    }
+    orvel_veldra_session *session = orvel_veldra_session_new(s.context);
+    orvel_mesh *mesh = nullptr;
+    std::string faults;
+    ASSERT_EQ(orvel_veldra_set_cad(session, cad), 0);
+    ASSERT_EQ(orvel_veldra_set_param(session, "global_physical_size", "0.2"), 0);
+    EXPECT_EQ(orvel_veldra_compute_mesh(session), 0) << s.said;
+    ASSERT_EQ(orvel_veldra_get_mesh(session, &mesh), 0) << s.said;
+    const mesh_facts facts = measure_mesh(mesh, nullptr, faults);
+    EXPECT_EQ(faults, "");
+    EXPECT_EQ(facts.euler(), 2);
+    EXPECT_EQ(facts.free_edges + facts.multiple_edges + facts.badly_oriented, 0);
+    EXPECT_NEAR(facts.area, 4 * pi, 0.04 * 4 * pi);
+    orvel_veldra_session_delete(session);
+    orvel_cad_delete(cad);
+}

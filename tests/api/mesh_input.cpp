@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 
 #include <gtest/gtest.h>
 
@@ -261,6 +262,178 @@ TEST(mesh_input, triangles_without_area_leave_no_gap)
     }
 }
 
+// Turns a mesh out of the axes, and leaves as many digits as files have: 6, or 0 for single precision.
+static void write_and_read(input_mesh &mesh, int digits)
+{
+    for (vec3 &p : mesh.vertices) {
+        p = {0.8 * p.x - 0.6 * p.y, 0.36 * p.x + 0.48 * p.y - 0.8 * p.z, 0.48 * p.x + 0.64 * p.y + 0.6 * p.z};
+        for (double *x = p.data(); x < p.data() + 3; x++) {
+            const double step = std::pow(10., std::floor(std::log10(std::fabs(*x) + 1e-300)) + 1 - digits);
+            *x = digits ? std::round(*x / step) * step : static_cast<double>(static_cast<float>(*x));
+        }
+    }
+}
+
+TEST(mesh_input, triangles_nearly_without_area_leave_nothing_behind)
+{
+    for (const int digits : {0, 6}) {
+        input_mesh ball = sphere(16);
+        for (size_t i = 0; i < 3000; i += 100)
+            divide_first_side(ball, i);
+        write_and_read(ball, digits);
+        session_on_mesh s(ball, "0.2");
+        const mesh_facts facts = s.compute();
+        EXPECT_EQ(facts.euler(), 2);
+        EXPECT_GT(facts.min_angle, 15);
+        EXPECT_EQ(s.said, "");
+    }
+}
+
+// A cube whose edges have a point in the middle. Each side is a fan of triangles from one of its 8 points.
+static input_mesh cube_of_fans(unsigned choice)
+{
+    input_mesh cube = input_cube();
+    std::map<std::pair<int, int>, int> middles;
+    const auto middle = [&](int a, int b) {
+        const auto [place, is_new] = middles.try_emplace(std::minmax(a, b), int(cube.vertices.size()) + 1);
+        if (is_new)
+            cube.vertices.push_back(0.5 * (cube.vertices[a - 1] + cube.vertices[b - 1]));
+        return place->second;
+    };
+    std::vector<std::array<int32_t, 3>> fans;
+    for (int side = 0; side < 6; side++, choice /= 8) {
+        const auto &one = cube.triangles[2 * side], &other = cube.triangles[2 * side + 1]; // (a, b, c) and (a, c, d)
+        const int corners[4] = {one[0], one[1], one[2], other[2]};
+        std::vector<int32_t> ring;
+        for (int k = 0; k < 4; k++)
+            ring.insert(ring.end(), {corners[k], middle(corners[k], corners[(k + 1) % 4])});
+        for (unsigned k = 1; k < 7; k++)
+            fans.push_back({ring[choice % 8], ring[(choice + k) % 8], ring[(choice + k + 1) % 8]});
+    }
+    cube.triangles = fans;
+    return cube;
+}
+
+TEST(mesh_input, fans_may_begin_on_common_edges)
+{
+    for (unsigned choice = 0; choice < 262144; choice += 13337)
+        for (const int digits : {0, 6, 17}) {
+            input_mesh cube = cube_of_fans(choice);
+            write_and_read(cube, digits);
+            session_on_mesh s(cube, "0.25");
+            const mesh_facts facts = s.compute();
+            EXPECT_EQ(facts.euler(), 2) << choice << " with " << digits;
+            EXPECT_NEAR(facts.area, 6, 1e-4);
+            EXPECT_GT(facts.min_angle, 20) << choice << " with " << digits;
+        }
+}
+
+TEST(mesh_input, concave_quadrangles_are_cut_inside)
+{
+    input_mesh sheet = input_sheet(4, 4);
+    sheet.triangles.clear();
+    for (int j = 0; j < 4; j++)
+        for (int i = 0; i < 4; i++)
+            sheet.quadrangles.push_back({5 * j + i + 1, 5 * j + i + 2, 5 * j + i + 7, 5 * j + i + 6});
+    sheet.vertices[12] += vec3{0.8, 0.8, 0};
+    session_on_mesh s(sheet, "0.5");
+    EXPECT_NEAR(s.compute(false).area, 16, 1e-9);
+}
+
+TEST(mesh_input, face_that_two_bodies_name_is_one)
+{
+    // Two cubes, one on the other.
+    input_mesh cubes = input_cube(), upper = cubes;
+    for (vec3 &p : upper.vertices)
+        p.z += 1;
+    cubes.add(upper);
+    for (auto &t : cubes.triangles)
+        for (int32_t &v : t)
+            v = v > 8 && v <= 12 ? v - 4 : v;
+    cubes.vertices.erase(cubes.vertices.begin() + 8, cubes.vertices.begin() + 12);
+    for (auto &t : cubes.triangles)
+        for (int32_t &v : t)
+            v = v > 12 ? v - 4 : v;
+    for (const int tag : {0, 1}) { // of the second one
+        cubes.triangle_tags.assign(24, 0);
+        std::fill_n(cubes.triangle_tags.begin(), 12, 2 * tag);
+        std::fill_n(cubes.triangle_tags.begin() + 12, 12, tag);
+        session_on_mesh s(cubes, "0.3");
+        std::string faults;
+        ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0);
+        ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+        const mesh_facts facts = measure_mesh(s.mesh, nullptr, faults);
+        EXPECT_EQ(faults + s.said, "");
+        EXPECT_NEAR(facts.area, 11, 1e-9);
+        EXPECT_GT(facts.min_angle, 25);
+        // The tag of the contact stands for both.
+        std::set<int> base_tags;
+        const input_mesh found = read(s.mesh);
+        orvel_tag_system *tags = nullptr;
+        orvel_mesh_get_tag_system(s.mesh, &tags);
+        for (size_t t = 0; t < found.triangles.size(); t++) {
+            const auto &[a, b, c] = found.triangles[t];
+            int32_t own = 0, count = 0, base = 0;
+            if (found.vertices[a - 1].z + found.vertices[b - 1].z + found.vertices[c - 1].z != 3)
+                continue;
+            orvel_mesh_get_triangle_tag(s.mesh, static_cast<int32_t>(t) + 1, &own);
+            orvel_tag_system_get_base_tag_count(tags, own, &count);
+            for (int i = 1; i <= count; i++)
+                if (orvel_tag_system_get_base_tag(tags, own, i, &base) == 0)
+                    base_tags.insert(base);
+        }
+        EXPECT_EQ(base_tags, tag ? (std::set{1, 2}) : std::set<int>());
+    }
+}
+
+// A sheet of 20 x 20 of which every third row and column is narrow, in two parts with the tags 1 and 2.
+static input_mesh uneven_sheet()
+{
+    input_mesh sheet = input_sheet(20, 20);
+    for (const auto &t : sheet.triangles)
+        sheet.triangle_tags.push_back(sheet.vertices[t[0] - 1].x < 10 ? 1 : 2);
+    for (vec3 &p : sheet.vertices)
+        for (double *x : {&p.x, &p.y})
+            *x += std::fmod(*x, 3) == 1 ? 0.4 : 0;
+    return sheet;
+}
+
+TEST(mesh_input, details_below_the_resolution_go_and_the_surface_stays)
+{
+    for (const char *resolution : {"0.5", "2", "1000"}) { // lengths of 0.7, 1.4 and more than there is
+        session_on_mesh s(uneven_sheet(), "2", {{"input_mesh_resolution_length", resolution}});
+        const mesh_facts facts = s.compute(false);
+        EXPECT_NEAR(facts.area, 400, 1e-9) << resolution;
+        EXPECT_GT(facts.min_length, 0.8) << resolution;
+        double left = 0;
+        const input_mesh found = read(s.mesh);
+        for (size_t i = 0; i < found.triangles.size(); i++) {
+            const auto &[a, b, c] = found.triangles[i];
+            int32_t tag = 0;
+            orvel_mesh_get_triangle_tag(s.mesh, static_cast<int32_t>(i) + 1, &tag);
+            const vec3 &o = found.vertices[a - 1];
+            left += tag == 1 ? 0.5 * length(cross(found.vertices[b - 1] - o, found.vertices[c - 1] - o)) : 0;
+        }
+        EXPECT_NEAR(left, 208, 1e-9) << resolution;
+        EXPECT_NE(s.said.find("short sides of the input mesh were closed"), std::string::npos);
+    }
+}
+
+TEST(mesh_input, noise_on_a_closed_surface_tears_nothing)
+{
+    input_mesh ball = sphere(30); // sides of about 0.05
+    unsigned state = 1;
+    for (vec3 &p : ball.vertices)
+        p = (1 + 0.02 * ((state = state * 1103515245 + 12345) >> 16 & 1023) / 1023) * p;
+    for (const char *resolution : {"0.01", "0.04"}) {
+        session_on_mesh s(ball, "0.2", {{"input_mesh_resolution_length", resolution}});
+        const mesh_facts facts = s.compute();
+        EXPECT_EQ(facts.euler(), 2) << resolution;
+        EXPECT_NEAR(facts.area, 4 * pi, 0.06 * 4 * pi) << resolution;
+        EXPECT_GT(facts.min_angle, 10) << resolution;
+    }
+}
+
 TEST(mesh_input, required_elements_are_kept)
 {
     input_mesh sheet = input_sheet(6, 6);
@@ -348,6 +521,20 @@ TEST(mesh_input, sizes_act_where_they_were_given)
     }
 }
 
+TEST(mesh_input, sizes_between_vertices_are_no_smaller_than_there)
+{
+    const input_mesh ball = sphere(12);
+    session_on_mesh s(ball, "0.1", {{"physical_size_mode", "local"}, {"min_size", "0.02"}});
+    orvel_sizemap *map = orvel_sizemap_new_in_memory(s.given, 4);
+    for (size_t v = 0; v < ball.vertices.size(); v++) {
+        const double size = ball.vertices[v].x > 0.5 ? 0.02 : 0.4;
+        ASSERT_EQ(orvel_sizemap_iso_mesh_vertex_set_size(map, static_cast<int32_t>(v) + 1, &size), 0);
+    }
+    ASSERT_EQ(orvel_veldra_set_sizemap(s.session, map), 0);
+    s.compute();
+    EXPECT_EQ(s.said, "");
+}
+
 TEST(mesh_input, ignored_tags_come_back)
 {
     input_mesh sheet = input_sheet(4, 2);
@@ -396,4 +583,183 @@ TEST(mesh_input, required_line_is_kept_point_for_point)
         EXPECT_DOUBLE_EQ(x, places[i]);
         EXPECT_EQ(tag, ids[i++]);
     }
+}
+
+// The lengths of the edges with each tag.
+static std::map<int, double> tagged_lengths(orvel_mesh *mesh)
+{
+    std::map<int, double> lengths;
+    const auto ends = mesh_edge_ends(mesh);
+    for (size_t i = 0; i < ends.size(); i++) {
+        int32_t tag = 0;
+        orvel_mesh_get_edge_tag(mesh, static_cast<int32_t>(i) + 1, &tag);
+        lengths[tag] += length(ends[i][1] - ends[i][0]);
+    }
+    return lengths;
+}
+
+TEST(mesh_input, required_edges_beside_the_surface_are_kept)
+{
+    input_mesh sheet = input_sheet(1, 1);
+    for (int i = 0; i <= 8; i++)
+        sheet.vertices.push_back({double(i), 3, 0});
+    for (int i = 0; i < 8; i++)
+        sheet.edges.push_back({5 + i, 6 + i, 4, i < 6});
+    session_on_mesh s(sheet, "0.1");
+    s.compute(false);
+    int kept = 0;
+    for (const auto &[a, b] : mesh_edge_ends(s.mesh))
+        kept += length(b - a) > 0.9;
+    EXPECT_EQ(kept, 6);
+    EXPECT_NEAR(tagged_lengths(s.mesh)[4], 8, 1e-9);
+}
+
+TEST(mesh_input, required_edges_of_two_faces_are_no_contradiction)
+{
+    input_mesh cube = input_cube();
+    for (const auto &[a, b] : {std::pair{1, 2}, {3, 4}, {5, 6}, {7, 8}, {1, 3}, {2, 4}, {5, 7}, {6, 8}, {1, 5}, {2, 6}})
+        cube.edges.push_back({a, b, 0, 1});
+    session_on_mesh s(cube, "0.3");
+    s.compute();
+    EXPECT_EQ(s.said, "");
+}
+
+TEST(mesh_input, tags_are_on_their_places_or_missed)
+{
+    // The lower border has the tags 6 and 7, which the mesh may pass over; one side of the left border has 8.
+    for (const char *tags : {"respect", "ignore"}) {
+        input_mesh sheet = input_sheet(4, 4);
+        sheet.edges = {{1, 2, 6}, {2, 3, 6}, {3, 4, 7}, {4, 5, 7}, {6, 11, 8}};
+        session_on_mesh s(sheet, "0.3", {{"tags", tags}});
+        s.compute(false);
+        const bool respected = std::string(tags) == "respect";
+        const std::map<int, double> lengths = tagged_lengths(s.mesh);
+        for (const auto &[tag, length] : {std::pair{6, 2.}, {7, 2.}, {8, 1.}}) {
+            EXPECT_NEAR(lengths.count(tag) ? lengths.at(tag) : 0, respected ? length : 0, 1e-9) << tags << tag;
+            EXPECT_EQ(s.said.find("lose their tag, " + std::to_string(tag)) == std::string::npos, respected);
+        }
+    }
+}
+
+TEST(mesh_input, required_elements_keep_the_tags_of_their_sides)
+{
+    input_mesh sheet = input_sheet(4, 4);
+    sheet.edges = {{1, 2, 9}, {2, 3, 9}, {2, 7, 5}, {7, 8, 3}};
+    session_on_mesh s(sheet, "0.3");
+    for (size_t i = 0; i < sheet.triangles.size(); i++)
+        if (sheet.vertices[sheet.triangles[i][0] - 1].y < 1 && sheet.vertices[sheet.triangles[i][0] - 1].x < 2)
+            orvel_mesh_set_triangle_required_property(s.given, static_cast<int32_t>(i) + 1, 1);
+    ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0) << s.said;
+    ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+    std::map<int, double> lengths = tagged_lengths(s.mesh);
+    EXPECT_NEAR(lengths[9], 2, 1e-9);
+    EXPECT_NEAR(lengths[5], 1, 1e-9);
+    EXPECT_NEAR(lengths[3], 1, 1e-9);
+}
+
+// ---- Required lines ----
+
+TEST(mesh_input, required_line_leaves_other_edges_with_its_tag_alone)
+{
+    input_mesh cube = input_cube();
+    cube.edges = {{5, 6, 9}, {6, 8, 9}, {8, 7, 9}, {7, 5, 9}};
+    session_on_mesh s(cube, "0.3");
+    const std::vector<vec3> along = {{0, 0, 1}, {0.2, 0, 1}, {1, 0, 1}}, across = {{0, 1, 1}, {0.6, 1, 1}, {1, 1, 1}},
+                            away = {{0, 0.5, 1}, {0.5, 0.5, 1}};
+    const int32_t ids[] = {11, 12, 13};
+    for (const auto &line : {along, across, away})
+        ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 9, int32_t(line.size()), ids,
+                                                                           line[0].data()),
+                  0);
+    const mesh_facts facts = s.compute();
+    EXPECT_NEAR(facts.area, 6, 1e-9);
+    EXPECT_GT(facts.min_angle, 10);
+    const auto ends = mesh_edge_ends(s.mesh);
+    for (const double y : {0., 1.})
+        EXPECT_EQ(
+            std::count_if(ends.begin(), ends.end(),
+                          [&](const auto &e) { return e[0].y == y && e[1].y == y && e[0].z == 1 && e[1].z == 1; }),
+            2);
+    EXPECT_NE(s.said.find("required line 9"), std::string::npos);
+}
+
+TEST(mesh_input, closed_required_line_may_begin_anywhere)
+{
+    constexpr int n = 16;
+    for (int shift = 0; shift < 4; shift++) {
+        input_mesh ring; // around a hole of n sides
+        for (const double r : {1., 2.})
+            for (int i = 0; i < n; i++)
+                ring.vertices.push_back({r * std::cos(2 * pi * i / n), r * std::sin(2 * pi * i / n), 0});
+        for (int i = 0; i < n; i++) {
+            const int a = i + 1, b = (i + 1) % n + 1;
+            ring.triangles.insert(ring.triangles.end(), {{a, b + n, b}, {a, a + n, b + n}});
+            ring.edges.push_back({a, b, 7});
+        }
+        session_on_mesh s(ring, "0.5");
+        std::vector<int32_t> line;
+        for (int i = 0; i <= n; i += 4)
+            line.push_back((i + shift) % n + 1);
+        ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 7, int32_t(line.size()),
+                                                                           line.data(), nullptr),
+                  0);
+        s.compute(false);
+        int on_hole = 0;
+        for (const vec3 &p : read(s.mesh).vertices)
+            on_hole += length(p) < 1.01;
+        EXPECT_EQ(on_hole, 4) << shift;
+    }
+}
+
+TEST(mesh_input, required_line_may_follow_curved_sides)
+{
+    constexpr int n = 12;
+    input_mesh disc; // a fan of curved triangles
+    disc.vertices = {{0, 0, 0}};
+    for (int i = 0; i < 2 * n; i++)
+        disc.vertices.push_back({std::cos(pi * i / n), std::sin(pi * i / n), 0});
+    for (int i = 0; i < 2 * n; i += 2) // the middles of the radii
+        disc.vertices.push_back(0.5 * disc.vertices[i + 1]);
+    std::vector<int32_t> line;
+    for (int i = 0; i < n; i++) {
+        const int a = 2 * i + 2, b = (2 * i + 2) % (2 * n) + 2;
+        disc.triangles.push_back({1, a, b});
+        disc.triangle_nodes.push_back({2 * n + 2 + i, a + 1, 2 * n + 2 + (i + 1) % n});
+        disc.edges.push_back({a, b, 7});
+        line.insert(line.end(), {a, a + 1});
+    }
+    line.push_back(line[0]);
+    session_on_mesh s(disc, "0.5");
+    ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 7, int32_t(line.size()), line.data(),
+                                                                       nullptr),
+              0);
+    s.compute(false);
+    EXPECT_EQ(mesh_edge_ends(s.mesh).size(), 2u * n);
+}
+
+TEST(mesh_input, required_line_may_be_no_side_of_a_face)
+{
+    input_mesh sheet = input_sheet(1, 1);
+    sheet.vertices.insert(sheet.vertices.end(), {{0, 3, 0}, {1, 3, 0}, {2, 3, 0}});
+    sheet.edges = {{5, 6, 4}, {6, 7, 4}};
+    session_on_mesh s(sheet, "0.1");
+    const std::vector<vec3> points = {{0, 3, 0}, {0.3, 3, 0}, {1.6, 3, 0}, {2, 3, 0}};
+    const int32_t ids[] = {11, 12, 13, 14};
+    ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 4, 4, ids, points[0].data()), 0);
+    s.compute(false);
+    std::set<double> found;
+    for (const auto &ends : mesh_edge_ends(s.mesh))
+        for (const vec3 &p : ends)
+            if (p.y == 3)
+                found.insert(p.x);
+    EXPECT_EQ(found, (std::set<double>{0, 0.3, 1.6, 2}));
+}
+
+TEST(mesh_input, nothing_left_to_mesh_is_said)
+{
+    session_on_mesh s(input_cube(), "0.3");
+    for (int t = 1; t <= 12; t++)
+        ASSERT_EQ(orvel_mesh_set_triangle_required_property(s.given, t, 1), 0);
+    EXPECT_EQ(orvel_veldra_compute_mesh(s.session), -1);
+    EXPECT_NE(s.said.find("Nothing is left to mesh"), std::string::npos) << s.said;
 }

@@ -1,5 +1,5 @@
 // Models and settings as users get them wrong: the mesher repairs them, or names what is wrong by its ids.
-#include "session_on_model.h"
+#include "function_edges.h"
 
 #include <cmath>
 #include <numbers>
@@ -128,6 +128,30 @@ template <int percent> int surface_with_derivatives(const double uv[2], double x
     return status;
 }
 
+// A surface without second derivatives, or with Suu and Svv exchanged.
+template <bool exchanged> int surface_with_wrong_bends(const double uv[2], double xyz[3], double du[3], double dv[3],
+                                                       double duu[3], double duv[3], double dvv[3], void *data)
+{
+    for (double *d : {duu, dvv})
+        std::fill_n(d, d ? 3 : 0, 0);
+    return evaluate_model_surface(uv, xyz, du, dv, exchanged ? dvv : nullptr, duv, exchanged ? duu : nullptr, data);
+}
+
+// A cylinder whose u is the angle less 10,000 times the height.
+int slanted_cylinder(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                     double dvv[3], void *)
+{
+    constexpr double slant = 1e4;
+    const double a = uv[0] + slant * uv[1], x = std::cos(a), y = std::sin(a);
+    const auto set = [](double *to, const vec3 &p) {
+        if (to)
+            std::copy_n(p.data(), 3, to);
+    };
+    set(xyz, {x, y, uv[1]}), set(du, {-y, x, 0}), set(dv, {-y * slant, x * slant, 1}), set(duu, {-x, -y, 0});
+    set(duv, {-x * slant, -y * slant, 0}), set(dvv, {-x * slant * slant, -y * slant * slant, 0});
+    return 0;
+}
+
 // A surface that stays where it is beyond one turn.
 int surface_of_one_turn(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
                         double dvv[3], void *data)
@@ -155,6 +179,11 @@ template <orvel_cad_surface_fn surface> cad_model_ptr with_surface(cad_model_ptr
 template <orvel_cad_surface_fn surface> cad_model_ptr square_of(orvel_context *context, const model_options &options)
 {
     return with_surface<surface>(model_square(context, options), 9, 1);
+}
+
+template <orvel_cad_surface_fn surface> cad_model_ptr cylinder_of(orvel_context *context, const model_options &options)
+{
+    return with_surface<surface>(model_cylinder(context, options), 1, 1);
 }
 
 // Of the cylinder only the two circles are given.
@@ -227,6 +256,15 @@ const mistake mistakes[] = {
      },
      {"The CAD edge with id 14 runs around the CAD face with id 7",
       "The CAD edge with id 14 runs around the CAD face with id 7"}},
+    {"a wall that ends too low",
+     [](auto &on) {
+         for (const int id : {14, 15, 15}) { // the circle and both sides of the seam
+             on.redraw(7, id, {{1, 0}, {0, 0.99}});
+             orvel_cad_edge_set_extremities(on.edge(7, id), 0, 0); // else one point is one, wherever it lies
+         }
+     },
+     {"The CAD edges with id 14 on the CAD faces with ids 2 and 7 lie 0.01 apart, which is more than sewing_tolerance",
+      "does not tell its extremities"}},
     {"a hole outside its face",
      [](auto &on) {
          on.redraw(2, 14, {{1, 0}, {0, 1}, {3, 0}});
@@ -310,6 +348,14 @@ const mistake mistakes[] = {
      {"The surface function of the CAD face with id 9 gives a wrong derivative",
       "The surface function of the CAD face with id 9 gives a wrong derivative"},
      square_of<surface_with_derivatives<0>>},
+    {"no second derivatives",
+     [](auto &on) { on.set("geometric_size_mode", "global"); },
+     {"face with id 1 gives a wrong second derivative", "face with id 1 gives a wrong second derivative"},
+     cylinder_of<surface_with_wrong_bends<false>>},
+    {"second derivatives exchanged",
+     [](auto &on) { on.set("geometric_size_mode", "global"); },
+     {"face with id 1 gives a wrong second derivative", "face with id 1 gives a wrong second derivative"},
+     cylinder_of<surface_with_wrong_bends<true>>},
     {"a size that no mesh can have",
      [](auto &on) { on.set("min_size", "1e-9r"), on.set("global_physical_size", "1e-9r"); },
      {"more than a mesh can have", "more than a mesh can have"}},
@@ -364,6 +410,40 @@ TEST(mistakes, are_not_seen_in_a_circle_of_two_halves_with_one_id)
     }
 }
 
+TEST(mistakes, are_not_seen_in_slanted_parameters)
+{
+    session_on_model on(empty_model);
+    const vec2 corners[] = {{0, 0}, {1, 0}, {-9999, 1}, {-10000, 1}};
+    function_edge edges[4];
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, slanted_cylinder, nullptr);
+    for (int i = 0; i < 4; i++) {
+        edges[i] = {corners[i], corners[(i + 1) % 4]};
+        edges[i].add_to(face, i + 1, i + 1, (i + 1) % 4 + 1);
+    }
+    on.set("global_physical_size", "0.1");
+    on.set("geometric_size_mode", "global");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 1, 0.01);
+}
+
+// Both faces name the point where they begin their circle.
+TEST(mistakes, are_not_seen_in_a_circle_that_begins_at_two_points)
+{
+    for (const double part : {0.03, 0.07, 0.3, 0.6, 0.95}) {
+        spoilt_model on(model_drilled_box, false);
+        on.redraw(2, 14, {});
+        drawn_edge &circle = on.drawn.back();
+        const double shift = part * (circle.last - circle.first);
+        circle.first += shift, circle.last += shift;
+        orvel_cad_edge_set_extremities(on.edge(2, 14), 50, 50);
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "") << part;
+        EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "") << part;
+    }
+}
+
 // What counts for nothing, or not as it was meant.
 TEST(mistakes, in_settings_are_told)
 {
@@ -413,12 +493,71 @@ TEST(mistakes, in_settings_are_told)
 
 TEST(mistakes, in_numbers_of_points_are_told)
 {
-    session_on_model on(model_disc);
-    on.set("physical_size_mode", "local");
-    on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) {
-        *count = 2;
+    constexpr double turn = 2 * 3.141592653589793;
+    const auto disc_of_two_edges = [](orvel_context *context, const model_options &) {
+        return model_plane(context, {{{{0, 0}, {0, turn / 2}, 1}, {{0, 0}, {turn / 2, turn}, 1}}});
+    };
+    const auto hole_of_two_edges = [](orvel_context *context, const model_options &) {
+        return model_plane(context, {polygon({{-3, -3}, {3, -3}, {3, 3}, {-3, 3}}),
+                                     {{{0, 0}, {turn, turn / 2}, 1}, {{0, 0}, {turn / 2, 0}, 1}}});
+    };
+    const struct {
+        session_on_model::maker make;
+        int status;
+        const char *told;
+    } cases[] = {
+        {model_disc, 1, "The boundary of the CAD face with id 1 encloses nothing"},
+        {disc_of_two_edges, 1, "The CAD edges with ids 1 and 2 enclose nothing on the CAD face with id 1"},
+        {hole_of_two_edges, 0, "the points required on the CAD edge with id 5 keep it from being repaired"},
+    };
+    for (const auto &[make, status, told] : cases) {
+        session_on_model on(make);
+        on.set("physical_size_mode", "local");
+        on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) {
+            *count = 2;
+            return 0;
+        });
+        EXPECT_EQ(on.compute(), status);
+        EXPECT_NE(on.said.find(told), std::string::npos) << on.said;
+    }
+}
+
+// The preprocessing numbers faces and edges anew; a program knows its own numbers alone.
+TEST(mistakes, are_told_by_the_ids_of_the_program)
+{
+    constexpr int raised = 1000;
+    const auto no_height = [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *) {
+        *count = id == raised + 6, *size = 0.1, *height = 0, *growth = 1;
         return 0;
-    });
-    EXPECT_EQ(on.compute(), 1);
-    EXPECT_NE(on.said.find("The boundary of the CAD face with id 1 encloses nothing"), std::string::npos) << on.said;
+    };
+    const auto odd_numbers = [](int32_t id, int32_t *points, void *) { return *points = 4 + (id == raised + 5), 0; };
+    for (const char *said : {"The surface of the face", "Wrong boundary layers", "The pure quadrilateral"}) {
+        session_on_model on(model_drilled_box, {.callbacks = true});
+        for (int32_t f = 1; f <= 7; f++) {
+            orvel_cad_face *face = nullptr;
+            orvel_cad_edge *edge = nullptr;
+            ASSERT_EQ(orvel_cad_get_face(on.model->cad, f, &face), 0);
+            ASSERT_EQ(orvel_cad_face_set_id(face, raised + f), 0);
+            ASSERT_EQ(orvel_cad_face_reset_original_id(face) + orvel_cad_face_add_original_id(face, raised + f), 0);
+            for (int32_t e = 1, id = 0; orvel_cad_face_get_edge(face, e, &edge) == 0; e++) {
+                ASSERT_EQ(orvel_cad_edge_get_id(edge, &id), 0);
+                id += raised;
+                ASSERT_EQ(orvel_cad_edge_set_id(edge, id), 0);
+                ASSERT_EQ(orvel_cad_edge_reset_original_id(edge) + orvel_cad_edge_add_original_id(edge, id), 0);
+            }
+        }
+        on.set("physical_size_mode", "local");
+        on.set("max_size", "0.2");
+        if (said[4] == 's')
+            on.model->surfaces[1].is_missing = [](const vec2 &uv) { return std::hypot(uv.x - 1.7, uv.y - 1.7) < 0.1; };
+        else if (said[0] == 'W')
+            on.set("structured_boundary_layers", "yes"), on.set_sizes(sizemap::layers, no_height);
+        else
+            on.set("element_generation", "full_quad"), on.set_sizes(sizemap::point_counts, odd_numbers);
+        EXPECT_GE(on.compute(), 0);
+        EXPECT_NE(on.said.find(said), std::string::npos) << on.said;
+        for (const char *id : {"id ", "Id "})
+            for (size_t at = on.said.find(id); at != std::string::npos; at = on.said.find(id, at + 1))
+                EXPECT_GT(std::atoi(on.said.c_str() + at + 3), raised) << on.said;
+    }
 }

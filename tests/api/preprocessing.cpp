@@ -63,10 +63,15 @@ TEST(preprocessing, tells_its_progress_and_keeps_its_tolerances)
     orvel_veldra_set_message_callback(on.session, listen, &progress);
     on.set("global_physical_size", "0.5");
     EXPECT_EQ(option(on, "sewing_tolerance"), "5.000000e-04r");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_TRUE(progress.empty());
+    on.set("verbose", "1");
     for (int run = 0; run < 2; run++) {
         progress.clear();
         ASSERT_EQ(on.compute(), 0);
-        EXPECT_EQ(progress, (std::vector<double>{0, 3, 4, 5}));
+        ASSERT_GT(progress.size(), 4u);
+        EXPECT_EQ(std::vector(progress.begin(), progress.begin() + 4), (std::vector<double>{0, 3, 4, 5}));
+        EXPECT_EQ(progress.back(), 100);
         EXPECT_DOUBLE_EQ(std::stod(option(on, "sewing_tolerance")), 5e-4 * std::sqrt(3.0));
     }
 }

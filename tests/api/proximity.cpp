@@ -72,6 +72,8 @@ TEST(proximity, edges_of_a_face_come_close)
     EXPECT_GT(plain.on_the_rims(), 1.5);
     EXPECT_NEAR(narrow.on_the_rims(), 1, 0.15);
     EXPECT_GT(narrow.in_the_middle(), 1.5) << "no wall there is one along the surface";
+    meshed_slab layers({{"use_surface_proximity", "yes"}, {"surface_proximity_layers", "4"}, {"gradation", "1.3"}});
+    EXPECT_NEAR(layers.on_the_rims(), 1 / (2 + 2 * 1.3), 0.03) << "they grow towards the middle";
 }
 
 // A gradation through the volume alone doesn't count as that of the layers.

@@ -1,5 +1,5 @@
 // What the mesh that a program gets keeps of its CAD and of what was asked, and what it leaves out.
-#include "session_on_model.h"
+#include "function_edges.h"
 
 namespace
 {
@@ -116,4 +116,36 @@ TEST(result, has_a_vertex_where_the_cad_puts_a_point)
         nearest = std::min(nearest, length(vertex - place));
     }
     EXPECT_LT(nearest, 1e-12);
+}
+
+// A torus less a square: the preprocessing cuts it open along edges that the caller never gave.
+TEST(result, lies_on_no_edge_that_the_caller_does_not_know)
+{
+    const vec2 corners[5] = {{3, 3}, {3, 4}, {4, 4}, {4, 3}, {3, 3}}; // with the face to the left
+    session_on_model on(empty_model);
+    on.model->surfaces.push_back({.kind = model_surface::torus, .r = 1, .R = 3});
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &on.model->surfaces[0]);
+    const double turn = 6.283185307179586;
+    orvel_cad_face_set_surface_periodicity(face, 1, 1, turn, turn);
+    function_edge edges[4];
+    for (int k = 0; k < 4; k++) {
+        edges[k] = {corners[k], corners[k + 1]};
+        orvel_cad_edge *edge = nullptr;
+        edges[k].add_to(face, k + 1, k + 1, (k + 1) % 4 + 1);
+        orvel_cad_face_get_edge(face, k + 1, &edge);
+        orvel_cad_edge_set_orientation(edge, 1);
+        orvel_cad_edge_set_uid(edge, 7);
+    }
+    on.set("global_physical_size", "0.5");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    uint32_t locations = 0;
+    for (int32_t v = 1; v <= on.vertex_count(); v++) {
+        uint32_t count = 0, uid = 0, exact = 0;
+        double t = 0;
+        ASSERT_EQ(orvel_veldra_get_vertex_location_on_edge_count(on.session, v, &count), 0);
+        locations += count;
+        for (int32_t i = 1; i <= static_cast<int32_t>(count); i++)
+            EXPECT_EQ(orvel_veldra_get_vertex_location_on_edge(on.session, v, i, &uid, &t, &exact) == 0 ? uid : 0, 7U);
+    }
+    EXPECT_GE(locations, 8U);
 }

@@ -74,6 +74,23 @@ TEST(sewing, closes_a_cube_of_loose_faces_and_holds_a_wire)
     EXPECT_GE(triangles, 3);
 }
 
+// Gaps wider than the tolerance are closed when a closed model is asked for, and those that are too wide are told.
+TEST(sewing, goes_on_until_the_model_is_closed)
+{
+    for (const bool open : {false, true}) {
+        session_on_model on(open ? model_square : loose_cube);
+        on.set("process_3d_topology", "yes");
+        on.set("sewing_tolerance", "0.00001r");
+        on.set("manifold_geometry", "yes");
+        on.set("closed_geometry", "yes");
+        on.set("global_physical_size", "0.3");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(on.said.find("4 CAD edges belong to one CAD face alone") != std::string::npos, open) << on.said;
+        std::string faults;
+        EXPECT_EQ(measure_mesh(on.mesh(), on.model.get(), faults).free_edges > 0, open);
+    }
+}
+
 // Edges that must not change are not joined, which leaves the faces apart.
 TEST(sewing, tells_of_required_edges)
 {

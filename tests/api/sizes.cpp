@@ -68,34 +68,44 @@ TEST(sizes, of_corners_hold_along_the_sides)
     }
 }
 
-// However densely the points stand that edges are given by.
+// However densely the points stand that edges are given by, and however coarse the faces beside them.
 TEST(sizes, of_points_hold_around_them)
 {
-    for (const bool callbacks : {false, true}) {
-        session_on_model on(model_drilled_box, {.callbacks = callbacks});
-        on.set("physical_size_mode", "local");
-        on.set("max_size", "0.4");
-        on.set_sizes(sizemap::at_points,
-                     [](int32_t id, double *size, void *) { return *size = id == 1 ? 0.05 : 0, 0; });
-        ASSERT_EQ(on.compute(), 0) << on.said;
-        EXPECT_GT(lengths_within(on.mesh(), 0, 0.1), 0) << callbacks;
-    }
+    static constexpr double wanted = 0.004;
+    for (const auto model : {model_drilled_box, model_capped_cylinder})
+        for (const bool callbacks : {false, true}) {
+            session_on_model on(model, {.callbacks = callbacks});
+            on.set("physical_size_mode", "local");
+            on.set("min_size", "0.001");
+            on.set("max_size", "0.4");
+            on.set_sizes(sizemap::at_points,
+                         [](int32_t id, double *size, void *) { return *size = id == 2 ? wanted : 0, 0; });
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            EXPECT_GT(lengths_within(on.mesh(), 0, 2 * wanted), 0) << on.model->name << " " << callbacks;
+        }
 }
 
 TEST(sizes, that_do_not_count_are_told)
 {
     const struct {
-        const char *physical, *metric, *told;
+        const char *physical, *metric;
+        bool both; // metrics beside the sizes
+        const char *told;
     } cases[] = {
-        {"local", "isotropic", nullptr},
-        {"local", "anisotropic", "do not count with the option metric"},
-        {"global", "isotropic", "count only with the option physical_size_mode"},
+        {"local", "isotropic", false, nullptr},
+        {"local", "isotropic", true, "metrics count only with the option metric"},
+        {"local", "anisotropic", false, "do not count with the option metric"},
+        {"local", "anisotropic", true, "do not count with the option metric"},
+        {"global", "isotropic", false, "count only with the option physical_size_mode"},
     };
-    for (const auto &[physical, metric, told] : cases) {
+    for (const auto &[physical, metric, both, told] : cases) {
         session_on_model on(model_square);
         on.set("metric", metric);
         on.set("physical_size_mode", physical);
         on.set_sizes(sizemap::on_faces, [](int32_t, const double *, double *size, void *) { return *size = 1, 0; });
+        if (both)
+            on.set_sizes(sizemap::metric_in_space,
+                         [](const double *, double *tensor, void *) { return std::fill_n(tensor, 6, 0), 0; });
         EXPECT_EQ(on.compute(), 0);
         EXPECT_EQ(on.said.find("Warning") != std::string::npos, told != nullptr) << on.said;
         EXPECT_TRUE(!told || on.said.find(told) != std::string::npos) << on.said;
@@ -143,4 +153,24 @@ TEST(sizes, of_one_edge_hold_beside_coarse_faces)
         }
     }
     EXPECT_EQ(segments, 50);
+}
+
+// Fine there and coarse elsewhere: the front comes to such a zone with edges of ten times its size.
+TEST(sizes, of_a_zone_hold_all_over_it)
+{
+    static constexpr double coarse = 1, fine = 0.1, radius = 2;
+    static const auto from_middle = [](const vec3 &p) { return length(p - vec3{3.7, 4.6, 0}); };
+    const auto in_zone = [](const vec3 &a, const vec3 &b) {
+        return from_middle(0.5 * (a + b)) < radius - 2 * fine ? length(b - a) / fine : 0;
+    };
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
+        session_on_model on(model_square);
+        on.set("element_generation", elements);
+        on.set("physical_size_mode", "local");
+        on.set_sizes(sizemap::in_space, [](const double *xyz, double *size, void *) {
+            return *size = from_middle({xyz[0], xyz[1], xyz[2]}) < radius ? fine : coarse, 0;
+        });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1) << elements;
+    }
 }

@@ -67,6 +67,52 @@ void add_open(orvel_cad *cad)
     add_square(cad, 2, plane<answer::all>, {10, 10}, 3);
 }
 
+// A side that jumps.
+void add_torn_side(orvel_cad *cad)
+{
+    const auto side = [](double t, double *uv, double *, double *, void *) {
+        uv[0] = 10 * (1 - t), uv[1] = t < 0.3 ? 10 : 8;
+        return 0;
+    };
+    add_square(cad, 2, plane<answer::all>, {10, 10}, 2);
+    orvel_cad_face *face = nullptr;
+    orvel_cad_get_face(cad, 2, &face);
+    orvel_cad_edge_new(face, 10, 0, 1, side, nullptr);
+    const double uv[4] = {0, 10, 0, 0}, xyz[6] = {0, 10, 0, 0, 0, 0};
+    orvel_cad_edge_new_newton1(face, 11, 2, uv, xyz);
+}
+
+void add_without_edges(orvel_cad *cad)
+{
+    orvel_cad_face_new(cad, 2, plane<answer::all>, nullptr);
+}
+
+// A wire beside the face, whose function answers something else than 0, or no numbers, from its middle on.
+template <int answer> void add_wire(orvel_cad *cad)
+{
+    const auto curve = [](double t, double *xyz, double *, double *, void *) {
+        xyz[0] = t, xyz[1] = t > 0.5 ? no_number : 0, xyz[2] = 1;
+        return t > 0.5 ? answer : 0;
+    };
+    orvel_cad_wire_new(cad, 2, 0, 1, curve, nullptr);
+}
+
+// A fixed triangle of which two corners are one point.
+void add_folded_element(orvel_cad *cad)
+{
+    const double corners[9] = {20, 0, 0, 21, 0, 0, 20, 1, 0};
+    const int32_t points[3] = {91, 92, 91};
+    orvel_cad_polygonal_face_set_points_ids(orvel_cad_polygonal_face_new(cad, 2, 3, corners), points);
+}
+
+void add_nameless_elements(orvel_cad *cad)
+{
+    for (const double z : {1.0, 2.0}) {
+        const double corners[9] = {0, 0, z, 1, 0, z, 0, 1, z};
+        orvel_cad_polygonal_face_new(cad, 3, 3, corners);
+    }
+}
+
 void add_lost_corner(orvel_cad *cad)
 {
     add_square(cad, 2, plane<answer::all>, {no_number, 10});
@@ -75,15 +121,6 @@ void add_lost_corner(orvel_cad *cad)
 void add_crossed(orvel_cad *cad)
 {
     add_square(cad, 2, plane<answer::all>, {-10, 5});
-}
-
-template <int tenths> void add_point_on_boundary(orvel_cad *cad)
-{
-    add_square(cad, 2, plane<answer::all>);
-    orvel_cad_face *face = nullptr;
-    orvel_cad_get_face(cad, 2, &face);
-    const double uv[2] = {0.1 * tenths, 0};
-    orvel_cad_point_new(face, 77, uv);
 }
 
 // ---- Sizes ----
@@ -114,30 +151,70 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
     const struct {
         const char *name;
         session_on_model::maker make;
-        int status; // 0 when the preprocessing gives the face up
         const char *said;
     } cases[] = {
-        {"open", two_faces<add_open>, 0, discarded},
-        {"crossed", two_faces<add_crossed>, 1, not_meshed},
-        {"lost corner", two_faces<add_lost_corner>, 0, discarded},
-        {"point on an edge", two_faces<add_point_on_boundary<53>>, 1, "at (5.3, 0, 0) lies on the boundary"},
-        {"point at a corner", two_faces<add_point_on_boundary<0>>, 1, "at (0, 0, 0) lies on the boundary"},
-        {"no answer", two_faces<add_plane<answer::none>>, 1, not_meshed},
-        {"no numbers", two_faces<add_plane<answer::no_numbers>>, 1, not_meshed},
+        {"open", two_faces<add_open>, discarded},
+        {"crossed", two_faces<add_crossed>, not_meshed},
+        {"lost corner", two_faces<add_lost_corner>, discarded},
+        {"no answer", two_faces<add_plane<answer::none>>, not_meshed},
+        {"no numbers", two_faces<add_plane<answer::no_numbers>>, not_meshed},
+        {"torn side", two_faces<add_torn_side>, "with id 2 was discarded because of its unrecoverable defintion on"},
+        {"no edges", two_faces<add_without_edges>, "The CAD face with id 2 has no edges"},
+        {"wire with a warning", two_faces<add_wire<1>>, "The function of the CAD wire with id 2 fails"},
+        {"wire without numbers", two_faces<add_wire<0>>, "The function of the CAD wire with id 2 fails"},
+        {"folded element", two_faces<add_folded_element>, "The polygonal face with id 2 has one point at two corners"},
     };
+    const char *const options[][3] = {{"triangle", nullptr, "0"},
+                                      {"full_quad", "0", "0"},
+                                      {"triangle", "0", "1"},
+                                      {"triangle", "1", "0"},
+                                      {"triangle", "1", "1"}};
     for (const auto &c : cases)
-        for (const char *elements : {"triangle", "full_quad"}) {
-            SCOPED_TRACE(std::string(c.name) + ", " + elements);
+        for (const auto &[elements, verbose, valid] : options) {
+            SCOPED_TRACE(std::string(c.name) + ", " + elements + ", verbose " + (verbose ? verbose : "unset"));
             session_on_model on(c.make);
             on.set("element_generation", elements);
             on.set("global_physical_size", "1");
-            EXPECT_EQ(on.compute(), c.status);
+            on.set("valid", valid);
+            if (verbose)
+                on.set("verbose", verbose);
+            EXPECT_EQ(on.compute(), 1);
             EXPECT_NE(on.said.find(c.said), std::string::npos) << on.said;
             std::string faults;
             const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
             EXPECT_EQ(faults, "");
             EXPECT_NEAR(facts.area, 100, 1e-9);
         }
+}
+
+// An adapter may answer 1 where it has no curve in space.
+TEST(wrong_input, a_curve_in_space_that_fails_ends_the_run)
+{
+    session_on_model on(model_box, {.callbacks = true});
+    orvel_cad_face *face = nullptr;
+    orvel_cad_edge *edge = nullptr;
+    orvel_cad_get_face(on.model->cad, 2, &face);
+    orvel_cad_face_get_edge(face, 1, &edge);
+    orvel_cad_edge_set_curve3d(
+        edge, [](double, double *, void *) { return 1; }, nullptr);
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_NE(on.said.find("The function in space of the CAD edge with id 5 fails"), std::string::npos) << on.said;
+    on.set("ignore_3d_curve_issue", "yes");
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_NE(on.said.find("The CAD face with id 2 was discarded"), std::string::npos) << on.said;
+}
+
+TEST(wrong_input, fixed_elements_without_ids_touch_nothing)
+{
+    session_on_model on(two_faces<add_nameless_elements>);
+    on.set("global_physical_size", "1");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 101, 1e-9);
+    EXPECT_EQ(faults, "");
+    on.set("use_kordo", "no");
+    EXPECT_EQ(on.compute(), -1);
+    EXPECT_NE(on.said.find("The polygonal face with id 3 needs an id for each of its corners"), std::string::npos);
 }
 
 // Where a surface fails no vertex can stand: the face gets larger elements there, or none, but never in silence.

@@ -78,33 +78,53 @@ TEST(layers, have_the_heights_asked_for)
         }
 }
 
+// A tenth as fast along v as the skewed plane.
+static int slow_plane(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                      double dvv[3], void *)
+{
+    set_vector(xyz, {uv[0] + 0.05 * uv[1], 0.1 * uv[1], 0});
+    set_vector(du, {1, 0, 0});
+    set_vector(dv, {0.05, 0.1, 0});
+    set_vector(duu, {});
+    set_vector(duv, {});
+    set_vector(dvv, {});
+    return 0;
+}
+
 // The heights are those in space: along the sides and in the corners, how ever the parameter lines run.
 TEST(layers, stand_upright_in_space)
 {
-    for (const std::string &elements : all_elements) {
-        SCOPED_TRACE(elements);
-        const bool triangles = elements == "triangle";
-        test_face face = square_face(10);
-        face.surface = skewed_plane;
-        if (elements == "full_quad")
-            face.size = [](const vec2 &) { return 0.2; };
-        layered_run run;
-        std::vector<mesh2d_layer_spec> sides;
-        for (int curve = 1; curve <= 4; curve++)
-            sides.push_back(layers_on(curve, 3, 0.005, 2));
-        ASSERT_EQ(run.compute(elements, face, sides), 0);
-        EXPECT_EQ(run.count(triangles ? 3 : 4, layer_kind), (triangles ? 2 : 1) * 40 * 3);
-        for (const result_element &e : face_elements(*run.mesher))
-            for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
-                const vec2 &uv = run.mesher->result->vertices[e.vertices[i]].uv;
-                const double across = 1 / std::sqrt(1.25); // between the skewed sides, for every unit of u
-                const double height = std::min({uv.y, 1 - uv.y, across * uv.x, across * (1 - uv.x)});
-                double error = 1;
-                for (double wanted : {0.0, 0.005, 0.015, 0.035})
-                    error = std::min(error, std::fabs(height - wanted) - 0.01 * wanted);
-                EXPECT_LT(error, 1e-12) << height;
-            }
-    }
+    const struct {
+        orvel_cad_surface_fn surface;
+        vec2 dv;
+    } planes[] = {{skewed_plane, {0.5, 1}}, {slow_plane, {0.05, 0.1}}};
+    for (const auto &[surface, dv] : planes)
+        for (const std::string &elements : all_elements) {
+            SCOPED_TRACE(elements + " " + std::to_string(dv.y));
+            const bool triangles = elements == "triangle";
+            test_face face = square_face(10);
+            face.surface = surface;
+            face.loops = {rectangle({0, 0}, {1, 1 / dv.y}, 10, 10, 10, 10)};
+            if (elements == "full_quad")
+                face.size = [](const vec2 &) { return 0.2; };
+            layered_run run;
+            std::vector<mesh2d_layer_spec> sides;
+            for (int curve = 1; curve <= 4; curve++)
+                sides.push_back(layers_on(curve, 3, 0.005, 2));
+            ASSERT_EQ(run.compute(elements, face, sides), 0);
+            EXPECT_EQ(run.count(triangles ? 3 : 4, layer_kind), (triangles ? 2 : 1) * 40 * 3);
+            for (const result_element &e : face_elements(*run.mesher))
+                for (int i = 0; i < e.count && e.kind == layer_kind; i++) {
+                    const vec2 &uv = run.mesher->result->vertices[e.vertices[i]].uv;
+                    const double y = dv.y * uv.y;
+                    const double across = dv.y / length(dv); // between the slanted sides, for every unit of u
+                    const double height = std::min({y, 1 - y, across * uv.x, across * (1 - uv.x)});
+                    double error = 1;
+                    for (double wanted : {0.0, 0.005, 0.015, 0.035})
+                        error = std::min(error, std::fabs(height - wanted) - 0.01 * wanted);
+                    EXPECT_LT(error, 1e-12) << height;
+                }
+        }
 }
 
 // Whatever the boundary is like, the face stays covered once and no element is turned over.

@@ -127,6 +127,36 @@ TEST(surface_inverse, projects_within_limits)
     orvel_context_delete(context);
 }
 
+// Beside the tip of a cone a small way is many turns, and some CAD kernels count them one by one.
+TEST(surface_inverse, goes_round_a_surface_without_range_once_a_step)
+{
+    double farthest = 0;
+    const orvel_cad_surface_fn cone = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *,
+                                         double *, double *, void *data) {
+        auto &u = *static_cast<double *>(data);
+        u = std::max(u, std::abs(uv[0]));
+        const double s = std::sin(uv[0]), c = std::cos(uv[0]), v = uv[1];
+        const vec3 p{v * c, v * s, v}, p_u{-v * s, v * c, 0}, p_v{c, s, 1};
+        for (int i = 0; i < 3; i++) {
+            xyz[i] = p[i];
+            if (du)
+                du[i] = p_u[i], dv[i] = p_v[i];
+        }
+        return 0;
+    };
+    orvel_context *context = orvel_context_new();
+    orvel_cad *cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, cone, &farthest);
+    orvel_cad_face_set_surface_periodicity(face, 1, 0, 2 * M_PI, 0);
+    vec2 uv{0, 1e-9};
+    vec3 xyz;
+    surface_projection how;
+    ASSERT_EQ(surface_newton_project(face, {0.3, 1, 1}, uv, xyz, 1e-12, &how), 0);
+    EXPECT_LE(farthest, how.max_steps * 2 * M_PI);
+    orvel_cad_delete(cad);
+    orvel_context_delete(context);
+}
+
 TEST(surface_inverse, points_on_the_curves_of_other_faces)
 {
     orvel_context *context = orvel_context_new();

@@ -202,6 +202,46 @@ TEST(curve_sampling, follows_random_curves)
     EXPECT_LT(calls / 1500, 5000);
 }
 
+// A spiral, a ribbon around a screw and a comb as one edge each, whose functions run at different speeds.
+TEST(curve_sampling, follows_many_windings_and_teeth)
+{
+    constexpr int many = 60;
+    const auto spiral = [](double s) {
+        const double angle = turn * many * s, r = 1 + many * s;
+        return vec2{r * std::cos(angle), r * std::sin(angle)};
+    };
+    const auto ribbon = [](double s) { return vec2{turn * many * (1 - std::fabs(1 - 2 * s)), s}; }; // there and back
+    const auto comb = [](double s) {
+        const double place = 2 * many * s, part = place - std::floor(place), up = std::min(1.0, 4 * part);
+        return vec2{std::floor(place) + std::max(0.0, 4 * part - 3), 10 * (std::fmod(place, 2) < 1 ? up : 1 - up)};
+    };
+    const auto screw = [](const vec2 &uv, vec3 &p) {
+        p = {(10 + uv.y) * std::cos(uv.x), (10 + uv.y) * std::sin(uv.x), uv.x / turn};
+        return true;
+    };
+    const struct {
+        const char *name;
+        std::function<vec2(double)> outline;
+        std::function<bool(const vec2 &, vec3 &)> surface;
+    } cases[] = {{"spiral", spiral, plane}, {"ribbon", ribbon, screw}, {"comb", comb, plane}};
+    for (const auto &c : cases)
+        for (const double warp : {0.0, 0.6}) {
+            SCOPED_TRACE(std::string(c.name) + (warp > 0 ? ", in space, too" : ""));
+            curve_definition d;
+            d.surface = c.surface;
+            d.uv_curve = [&](double t, vec2 &uv) {
+                uv = c.outline(t + warp * t * (1 - t));
+                return true;
+            };
+            if (warp > 0)
+                d.curve3d = [&](double t, vec3 &p) { return c.surface(c.outline(t), p); };
+            sampled_curve s(d);
+            s.sample();
+            EXPECT_EQ(s.done, 1);
+            EXPECT_LT(s.deviation(), 0.1);
+        }
+}
+
 // ---- Inconsistent CADs ----
 
 // A 3D curve above its face, by parts of the model's diagonal.
@@ -218,6 +258,7 @@ TEST(curve_sampling, takes_a_curve_that_leaves_its_face)
         {"everywhere", [](double) { return 0.003; }, 0},
         {"in the middle", [](double t) { return 0.02 * std::sin(t / 2); }, 1},
         {"far in the middle", [](double t) { return 0.05 * std::sin(t / 2); }, 0},
+        {"near its start", [](double t) { return 0.00015 * std::exp(-t / 0.01); }, 1},
     };
     for (const auto &c : cases) {
         curve_definition d = on_plane(unit_circle, turn);
@@ -228,8 +269,13 @@ TEST(curve_sampling, takes_a_curve_that_leaves_its_face)
         EXPECT_EQ(s.done, c.done) << c.name;
         EXPECT_EQ(!(s.curve->flags & kordo_curve_not_discretized), c.done) << c.name;
         EXPECT_LT(s.definition.calls, 60000) << c.name;
+        const bool is_told = std::any_of(s.texts.begin(), s.texts.end(), [](const std::string &text) {
+            return text.find("edge with id 5 runs up to 0.056") != std::string::npos;
+        });
+        EXPECT_EQ(is_told, c.name == std::string("in the middle"));
         if (c.done) {
             EXPECT_LT(s.deviation(), 1e-5) << c.name;
+            EXPECT_LT(length(s[0].xyz - vec3{1, 0, 0}), 1.01 * diagonal * c.height(0) + 1e-12) << c.name;
         }
     }
 }

@@ -122,6 +122,19 @@ TEST(edge_chains, a_point_goes_or_stays)
          }},
         {"a periodic edge", true,
          [](kordo_fixture &f, kordo_curve &, kordo_curve &) { orvel_cad_add_edge_periodicity(f.cad, 1, 1, 2, 7, 1); }},
+        {"a point with a size", true,
+         [](kordo_fixture &f, kordo_curve &first, kordo_curve &) {
+             ASSERT_EQ(int_map_resize(f.model.vertex_input_point_map, 3, 3), 0);
+             ASSERT_NE(int_map_set(f.model.vertex_input_point_map, kordo_curve_vertex(first, kordo_last_end).id, 77),
+                       0);
+             ASSERT_EQ(int_set_resize(f.process->sized_points, 3, 3), 0);
+             ASSERT_NE(int_set_insert(f.process->sized_points, 77), 0);
+         }},
+        {"an edge with a number of points", true,
+         [](kordo_fixture &f, kordo_curve &, kordo_curve &) {
+             ASSERT_EQ(int_set_resize(f.process->counted_edges, 3, 3), 0);
+             ASSERT_NE(int_set_insert(f.process->counted_edges, 5), 0); // the second piece
+         }},
         {"a polygonal face", true,
          [](kordo_fixture &f, kordo_curve &first, kordo_curve &) {
              const double corners[] = {0.5, 0, 0, 0, 0, 1, 1, 0, 1};

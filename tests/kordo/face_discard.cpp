@@ -11,11 +11,25 @@ namespace
 
 constexpr double pi = 3.141592653589793;
 
-// Identifies the curves of two faces one by one.
+// A CAD point inside a face in the plane.
+void add_point(kordo_face &face, const vec2 &uv)
+{
+    owned<kordo_curve> point = kordo_curve_new(face, nullptr);
+    EXPECT_EQ(point->samples.append({0, uv, {uv.x, uv.y, 0}}), 0);
+    point->flags |= kordo_curve_point_curve;
+    point->cad_point = orvel_cad_point_new(face.cad_face, 7, uv.data());
+    point->index_in_face = face.curves.count();
+    EXPECT_EQ(face.curves.append(std::move(point)), 0);
+}
+
+// Identifies the four sides of two faces one by one, with their ends.
 void share_edges(kordo_model &model, const kordo_face &a, const kordo_face &b)
 {
-    for (int i = 0; i < a.curves.count(); i++)
+    for (int i = 0; i < 4; i++) {
         kordo_model_merge_xyz_edges(model, a.curves[i]->xyz_edge_id, b.curves[i]->xyz_edge_id);
+        for (const int end : {kordo_first_end, kordo_last_end})
+            kordo_model_merge_xyz_vertices(model, a.curves[i]->xyz_vertex_ids[end], b.curves[i]->xyz_vertex_ids[end]);
+    }
 }
 
 void analyse(kordo_model &model)
@@ -61,28 +75,24 @@ kordo_face &add_cap(kordo_fixture &f, double side, double unit)
 TEST(face_discard, tells_every_face_that_it_stood_for)
 {
     const struct {
-        int reason, message_level;
-        size_t messages;
+        int reason, lost;
         const char *end;
-    } cases[] = {{kordo_discard_optimised, 3, 3, "was optimized out\n"},
-                 {kordo_discard_undefined, 3, 3, "unrecoverable defintion\n"},
-                 {kordo_discard_undefined_curves, 3, 3, "on curve(s)\n"},
-                 {kordo_discard_sliver, 3, 3, "sliver patch \n"},
-                 {kordo_discard_optimised, 0, 0, ""}};
-    for (const auto &[reason, level, messages, end] : cases) {
+    } cases[] = {{kordo_discard_optimised, 0, "was optimized out\n"},
+                 {kordo_discard_undefined, 1, "unrecoverable defintion\n"},
+                 {kordo_discard_undefined_curves, 1, "on curve(s)\n"},
+                 {kordo_discard_sliver, 0, "sliver patch \n"}};
+    for (const auto &[reason, lost, end] : cases) {
         kordo_fixture f;
         kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
         number_kordo_model(f);
         orvel_cad_face_reset_original_id(face.cad_face);
         for (const int id : {12, 5, 40})
             orvel_cad_face_add_original_id(face.cad_face, id);
-        f.process->options.message_level = level;
         EXPECT_EQ(kordo_face_discard(face, reason), 0);
-        ASSERT_EQ(f.texts.size(), messages);
-        if (messages) {
-            EXPECT_NE(f.texts[1].find("id 5 was"), std::string::npos) << f.texts[1];
-            EXPECT_NE(f.texts[2].find(end), std::string::npos) << f.texts[2];
-        }
+        EXPECT_EQ(f.model.lost_count, lost);
+        ASSERT_EQ(f.texts.size(), 3u);
+        EXPECT_NE(f.texts[1].find("id 5 was"), std::string::npos) << f.texts[1];
+        EXPECT_NE(f.texts[2].find(end), std::string::npos) << f.texts[2];
         EXPECT_EQ(f.model.xyz_edges[1]->use_count, 0);
         EXPECT_EQ(check_kordo_model(f.model), "");
     }
@@ -93,9 +103,9 @@ TEST(face_discard, keeps_the_tessellation_that_the_cad_offers)
     kordo_fixture f;
     f.process->options.use_tessellation_on_missing_patch = 1;
     int status = 0;
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 4; i++) {
         kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
-        orvel_cad_face_set_tag(face.cad_face, 7 + i);
+        orvel_cad_face_set_tag(face.cad_face, 6 + i);
         if (i > 0)
             orvel_cad_face_set_tessellator(face.cad_face, tessellate, &status);
     }
@@ -103,12 +113,14 @@ TEST(face_discard, keeps_the_tessellation_that_the_cad_offers)
     const owned_row<kordo_face> &faces = f.model.faces;
     EXPECT_EQ(kordo_face_discard(*faces[0], kordo_discard_undefined), 0);
     EXPECT_EQ(f.model.fallback_mesh, nullptr);
-    status = -3;
-    EXPECT_EQ(kordo_face_discard(*faces[1], kordo_discard_undefined), -3);
-    EXPECT_FALSE(faces[1]->flags & kordo_face_removed);
-    status = 0;
+    status = -3; // it fails, and the face goes without
     EXPECT_EQ(kordo_face_discard(*faces[1], kordo_discard_undefined), 0);
-    EXPECT_EQ(kordo_face_discard(*faces[2], kordo_discard_undefined_curves), 0);
+    EXPECT_TRUE(faces[1]->flags & kordo_face_removed);
+    EXPECT_EQ(f.model.fallback_mesh, nullptr);
+    EXPECT_NE(f.texts.back().find("The tessellation of the CAD face with id 2 fails"), std::string::npos);
+    status = 0;
+    EXPECT_EQ(kordo_face_discard(*faces[2], kordo_discard_undefined), 0);
+    EXPECT_EQ(kordo_face_discard(*faces[3], kordo_discard_undefined_curves), 0);
     int32_t triangles = 0, tag = 0, corners[3];
     orvel_mesh_get_triangle_count(f.model.fallback_mesh, &triangles);
     EXPECT_EQ(triangles, 2);
@@ -123,15 +135,25 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
     const struct {
         bool periodic[2], imposed[2];
         int removed; // 1, 2 or none
+        bool point[2] = {false, false}, line[2] = {false, false};
     } cases[] = {{{false, false}, {false, false}, 1}, {{true, false}, {false, false}, 2},
                  {{false, true}, {true, false}, 1},   {{true, true}, {false, false}, 0},
-                 {{false, false}, {true, false}, 2},  {{false, false}, {true, true}, 0}};
-    for (const auto &[periodic, imposed, removed] : cases) {
+                 {{false, false}, {true, false}, 2},  {{false, false}, {true, true}, 0},
+                 {{}, {}, 2, {true, false}},          {{}, {}, 1, {true, true}},
+                 {{}, {}, 2, {}, {true, false}},      {{}, {}, 0, {true, false}, {false, true}}};
+    for (const auto &[periodic, imposed, removed, point, line] : cases) {
         kordo_fixture f;
         f.model.periodicity = owned<kordo_periodicity_state>::make();
         ASSERT_EQ(int_set_resize(f.model.periodicity->periodic_face_ids, 3, 3), 0);
         for (int i = 0; i < 2; i++) {
-            kordo_face &face = *add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
+            std::vector<kordo_polyline> edges = kordo_rectangle({0, 0}, {1, 1});
+            if (line[i])
+                edges.push_back(kordo_segment({0.2, 0.5}, {0.8, 0.5}));
+            kordo_face &face = *add_kordo_face(f, {}, edges);
+            if (line[i])
+                face.curves[4]->flags &= ~kordo_curve_boundary;
+            if (point[i])
+                add_point(face, {0.5, 0.7});
             if (imposed[i])
                 face.curves[2]->flags |= kordo_curve_required_discretization;
             if (periodic[i]) {

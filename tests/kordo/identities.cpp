@@ -41,6 +41,7 @@ TEST(identities, start_apart_and_merge_into_the_edges_of_a_cube)
     EXPECT_EQ(m.initial_xyz_vertex_count, 48);
     EXPECT_NEAR(m.diagonal, 1.7320508, 1e-7);
 
+    EXPECT_EQ(kordo_model_merge_xyz_vertices(m, 5, 13) + kordo_model_merge_xyz_vertices(m, 6, 14), 2);
     EXPECT_EQ(kordo_model_merge_xyz_edges(m, 3, 7), 1);
     EXPECT_EQ(kordo_model_merge_xyz_edges(m, 7, 3), 0);
     EXPECT_EQ(m.xyz_edges[7], m.xyz_edges[3]);
@@ -281,7 +282,7 @@ TEST(identities, a_merge_without_memory_changes_nothing)
     number_kordo_model(f);
     for (int n = 0, done = 0; !done; n++) {
         orvel_memory_fail_after(n);
-        done = kordo_model_merge_xyz_vertices(f.model, 1, 9) && kordo_model_merge_xyz_vertices(f.model, 1, 17) &&
+        done = kordo_model_merge_xyz_vertices(f.model, 1, 9) && kordo_model_merge_xyz_vertices(f.model, 2, 10) &&
                kordo_face_merge_uv_points(*f.model.faces[0], 2, 3) && kordo_model_merge_xyz_edges(f.model, 1, 5);
         orvel_memory_fail_after(-1);
         EXPECT_EQ(check_kordo_model(f.model), "");

@@ -125,6 +125,10 @@ TEST(model_build, a_model_without_faces_or_curves_has_a_status)
     orvel_cad_face *face = orvel_cad_face_new(g.cad, 1, evaluate_model_surface, &sphere);
     const double u[2] = {0, 6.283185307179586}, v[2] = {-1.5707963267948966, 1.5707963267948966};
     orvel_cad_face_set_surface_parametric_range(face, u, v);
+    for (const double at : {1.0, 1.0, 1.001}) { // points tell nothing of it
+        const double uv[2] = {at, 0.5};
+        orvel_cad_point_new(face, 9, uv);
+    }
     ASSERT_EQ(kordo_model_build(g.model), 0);
     ASSERT_EQ(kordo_initialise_topology(g.model), 0);
     ASSERT_EQ(kordo_model_analyse_topology(g.model), 0);

@@ -80,6 +80,7 @@ TEST(output_imposed, every_piece_gets_the_points_that_it_covers)
         {{4, 5}, {0, 2.5}, {"0 2.5 *", "* *", "* *"}, 5},
         {{5}, {6, 7}, {"* *", "* 6 7 *"}, 4},
         {{5}, {1e-7, 5 + 1e-7, 10}, {"1e-07 *", "5 10 "}, 1}, // next to an end is on it
+        {{5}, {0, 5, 10}, {"0 5 ", "5 10 "}, 0},              // on a cut is on both pieces
     };
     for (const auto &c : cases) {
         cut_side side(c.cuts, c.points);

@@ -44,6 +44,28 @@ TEST(period_window, cuts_nothing_that_fits_in_a_period)
     }
 }
 
+// A seam where the circles close needs no vertices of its own; beside them it would leave short pieces.
+TEST(period_window, begins_where_all_circles_close_or_far_from_it)
+{
+    const struct {
+        double low, high; // where the circles start
+        double hole;      // the middle of one, 0.2 wide
+        double origin;
+    } cases[] = {{1, 1, 4, 1}, {1, 1 + turn, 4, 1}, {0, 0, 1, 0}, {0, 2, 1, 4.14}, {1, 1, 1.1, 4.2}, {0, 0, 0.12, 3.2}};
+    for (const auto &[low, high, hole, origin] : cases) {
+        SCOPED_TRACE(testing::Message() << low << ' ' << high << ' ' << hole);
+        kordo_fixture fixture;
+        std::vector<kordo_polyline> curves = kordo_rectangle({hole - 0.1, 0.4}, {hole + 0.1, 0.6}, 3);
+        curves.push_back(kordo_segment({low, 0}, {low + turn, 0}, 64));
+        curves.push_back(kordo_segment({high + turn, 1}, {high, 1}, 64));
+        kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder}, curves);
+        number_kordo_model(fixture);
+        vec2 found;
+        ASSERT_EQ(kordo_face_best_period_origin(face, found), 0);
+        EXPECT_NEAR(std::remainder(found.x - origin, turn), 0, 0.2);
+    }
+}
+
 // Three ends are one point; two of them lie a period further on. A point at a pole stays whole.
 TEST(period_window, parts_ends_that_no_longer_meet)
 {

@@ -16,7 +16,8 @@ namespace
 struct declared_polygons : testing::Test {
     kordo_fixture fixture;
 
-    void add(const std::vector<vec2> &corners)
+    // The first side may have a corner in its middle, that far inwards.
+    void add(const std::vector<vec2> &corners, double peak = 0)
     {
         const int id = static_cast<int>(fixture.surfaces.size()) + 1, n = static_cast<int>(corners.size());
         fixture.surfaces.push_back({.o = {0, 0, 1.0 * id}});
@@ -24,9 +25,15 @@ struct declared_polygons : testing::Test {
             orvel_cad_face_new(fixture.cad, 10 * id, evaluate_model_surface, &fixture.surfaces.back());
         for (int i = 0; i < n; i++) {
             const vec2 uv[2] = {corners[static_cast<size_t>(i)], corners[static_cast<size_t>((i + 1) % n)]};
-            const vec3 xyz[2] = {{uv[0].x, uv[0].y, 1.0 * id}, {uv[1].x, uv[1].y, 1.0 * id}};
+            std::vector<vec2> side = {uv[0], uv[1]};
+            if (i == 0 && peak > 0)
+                side.insert(side.begin() + 1, 0.5 * (uv[0] + uv[1]) + vec2{0, peak});
+            std::vector<vec3> xyz;
+            for (const vec2 &p : side)
+                xyz.push_back({p.x, p.y, 1.0 * id});
             const int first = 100 * id;
-            orvel_cad_edge_set_extremities(orvel_cad_edge_new_newton1(face, first + i, 2, uv[0].data(), xyz[0].data()),
+            orvel_cad_edge_set_extremities(orvel_cad_edge_new_newton1(face, first + i, static_cast<int>(side.size()),
+                                                                      side[0].data(), xyz[0].data()),
                                            first + i, first + (i + 1) % n);
         }
     }
@@ -78,6 +85,31 @@ TEST_F(declared_polygons, are_cut_alike)
     EXPECT_EQ(state().failed_spec_count, 0);
     EXPECT_EQ(check_kordo_model(*fixture.process->model), "");
     every_allocation_fails_in_turn([this] { return run(); });
+}
+
+TEST_F(declared_polygons, have_equal_corners)
+{
+    const std::vector<vec2> square = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    const double peaks[] = {0.2, 0.2, 0.201, 0.25};
+    for (const double peak : peaks)
+        add(square, peak);
+    for (const int other : {20, 30, 40})
+        declare(10, other);
+    ASSERT_GE(run(), 0);
+    EXPECT_EQ(state().failed_spec_count, 2);
+}
+
+// However far the images may lie from each other, edges are cut where the other side has a corner.
+TEST_F(declared_polygons, are_cut_alike_at_any_tolerance)
+{
+    add({{0, 0}, {1, 0}, {1, 0.02}, {1, 1}, {0, 1}});
+    add({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+    declare(10, 20);
+    for (const double tolerance : {1e-5, 3e-3, 3e-2}) {
+        fixture.process->options.periodic_tolerance.absolute = tolerance;
+        ASSERT_EQ(run(), 0);
+        EXPECT_EQ(state().failed_spec_count, 0) << tolerance;
+    }
 }
 
 TEST_F(declared_polygons, without_curves_are_reported)

@@ -2,6 +2,7 @@
 #include "kordo/xyztopo/sewing.h"
 
 #include "kordo/core/identities.h"
+#include "kordo/xyztopo/topology_passes.h"
 #include "support/allocation.h"
 #include "support/kordo_models.h"
 
@@ -163,16 +164,20 @@ TEST(sewing, prefers_a_corner_to_an_edge_that_passes_it)
 
 TEST(sewing, closes_a_seam_whose_sides_are_divided_differently)
 {
-    kordo_fixture f;
-    kordo_face &face = *add_kordo_face(f, {.kind = model_surface::cylinder},
-                                       {kordo_segment({0, 0}, {2 * pi, 0}, 32), kordo_segment({2 * pi, 0}, {2 * pi, 1}),
-                                        kordo_segment({2 * pi, 1}, {0, 1}, 32), kordo_segment({0, 1}, {0, 0.4}),
-                                        kordo_segment({0, 0.4}, {0, 0})});
-    number_kordo_model(f);
-    close_face(face);
-    ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
-    EXPECT_EQ(count_uses(f.model), (uses{{1, 2}, {2, 2}}));
-    EXPECT_EQ(check_kordo_model(f.model), "");
+    for (const double corner : {0.0, 0.7, 0.40075, 0.399}) { // of the other side; the tolerance is 0.0005
+        kordo_fixture f;
+        std::vector<kordo_polyline> sides = {
+            kordo_segment({0, 0}, {2 * pi, 0}, 32), kordo_segment({2 * pi, corner}, {2 * pi, 1}),
+            kordo_segment({2 * pi, 1}, {0, 1}, 32), kordo_segment({0, 1}, {0, 0.4}), kordo_segment({0, 0.4}, {0, 0})};
+        if (corner > 0)
+            sides.insert(sides.begin() + 1, kordo_segment({2 * pi, 0}, {2 * pi, corner}));
+        kordo_face &face = *add_kordo_face(f, {.kind = model_surface::cylinder}, sides);
+        number_kordo_model(f);
+        close_face(face);
+        ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
+        EXPECT_EQ(count_uses(f.model), (uses{{1, 2}, {2, corner > 0 ? 3 : 2}})) << corner;
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
 }
 
 // A long pin in the holes of two plates: all seams lie on one line, and the sides of each meet those of the others.
@@ -189,6 +194,45 @@ TEST(sewing, closes_seams_that_lie_on_those_of_other_parts)
     ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
     EXPECT_EQ(count_uses(f.model).count(1), 0U);
     EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
+// Two pipes and a disc meet at a circle, whose ends only the closure of the pipes joins; and of two pipes on one
+// another one stays, although each may have an edge of the other's seam.
+TEST(sewing, closes_circles_and_seams_of_several_faces)
+{
+    const std::vector<kordo_polyline> pipe = kordo_rectangle({0, 0}, {2 * pi, 1}, 40);
+    std::vector<vec2> circle;
+    for (int k = 0; k <= 40; k++)
+        circle.push_back({std::cos(k * pi / 20), std::sin(k * pi / 20)});
+    for (const double gap : {0.0, 1e-9, 4e-4}) {
+        const struct {
+            const char *what;
+            std::vector<std::pair<model_surface, std::vector<kordo_polyline>>> faces;
+            uses found;
+        } cases[] = {
+            {"pipes and a disc",
+             {{{.kind = model_surface::cylinder}, pipe},
+              {{.kind = model_surface::cylinder, .o = {0, gap, -1}}, pipe},
+              {{.o = {gap, 0, 0}}, {circle}}},
+             {{1, 2}, {2, 2}, {3, 1}}},
+            {"a pipe twice",
+             {{{.kind = model_surface::cylinder}, pipe}, {{.kind = model_surface::cylinder, .o = {gap, 0, 0}}, pipe}},
+             {{1, 2}, {2, 1}}},
+        };
+        for (const auto &c : cases) {
+            kordo_fixture f;
+            f.process->options.process_3d_topology = 1;
+            for (const auto &[surface, sides] : c.faces)
+                add_kordo_face(f, surface, sides);
+            number_kordo_model(f);
+            for (kordo_face *face : f.model.faces)
+                close_face(*face);
+            ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+            ASSERT_EQ(kordo_process_topology(f.model, 0, 0), 0);
+            EXPECT_EQ(count_uses(f.model), c.found) << c.what << ", gap " << gap;
+            EXPECT_EQ(check_kordo_model(f.model), "");
+        }
+    }
 }
 
 TEST(sewing, joins_any_number_of_faces_along_one_edge)
@@ -274,6 +318,38 @@ TEST(sewing, joins_wires_to_each_other_and_to_edges)
         EXPECT_EQ(vertex(corner, 0), vertex(next, 1));
         EXPECT_EQ(vertex(corner, 1)->id, kordo_curve_vertex(*f.model.faces[0]->curves[1], 0).id);
     }
+}
+
+// Beams of a frame, up to six of which meet in a node, and a ring given as one wire.
+TEST(sewing, joins_any_number_of_wires)
+{
+    constexpr int nodes = 3; // along each axis
+    std::mt19937 random(3);
+    for (const double gap : {0.0, 1e-9, 1e-5, 5e-4})
+        for (int frame = 0; frame < 10; frame++) {
+            std::uniform_real_distribution<double> shift(-gap / 4, gap / 4);
+            const auto near = [&](const vec3 &p) { return p + vec3{shift(random), shift(random), shift(random)}; };
+            kordo_fixture f;
+            std::vector<const kordo_wire *> wires;
+            for (int i = 0; i < nodes * nodes * nodes; i++) {
+                const vec3 node{i % nodes * 1.0, i / nodes % nodes * 1.0, i / nodes / nodes * 1.0};
+                for (int axis = 0; axis < 3; axis++) {
+                    vec3 next = node;
+                    next[axis]++;
+                    if (next[axis] < nodes)
+                        wires.push_back(add_wire(f, {near(node), near(next)}));
+                }
+            }
+            const kordo_wire &ring = *add_wire(f, {{5, 0, 0}, {6, 0, 0}, {6, 1, 0}, {5, gap / 2, 0}});
+            number_kordo_model(f);
+            ASSERT_EQ(kordo_sew_wires_by_proximity(f.model), 0);
+            std::set<int> vertices;
+            for (const kordo_wire *wire : wires)
+                for (const int id : wire->xyz_vertex_ids)
+                    vertices.insert(f.model.xyz_vertices[id]->id);
+            EXPECT_EQ(vertices.size(), 27U) << gap;
+            EXPECT_EQ(f.model.xyz_vertices[ring.xyz_vertex_ids[0]], f.model.xyz_vertices[ring.xyz_vertex_ids[1]]);
+        }
 }
 
 // Where a rounding runs out, an edge that the caller calls a point may be longer than the tolerance.

@@ -74,6 +74,33 @@ TEST(topology_passes, tells_slivers_by_their_shape)
     }
 }
 
+// A strip between two faces goes when they run on from it, or turn away; not when they would lie on each other.
+TEST(topology_passes, keeps_the_narrow_sides_of_thin_walls)
+{
+    constexpr double width = 1e-4;
+    const vec3 x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
+    const struct {
+        const char *name;
+        vec3 second, second_way; // of the other face: its place and where it goes from the strip
+        bool sliver;
+    } cases[] = {{"a plane", {0, 0, -width}, -1.0 * z, true},
+                 {"a step", {0, 0, -width}, -1.0 * y, true},
+                 {"a wall", {0, 0, -width}, y, false},
+                 {"a wedge", {0, 0, -width}, {0, 0.8, -0.6}, true}};
+    for (const auto &c : cases) {
+        kordo_fixture f;
+        add_kordo_face(f, {.x = x, .y = y}, kordo_rectangle({0, 0}, {1, 1}));
+        add_kordo_face(f, {.o = c.second, .x = x, .y = c.second_way}, kordo_rectangle({0, 0}, {1, 1}));
+        kordo_face *strip = add_kordo_face(f, {.x = x, .y = -1.0 * z}, kordo_rectangle({0, 0}, {1, width}));
+        number_kordo_model(f);
+        sew_kordo_model(f.model);
+        f.process->options.process_sliver_patches_recognition = 1;
+        int found = -1;
+        ASSERT_EQ(kordo_recognise_sliver_patches(f.model, found), 0);
+        EXPECT_EQ((strip->flags & kordo_face_sliver) != 0, c.sliver) << c.name;
+    }
+}
+
 // Also off one that is small beside the rest of its model, whose tolerances are larger.
 TEST(topology_passes, takes_fins_off_a_body)
 {

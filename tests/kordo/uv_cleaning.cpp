@@ -164,7 +164,8 @@ TEST(uv_cleaning, reports_tiny_edges_once_for_every_face_of_the_caller)
         fixture.process->options.remove_tiny_uv_edges = remove;
         merge_ends(face);
         fixture.texts.clear();
-        ASSERT_EQ(kordo_face_process_tiny_uv_edges(face), 0);
+        for (int time = 0; time < 2; time++)
+            ASSERT_EQ(kordo_face_process_tiny_uv_edges(face), 0);
         EXPECT_EQ(check_kordo_model(fixture.model), "");
         EXPECT_EQ(fixture.texts.size(), 3);
         EXPECT_EQ(count_boundary_curves(face), remove ? 4 : 5);

@@ -20,6 +20,20 @@ TEST(uv_corrections, drop_peaks_of_straight_curves)
     EXPECT_EQ(face.curves[1]->last_sample, 29);
 }
 
+// A quarter of a wave on a large bore: most of it goes up, where v is a length and u an angle, but its ends are level.
+TEST(uv_corrections, keep_the_level_ends_of_a_steep_curve)
+{
+    constexpr int n = 200;
+    constexpr double r = 1000;
+    kordo_polyline wave;
+    for (int i = 0; i <= n; i++)
+        wave.push_back({0.25 * turn * i / n, 0.3 * r * std::cos(0.5 * turn * i / n)});
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder, .r = r}, {wave});
+    number_kordo_model(fixture);
+    EXPECT_EQ(kordo_face_fix_uv_peaks(face), 0);
+}
+
 TEST(uv_corrections, leave_long_segments_across_many_periods_alone)
 {
     kordo_fixture fixture;

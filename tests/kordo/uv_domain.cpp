@@ -39,6 +39,12 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     std::vector<kordo_polyline> patch_drilled_far = kordo_rectangle({0.5, 0}, {3, 1}, 5);
     for (const kordo_polyline &side : hole)
         patch_drilled_far.push_back(moved(side, {-turn, 0}));
+    const std::vector<kordo_polyline> open_notch = {{{1, 0.2}, {10, 0}},         {{10, 0}, {10, 10}},
+                                                    {{10, 10}, {0, 10}},         {{0, 10}, {0.25, 0.75}},
+                                                    {{0.25, 0.75}, {0.65, 0.4}}, {{0.65, 0.4}, {0.45, 0.8}}};
+    std::vector<kordo_polyline> open_hole = kordo_rectangle({0, 0}, {10, 10});
+    open_hole.insert(open_hole.end(), {{{4, 4}, {4, 4.6}}, {{4, 4.6}, {4.3, 4.6}}, {{4.3, 4.6}, {4.3, 4}}});
+    const kordo_polyline up = kordo_segment({turn + 1e-5, -pi / 2}, {turn + 1e-5, pi / 2}, n);
     const struct {
         const char *what;
         const model_surface &surface;
@@ -48,6 +54,8 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
         {"a rectangle", plane, kordo_rectangle({0, 0}, {2, 1}), 2},
         {"a rectangle without a short side", plane, {{{0, 0}, {2, 0}}, {{2, 0}, {2, 1}}, {{2, 1}, {0, 1}}}, 0},
         {"a strip without a short side", plane, {{{0, 0}, {20, 0}}, {{20, 0}, {20, 1}}, {{20, 1}, {0, 1}}}, 20},
+        {"a plate with a gap beside a notch", plane, open_notch, 97.37},
+        {"a plate with a hole that lacks a side", plane, open_hole, 99.82},
         {"a cylinder", cylinder, {forth, back}, turn},
         {"a cylinder whose circles start at different angles", cylinder, {forth, moved(back, {1, 0})}, turn},
         {"a cylinder with its seam", cylinder, kordo_rectangle({0, 0}, {turn, 1}, n), turn},
@@ -61,6 +69,10 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
         {"a triangle whose sides cross before the pole, straight", sphere, before_pole(1), 0.6 * pi / 2 * 12 / 13},
         {"the same, finely sampled", sphere, before_pole(100), 0.6 * pi / 2 * 12 / 13},
         {"a belt of a sphere", sphere, {forth, back}, turn},
+        {"a sphere whose seam ends beyond the period",
+         sphere,
+         {up, kordo_segment({0, pi / 2}, {0, -pi / 2}, n)},
+         turn * pi},
         {"a band round a torus", torus, {forth, back}, turn},
         {"the other band round a torus", torus, {moved(forth, {0, 1}), moved(back, {0, -1})}, turn * (turn - 1)},
     };

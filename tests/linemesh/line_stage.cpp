@@ -205,6 +205,7 @@ TEST(line_stage, a_later_pass_touches_what_changed)
             for (const int point : edge.points)
                 model.sizes[point].size() = 0.125f;
     f.run.pass = 2;
+    f.run.flags |= run_update;
     f.generate();
     EXPECT_EQ(f.messages, "");
     for (int i = 0; i < model.faces.count; i++) {

@@ -377,7 +377,7 @@ TEST(cad_of_mesh, edges_know_where_a_result_came_from)
     right = orvel_cad_edge_new_newton1(face, 2, 2, uv, xyz);
     mesh2cad_parent parent;
     parent.translate = [](auto...) { return 0; };
-    parent.locate_triangles = [](const mesh2cad_context &, mesh2cad_discrete_face &) { return 0; };
+    parent.locate_triangles = [](const mesh2cad_context &, mesh2cad_discrete_face &, orvel_cad_face *) { return 0; };
     parent.locate_segment = [](const mesh2cad_context &c, const mesh2cad_class &, int_pair s,
                                mesh2cad_segment_origin &o) {
         const vec3 &a = c.vertex(s.a).xyz, &b = c.vertex(s.b).xyz;

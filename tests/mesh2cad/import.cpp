@@ -199,6 +199,20 @@ TEST(mesh_cleaning, quadrangles_keep_nodes_and_subdomains)
     }
 }
 
+TEST(mesh_cleaning, keeps_a_node_that_is_a_corner_beside)
+{
+    // A quadratic triangle with a side without length, whose node is a corner of a linear one.
+    input_mesh m;
+    m.vertices = {{0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {0, 0, 0}, {0.5, 0.5, 0}, {0.5, 0.5, 0}, {-1, 1, 0}, {-1, 0, 0}};
+    m.triangles = {{1, 2, 3}, {4, 7, 8}};
+    conversion c;
+    orvel_mesh *mesh = m.make(c.owner.context);
+    const int32_t nodes[3] = {4, 5, 6};
+    ASSERT_EQ(orvel_mesh_set_triangle_extra_vertices(mesh, 1, 2003, nodes), 0);
+    ASSERT_EQ(c.import(mesh), 0);
+    EXPECT_EQ(c->faces.count, 1);
+}
+
 // ---- Faces without area, crowded sides, free edges ----
 
 TEST(mesh_import, needles_between_sides_divided_differently_are_dissolved)
@@ -253,11 +267,14 @@ TEST(mesh_import, memory_runs_out_cleanly)
     input_mesh m = two_squares();
     m.quadrangles = {{2, 5, 7, 4}};
     m.edges = {{1, 2, 4}, {1, 5}};
+    m.triangles.push_back(m.triangles[0]);
+    m.triangle_tags = {1, 0, 0, 0, 2};
     context_owner owner;
     orvel_mesh *mesh = m.make(owner.context);
     every_allocation_fails_in_turn([&] {
         mesh2cad_settings settings;
         settings.context = owner.context;
+        settings.input_mesh_resolution_length = 1.5;
         const owned<mesh2cad_context> context = mesh2cad_new(mesh, settings);
         return context ? mesh2cad_import_mesh(*context) : status_no_memory;
     });

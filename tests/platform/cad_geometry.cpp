@@ -412,6 +412,24 @@ TEST_F(cad_geometry, a_callback_wire_is_sampled_to_its_curve)
               12);
 }
 
+// Its legs cross the chords of the first steps in the middle.
+TEST_F(cad_geometry, a_callback_wire_follows_a_zigzag)
+{
+    constexpr int legs = 60;
+    const auto zigzag = [](double t, double xyz[3], double *, double *, void *) {
+        xyz[0] = t, xyz[1] = std::fabs(std::fmod(t, 2) - 1), xyz[2] = 0;
+        return 0;
+    };
+    orvel_cad_wire *wire = orvel_cad_wire_new(cad, 1, 0, legs, zigzag, nullptr);
+    int32_t count = 0;
+    const double *xyz = nullptr;
+    ASSERT_EQ(orvel_cad_wire_get_support_vertices(wire, &count, nullptr, &xyz), 0);
+    double length = 0;
+    for (int i = 1; i < count; i++)
+        length += std::hypot(xyz[3 * i] - xyz[3 * i - 3], xyz[3 * i + 1] - xyz[3 * i - 2]);
+    EXPECT_NEAR(length, legs * std::sqrt(2.0), 0.01 * legs);
+}
+
 TEST_F(cad_geometry, a_sampled_wire_has_curvature)
 {
     std::vector<point3> points;

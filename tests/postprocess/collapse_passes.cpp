@@ -37,14 +37,15 @@ static void require_curve(smesh &mesh, const vec3 &from, const vec3 &to)
     }
 }
 
-// Curves of the box have points that the caller imposed, and one vertex that he didn't.
+// Curves of the box have points that the caller imposed, and one vertex that he didn't. At a corner it would take the
+// other curves along.
 TEST(ghost_vertices, go_along_imposed_curves)
 {
     const struct {
         vec3 place;
         bool two_curves; // are imposed
         bool removed;
-    } cases[] = {{{0.4, 0, 0}, false, true}, {{1, 0, 0}, true, true}, {{1, 0, 0}, false, false}};
+    } cases[] = {{{0.4, 0, 0}, false, true}, {{1, 0, 0}, true, false}, {{1, 0, 0}, false, false}};
     const context_owner owner;
     const cad_model_ptr model = model_box(owner.context);
     for (const auto &c : cases) {
@@ -59,12 +60,48 @@ TEST(ghost_vertices, go_along_imposed_curves)
         mesh.vertex(ghost).flags |= smesh_vertex_ghost;
         const smesh_watch watch(mesh);
         bool removed = false;
-        ASSERT_EQ(mpp_remove_ghost_vertex(mesh, ghost, true, removed), 0);
+        ASSERT_EQ(mpp_remove_ghost_vertex(mesh, ghost, removed), 0);
         EXPECT_EQ(removed, c.removed);
         EXPECT_EQ(is_live(mesh.vertex(ghost)), !c.removed);
         EXPECT_EQ(mesh.removed_ghosts, c.removed);
         EXPECT_EQ(watch.check(), "");
     }
+}
+
+// To either end of the side some element would turn over.
+TEST(ghost_vertices, go_past_small_elements)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_square(owner.context);
+    const face_elements around{{{0, 0}, {5, 0}, {10, 0}, {10, 10}, {0, 10}, {2, 0.2}, {4, 1}, {6, 1}, {8, 0.2}, {5, 6}},
+                               {{1, 2, 8},
+                                {1, 8, 7},
+                                {1, 7, 6},
+                                {1, 6, 5},
+                                {1, 5, 0},
+                                {0, 5, 9},
+                                {5, 6, 9},
+                                {6, 7, 9},
+                                {7, 8, 9},
+                                {8, 2, 9},
+                                {2, 3, 9},
+                                {3, 4, 9},
+                                {4, 0, 9}}};
+    smesh mesh;
+    mesh.option_flags = default_options;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {around}), 0);
+    const int ghost = vertex_at(mesh, {5, 0, 0});
+    for (const double x : {0, 10})
+        set_kind(mesh.edge(smesh_find_curve_edge(mesh, ghost, vertex_at(mesh, {x, 0, 0}))), smesh_kind_required);
+    mesh.vertex(ghost).flags |= smesh_vertex_ghost;
+    const smesh_watch watch(mesh);
+    bool removed = false;
+    ASSERT_EQ(mpp_remove_ghost_vertex(mesh, ghost, removed), 0);
+    EXPECT_TRUE(removed);
+    EXPECT_EQ(watch.check(), "");
+    EXPECT_EQ(
+        std::count_if(mesh.elements.begin(), mesh.elements.end(), [](const smesh_element &e) { return is_live(e); }),
+        12);
 }
 
 // A square of 5 x 5 quadrangles of side 2, of which one column is squeezed as a whole or in part.

@@ -3,7 +3,6 @@
 
 #include "postprocess/element_grid.h"
 #include "postprocess/mesh_backup.h"
-#include "postprocess/placement.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
 #include "support/context_owner.h"
@@ -16,7 +15,6 @@
 #include <functional>
 #include <map>
 #include <random>
-#include <set>
 
 namespace
 {
@@ -123,6 +121,32 @@ TEST(edge_collapse, takes_a_vertex_and_what_lies_between)
             triangles += is_live(element) && element.corner_count == 3;
         EXPECT_EQ(triangles, quadrangles ? 2 : elements - 2);
         EXPECT_EQ(s.mesh.collapsed_edges, 1);
+    }
+}
+
+// Beside the vertex that goes two squares get corners of 45 and 135 degrees.
+TEST(edge_collapse, leaves_no_quadrangle_more_skewed_than_wanted)
+{
+    for (const double limit : {1.0, 0.8, 0.5}) {
+        sheet s(0, true);
+        s.mesh.quadrangle_skew = limit;
+        EXPECT_EQ(s.collapse(s.at(4, 4), s.at(6, 4)), limit > std::sqrt(0.5)) << limit;
+    }
+}
+
+// A wire pierces the sheet: beside the vertex that goes, or between it and the other.
+TEST(edge_collapse, makes_no_element_cross_that_did_not)
+{
+    for (const double x : {3.5, 4.9}) {
+        sheet s(0, false);
+        s.mesh.option_flags |= smesh_option_tiny_edge_avoid_intersections;
+        ASSERT_EQ(smesh_reserve(s.mesh, 2, 0, 0), 0);
+        const int ends[2] = {smesh_new_vertex(s.mesh), smesh_new_vertex(s.mesh)};
+        for (const int k : {0, 1})
+            s.mesh.vertex(ends[k]).xyz = {x, 4.2, k - 0.5};
+        s.add_wire_edge(ends[0], ends[1]);
+        ASSERT_EQ(smesh_make_element_grid(s.mesh), 0);
+        EXPECT_EQ(s.collapse(s.at(4, 4), s.at(6, 4), {.check_intersections = true}), x < 4) << x;
     }
 }
 
@@ -334,12 +358,6 @@ TEST(wire_collapse, keeps_the_ends_of_a_wire)
     const cad_model_ptr model = model_wire(owner.context);
     smesh mesh;
     ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 3), 0);
-    mesh.state_flags |= smesh_state_second_order;
-    for (int e = 1; e <= 3; e++) {
-        bool placed = false;
-        ASSERT_EQ(smesh_place_on_wire(mesh, e, {0.5, 0.05}, false, placed), 0);
-        ASSERT_TRUE(placed);
-    }
     const int ends[2] = {mesh.edge(1).vertices[0], mesh.edge(3).vertices[1]};
     const smesh_watch watch(mesh);
     for (int left = 3; left > 0; left--) {
@@ -354,7 +372,7 @@ TEST(wire_collapse, keeps_the_ends_of_a_wire)
         EXPECT_EQ(collapsed, left > 1);
         EXPECT_EQ(watch.check(), "");
         EXPECT_EQ(count_live(mesh.edges), std::max(left - 1, 1));
-        EXPECT_EQ(count_live(mesh.vertices), 2 * count_live(mesh.edges) + 1) << "with the nodes";
+        EXPECT_EQ(count_live(mesh.vertices), count_live(mesh.edges) + 1);
     }
     EXPECT_TRUE(is_live(mesh.vertex(ends[0])) && is_live(mesh.vertex(ends[1])));
 }
@@ -437,65 +455,21 @@ TEST(mesh_backup, goes_back_and_forth)
 
 // ---- Many ----
 
-// Gives every side a node in its middle.
-static void add_nodes(smesh &mesh)
-{
-    std::map<std::pair<int, int>, int> nodes;
-    mesh.element_order = 2;
-    mesh.state_flags |= smesh_state_second_order;
-    ASSERT_EQ(smesh_make_nodes(mesh), 0);
-    for (smesh_element &element : mesh.elements) {
-        element.flags |= smesh_element_second_order;
-        for (int k = 0; k < element.corner_count; k++) {
-            const int a = element.corners[k], b = element.corners[element.next(k)];
-            int &node = nodes[{std::min(a, b), std::max(a, b)}];
-            if (!node) {
-                ASSERT_EQ(smesh_reserve(mesh, 1, 0, 0), 0);
-                node = smesh_new_vertex(mesh);
-                mesh.vertex(node).xyz = 0.5 * (mesh.vertex(a).xyz + mesh.vertex(b).xyz);
-                mesh.vertex(node).flags |= smesh_vertex_second_order;
-            }
-            mesh.nodes(element)[k] = node;
-        }
-    }
-}
-
-// Whether every side has a live node of its own, and no other node is live.
-static bool has_sound_nodes(const smesh &mesh)
-{
-    std::map<std::pair<int, int>, int> nodes;
-    std::set<int> known;
-    for (const smesh_element &element : mesh.elements)
-        for (int k = 0; is_live(element) && k < element.corner_count; k++) {
-            const int a = element.corners[k], b = element.corners[element.next(k)], node = mesh.nodes(element)[k];
-            const auto [side, is_new] = nodes.insert({{std::min(a, b), std::max(a, b)}, node});
-            if (side->second != node || !is_live(mesh.vertex(node)) || (is_new && !known.insert(node).second))
-                return false;
-        }
-    return std::none_of(mesh.vertices.begin(), mesh.vertices.end(), [&](const smesh_vertex &v) {
-        return is_live(v) && v.flags & smesh_vertex_second_order &&
-               !known.count(static_cast<int>(&v - mesh.vertices.begin()) + 1);
-    });
-}
-
 // Across curves, seams and poles, with a grid that must follow.
 TEST(edge_collapse, keeps_every_mesh_whole_in_any_order)
 {
     constexpr unsigned respected =
         smesh_option_respect_geometry | smesh_option_respect_tags | smesh_option_respect_required;
-    enum { linear, second_order, quadrangles };
     const context_owner owner;
     for (const auto make : {model_square, model_box, model_cylinder, model_sphere, model_torus, model_cone})
         for (const unsigned options : {0u, respected})
-            for (const int elements : {linear, second_order, quadrangles}) {
+            for (const bool quadrangles : {false, true}) {
                 const cad_model_ptr model = make(owner.context, {});
-                SCOPED_TRACE(model->name + ", options " + std::to_string(options) + ", " + std::to_string(elements));
+                SCOPED_TRACE(model->name + ", options " + std::to_string(options) + ", " + std::to_string(quadrangles));
                 smesh mesh;
                 mesh.option_flags = options | smesh_option_tiny_edge_avoid_intersections;
-                ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 16, elements == quadrangles), 0);
-                if (elements == second_order)
-                    add_nodes(mesh);
-                if (elements != quadrangles) {
+                ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 16, quadrangles), 0);
+                if (!quadrangles) {
                     ASSERT_EQ(smesh_make_element_grid(mesh), 0);
                 }
                 smesh_watch watch(mesh);
@@ -523,6 +497,5 @@ TEST(edge_collapse, keeps_every_mesh_whole_in_any_order)
                     EXPECT_EQ(loose_ends(mesh), make == model_sphere ? 2 : make == model_cone ? 1 : 0);
                 }
                 EXPECT_TRUE(options || mesh.collapsed_edges > 10);
-                EXPECT_TRUE(elements != second_order || has_sound_nodes(mesh));
             }
 }

@@ -310,6 +310,32 @@ TEST(intersection_correction, parts_a_wire_from_a_sheet)
     orvel_cad_delete(cad);
 }
 
+// A wire winds closely below the surface of a ring whose elements are coarse: these follow, and the wire stays whole.
+// Nothing parts it from the surface when it lies on that.
+TEST(intersection_correction, parts_a_ring_from_a_wire)
+{
+    for (const double depth : {0.01, 0.0}) {
+        SCOPED_TRACE(depth);
+        const context_owner owner;
+        const cad_model_ptr model = model_torus(owner.context);
+        std::vector<vec3> points;
+        for (int i = 0; i <= 400; i++) {
+            const double along = 5.0 * i / 400, round = 3.0 * i / 400, radial = 3 + (1 - depth) * std::cos(round);
+            points.push_back({radial * std::cos(along), radial * std::sin(along), (1 - depth) * std::sin(round)});
+        }
+        orvel_cad_wire *wire = orvel_cad_wire_new_newton1(model->cad, 1, 401, points[0].data());
+        orvel_cad_wire_set_extremities(wire, 101, 102);
+        smesh mesh;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 14), 0);
+        const int pairs = find_all(mesh).pairs, segments = mesh.edges.count, elements = mesh.elements.count;
+        EXPECT_GT(pairs, 10);
+        EXPECT_EQ(correct(mesh), 0);
+        EXPECT_EQ(find_all(mesh).pairs, depth > 0 ? 0 : pairs);
+        EXPECT_LT(mesh.edges.count, 2 * segments);
+        EXPECT_TRUE(depth > 0 || mesh.elements.count == elements);
+    }
+}
+
 // Whoever stops the pass gets a sound mesh without a report; whoever gives it no time gets the report.
 TEST(intersection_correction, can_be_stopped)
 {

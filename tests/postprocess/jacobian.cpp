@@ -64,6 +64,24 @@ TEST(jacobian, names_the_corner_at_which_an_element_folds)
             }
 }
 
+// Its straight sides bound a sound map, though triangles over its nodes would fold.
+TEST(jacobian, of_a_trapezoid_is_that_of_its_own_map)
+{
+    const smesh_element_points trapezoid = straight({{0, 0, 0}, {5, 0, 0}, {3, 1, 0}, {2, 1, 0}});
+    for (const bool scaled : {true, false})
+        EXPECT_TRUE(smesh_jacobian_of(thresholds(scaled).mesh, trapezoid).valid);
+    smesh_element_points flat = straight({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+    flat.nodes[0] = {0.5, -0.25, 0}; // two sides run on into each other
+    flat.nodes[3] = {0.25, 0.5, 0};
+    const vec3 *q = flat.corners, *m = flat.nodes;
+    EXPECT_TRUE(smesh_jacobian_of(thresholds(true).mesh, flat).valid);
+    flat.nodes[0] = {0.5, 0.3, 0};
+    EXPECT_FALSE(smesh_jacobian_of(thresholds(true).mesh, flat).valid);
+    EXPECT_FALSE(smesh_quadratic_quadrangle_inverts(q, m)) << "only the corner folds";
+    flat.nodes[0] = {0.5, 0.9, 0};
+    EXPECT_TRUE(smesh_quadratic_quadrangle_inverts(q, m));
+}
+
 TEST(jacobian, blames_no_corner_of_an_element_without_area)
 {
     const thresholds t(true);

@@ -183,12 +183,13 @@ TEST(folding, takes_a_node_to_its_straight_place_in_fifty_steps)
     EXPECT_EQ(mesh.vertices.count, 6 + 12);
 }
 
-// Quadrangles of all shapes with their centre somewhere: a cut that leaves no fold is found whenever there is one.
+// Quadrangles of all shapes with their centre somewhere: those that fold so that programs notice are cut whenever that
+// leaves no fold, all others stay.
 TEST(folding, cuts_quadrangles_along_the_sound_diagonal)
 {
     std::mt19937 generator(3);
     std::uniform_real_distribution<double> shift(-3, 3);
-    int cuts = 0, mendable = 0;
+    int cuts = 0;
     for (int trial = 0; trial < 300; trial++) {
         one_quadrangle q;
         smesh &mesh = q.mesh;
@@ -208,21 +209,19 @@ TEST(folding, cuts_quadrangles_along_the_sound_diagonal)
             for (int i = 0; i < 2; i++) {
                 const int k[3] = {d + 2 * i, (d + 2 * i + 1) % 4, (d + 2 * i + 2) % 4};
                 const vec3 corners[3] = {p.corners[k[0]], p.corners[k[1]], p.corners[k[2]]};
-                const vec3 nodes[3] = {p.nodes[k[0]], p.nodes[k[1]], p.nodes[4]};
+                const vec3 nodes[3] = {p.nodes[k[0]], p.nodes[k[1]], 0.5 * (corners[0] + corners[2])};
                 normals[i] = cross(corners[1] - corners[0], corners[2] - corners[0]);
                 is_sound[d] = is_sound[d] && smesh_quadratic_triangle_check(mesh, corners, nodes).valid;
             }
             is_sound[d] = is_sound[d] && dot(normals[0], normals[1]) > 0;
         }
+        const bool is_mendable = smesh_quadratic_quadrangle_inverts(p.corners, p.nodes) && (is_sound[0] || is_sound[1]);
         smesh_element_update_quality(mesh, 1);
         ASSERT_EQ(mpp_split_quadratic_quadrangle(mesh, 1), 0);
         EXPECT_EQ(check_smesh(mesh, 10), ""); // the curves stayed where they were
+        EXPECT_EQ(mesh.split_quadrangles, is_mendable);
+        EXPECT_TRUE(!is_mendable || count_folded(mesh) == 0) << trial;
         cuts += mesh.split_quadrangles;
-        if (is_sound[0] != is_sound[1]) {
-            mendable++;
-            EXPECT_EQ(count_folded(mesh), 0) << trial;
-        }
     }
-    EXPECT_GT(mendable, 30);
-    EXPECT_GT(cuts, mendable);
+    EXPECT_GT(cuts, 30);
 }

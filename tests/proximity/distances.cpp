@@ -6,6 +6,7 @@
 #include "support/triangle_surface.h"
 
 #include <random>
+#include <set>
 
 namespace
 {
@@ -45,7 +46,7 @@ void expect_all(const std::vector<double> &sizes, size_t first, size_t last, dou
 
 constexpr vec3 x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
 
-TEST(proximity, sheets_see_what_lies_behind_the_other_one)
+TEST(proximity, sheets_see_both_ways)
 {
     triangle_surface facing, both_up, side_by_side;
     facing.add_sheet({0, 0, 0}, x, y, 5);
@@ -53,11 +54,10 @@ TEST(proximity, sheets_see_what_lies_behind_the_other_one)
     expect_all(sizes_of(facing), 0, 72, 0.1);
     both_up.add_sheet({0, 0, 0}, x, y, 5);
     both_up.add_sheet({0, 0, 0.1}, x, y, 5);
-    expect_all(sizes_of(both_up), 0, 36, 1);
-    expect_all(sizes_of(both_up), 36, 72, 0.1);
+    expect_all(sizes_of(both_up), 0, 72, 0.1);
     side_by_side.add_sheet({0, 0, 0}, x, y, 5);
     side_by_side.add_sheet({1.1, 0, 0}, x, y, 5);
-    expect_all(sizes_of(side_by_side), 0, 72, 2.1);
+    expect_all(sizes_of(side_by_side), 0, 72, prox_none);
 }
 
 TEST(proximity, walls_of_solids)
@@ -117,16 +117,83 @@ triangle_surface fan(const std::vector<vec3> &ways)
 TEST(proximity, corners_are_no_gaps)
 {
     const triangle_surface tee = fan({x, -x, z});
-    const std::vector<double> sizes = sizes_of(tee);
-    for (size_t i = 0; i < sizes.size(); i++)
-        EXPECT_NEAR(sizes[i], i < 6 ? 1 : 2, 1e-9) << i; // at the joint nothing is known but the shortest extent
-
+    expect_all(sizes_of(tee), 0, tee.points.size(), prox_none);
     for (int degrees = 0; degrees < 30; degrees += 7) {
         const auto way = [](double angle) {
             return vec3{std::cos(angle / 180 * M_PI), 0, std::sin(angle / 180 * M_PI)};
         };
         const triangle_surface wedge = fan({way(degrees), way(degrees + 60)});
-        expect_all(sizes_of(wedge), 0, wedge.points.size(), 1);
+        expect_all(sizes_of(wedge), 0, wedge.points.size(), prox_none);
+    }
+}
+
+triangle_surface ball_of(double radius, int n)
+{
+    triangle_surface ball;
+    ball.add_box({-1, -1, -1}, {1, 1, 1}, n, n, n);
+    for (vec3 &p : ball.points)
+        p = radius / length(p) * p;
+    return ball;
+}
+
+// Gives points at one place one number, and leaves out triangles that come again: bodies share the wall between them.
+triangle_surface join(const triangle_surface &loose)
+{
+    triangle_surface joined;
+    std::map<std::array<double, 3>, int32_t> numbers;
+    std::set<std::set<int32_t>> known;
+    for (std::array<int32_t, 3> t : loose.triangles) {
+        for (int32_t &corner : t) {
+            const vec3 &p = loose.points[static_cast<size_t>(corner) - 1];
+            const auto [found, added] =
+                numbers.insert({{p.x, p.y, p.z}, static_cast<int32_t>(joined.points.size()) + 1});
+            if (added)
+                joined.points.push_back(p);
+            corner = found->second;
+        }
+        if (known.insert({t.begin(), t.end()}).second)
+            joined.triangles.push_back(t);
+    }
+    return joined;
+}
+
+// Contacts and the air between bodies are no thin walls, whatever the bodies are like.
+TEST(proximity, bodies_that_touch)
+{
+    const auto add = [](triangle_surface &all, const triangle_surface &other) {
+        const int32_t first = static_cast<int32_t>(all.points.size());
+        all.points.insert(all.points.end(), other.points.begin(), other.points.end());
+        for (const auto &[a, b, c] : other.triangles)
+            all.triangles.push_back({a + first, b + first, c + first});
+    };
+    triangle_surface turned, beside_joined, in_a_hole, in_a_cavity;
+    turned.add_box({0, 0, 0}, {4, 4, 4}, 4, 4, 4);
+    turned.add_box({1, 1, 4}, {3, 3, 6}, 3, 3, 3);
+    for (vec3 &p : turned.points)
+        p = {std::cos(0.3) * p.x - std::sin(0.3) * p.z, p.y, std::sin(0.3) * p.x + std::cos(0.3) * p.z};
+
+    beside_joined.add_box({0, 0, 0}, {2, 2, 2}, 2, 2, 2);
+    beside_joined.add_box({2, 0, 0}, {4, 2, 2}, 2, 2, 2);
+    beside_joined = join(beside_joined);
+    beside_joined.add_box({0, 0, 2.05}, {4, 2, 4}, 4, 2, 2);
+
+    in_a_cavity = ball_of(5, 20); // whose facets and those of the ball inside reach into each other
+    add(in_a_cavity, ball_of(2, 10));
+    in_a_hole = in_a_cavity;
+    add(in_a_cavity, ball_of(2, 7));
+    add(in_a_hole, ball_of(1.95, 7));
+
+    const struct {
+        const char *what;
+        const triangle_surface &surface;
+        double thinnest;
+    } cases[] = {{"turned", turned, 2},
+                 {"beside joined bodies", beside_joined, 1.95},
+                 {"in a cavity that fits", in_a_cavity, 2.9},
+                 {"in a larger one", in_a_hole, 2.9}};
+    for (const auto &c : cases) {
+        const std::vector<double> sizes = sizes_of(c.surface);
+        EXPECT_NEAR(*std::min_element(sizes.begin(), sizes.end()), c.thinnest, 0.1) << c.what;
     }
 }
 
@@ -143,11 +210,10 @@ TEST(proximity, layers_grow_towards_the_middle)
 // sizes that are of use change anything below it.
 TEST(proximity, finds_the_other_side_of_a_ball)
 {
-    triangle_surface ball;
+    triangle_surface ball = ball_of(1, 12);
     std::mt19937 random(5);
-    ball.add_box({-1, -1, -1}, {1, 1, 1}, 12, 12, 12);
     for (vec3 &p : ball.points)
-        p = (1 + 0.01 * std::uniform_real_distribution<>()(random)) / length(p) * p;
+        p = (1 + 0.01 * std::uniform_real_distribution<>()(random)) * p;
     searched one(ball), several(ball), bounded(ball);
     several.session->params.thread_count = 8;
     const std::vector<double> found = one.sizes();

@@ -357,6 +357,8 @@ TEST_F(periodic, the_map_between_faces_keeps_their_shape)
         }
 }
 
+constexpr int not_alike = 3008005;
+
 // The circles of the hole have a direction that only the CAD can tell.
 TEST_F(periodic, a_hole_with_a_wrong_direction_is_noticed)
 {
@@ -368,9 +370,9 @@ TEST_F(periodic, a_hole_with_a_wrong_direction_is_noticed)
         ASSERT_EQ(orvel_cad_add_edge_periodicity(cad->cad, 1, 13, 2, 14, direction), 0);
         model_run at(context, *cad, {.size = 0.04});
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), direction < 0);
-        const dcm &model = *at.run.model;
-        EXPECT_EQ(model.faces[1].mesh->face_element_count, direction < 0 ? 0 : model.faces[0].mesh->face_element_count);
+        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(at.count(not_alike), direction < 0);
+        EXPECT_GT(at.run.model->faces[1].mesh->face_element_count, 0);
     }
 }
 
@@ -383,13 +385,13 @@ TEST_F(periodic, surfaces_may_differ_by_the_tolerance)
         model_run at(context, *cad, {.size = 0.01});
         at.run.params.periodic_tolerance_relative = tolerance;
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), tolerance < 1e-4);
-        EXPECT_EQ(at.run.model->faces[1].mesh->face_element_count == 0, tolerance < 1e-4);
+        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(at.count(not_alike), tolerance < 1e-4);
     }
 }
 
-// The face stays without a mesh, in later passes too, and the others go on.
-TEST_F(periodic, a_copy_that_cannot_be_made_costs_one_face)
+// The face has a mesh of its own, in later passes too, and the others stay alike.
+TEST_F(periodic, a_face_that_is_not_like_the_others_is_meshed_for_itself)
 {
     const std::vector<vec2> points[] = {{}, {{0.8, 0.3}}};
     for (const std::vector<vec2> &on5 : points) {
@@ -398,12 +400,12 @@ TEST_F(periodic, a_copy_that_cannot_be_made_costs_one_face)
         model_run at(context, *cad, {.size = 0.08, .gradation = 1.2, .gradation_iterations = 2});
         at.run.grade_sizes = refine_corner;
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), 1);
-        EXPECT_EQ(at.count(3008001), 1);
+        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(at.count(not_alike), 1);
         dcm &model = *at.run.model;
         ASSERT_EQ(periodic_mesh_number_points(model), 0);
         for (const dcm_face &face : model.faces)
-            EXPECT_EQ(face.mesh->face_element_count == 0, face.id == 5) << face.id;
+            EXPECT_GT(face.mesh->face_element_count, 0) << face.id;
         expect_same_mesh(model, box_pairs[0]);
         expect_same_mesh(model, box_pairs[2]);
     }

@@ -157,7 +157,7 @@ TEST_F(surface_stage, a_failed_face_fails_its_periodic_partners)
     const auto told = [&](const char *text) {
         return std::count_if(at.messages.begin(), at.messages.end(), [&](auto &m) { return m.text == text; });
     };
-    EXPECT_EQ(told("Periodic patch 7 not meshed\n"), 1);
+    EXPECT_EQ(told("Periodic patch 6 not meshed\n"), 1); // a clone keeps the id that the caller knows
 }
 
 // How often the sizes of a run were asked for. From a number on the workers wait for the interruption, however slow the

@@ -245,6 +245,50 @@ TEST(dcm, hyperpatches)
     }
 }
 
+static constexpr double slant = 1000;
+
+static int growing_surface(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                           double dvv[3], void *)
+{
+    const double x = uv[0] - slant * uv[1], z = std::exp(x);
+    const auto set = [](double *out, const vec3 &v) { out ? (void)std::copy_n(v.data(), 3, out) : void(); };
+    set(xyz, {x, uv[1], z});
+    set(du, {1, 0, z});
+    set(dv, {-slant, 1, -slant * z});
+    set(duu, {0, 0, z});
+    set(duv, {0, 0, -slant * z});
+    set(dvv, {0, 0, slant * slant * z});
+    return 0;
+}
+
+static cad_model_ptr slanted_strip(orvel_context *context, const model_options &)
+{
+    cad_model_ptr model = std::make_unique<cad_model>();
+    model->cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, growing_surface, nullptr);
+    const vec2 corners[] = {{0, 0}, {1, 0}, {1 + slant, 1}, {slant, 1}};
+    for (int i = 0; i < 4; i++) {
+        const int next = (i + 1) % 4;
+        const vec2 uv[] = {corners[i], corners[next]};
+        vec3 xyz[2];
+        for (int k = 0; k < 2; k++)
+            growing_surface(uv[k].data(), xyz[k].data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        orvel_cad_edge *edge = orvel_cad_edge_new_newton1(face, i + 1, 2, uv[0].data(), xyz[0].data());
+        orvel_cad_edge_set_extremities(edge, i + 1, next + 1);
+        orvel_cad_edge_set_uv_extremities(edge, i + 1, next + 1);
+    }
+    return model;
+}
+
+// A face may be a narrow strip across its parameter box, and its surface grow without bounds beside it.
+TEST(dcm, surfaces_are_measured_where_their_faces_lie)
+{
+    sizing_run r(slanted_strip);
+    r.run.flags |= run_tight_uv_mask;
+    ASSERT_EQ(r.import(), 0);
+    EXPECT_NEAR(r.model().faces[0].measures.du2, 1 + (std::exp(2) - 1) / 2, 0.1);
+}
+
 TEST(dcm, every_allocation)
 {
     sizing_run r(model_tee);

@@ -210,6 +210,7 @@ TEST(line_maps, later_passes_take_embedded_points_as_they_are)
     ASSERT_EQ(r.import(), 0);
     dcm &model = r.model();
     const int point = model.faces[0].embedded_points[0].point;
+    r.run.flags |= run_update;
     for (const int pass : {1, 2}) {
         r.run.pass = pass;
         ASSERT_EQ(dcm_compute_line_backmaps(model), 0);

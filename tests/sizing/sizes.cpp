@@ -33,6 +33,7 @@ TEST(size_rules, relative_lengths)
 {
     sizing_run r(model_square); // diagonal 10 sqrt 2
     r.params().min_size_relative = 0.5;
+    r.params().physical_mode = size_mode_global;
     r.params().physical_size = 2;
     r.params().surface_angle = 0;
     ASSERT_EQ(r.import(), 0);
@@ -41,6 +42,7 @@ TEST(size_rules, relative_lengths)
     EXPECT_EQ(r.params().physical_size, r.params().min_size);
     ASSERT_EQ(r.messages.size(), 1u);
     EXPECT_NE(r.messages[0].find("less than minimum size"), std::string::npos);
+    EXPECT_NE(r.messages[0].find("(global_physical_size 2, min_size 7.07107)"), std::string::npos);
     EXPECT_NEAR(r.params().fallback_curvature, 0.1 * factor8 / size, 1e-15);
 }
 
@@ -389,6 +391,7 @@ TEST(edge_size, circles_and_wires)
 TEST(edge_size, ridges)
 {
     // The box folds at all of its curves; a square is free at all of them; a seam is smooth, and a pole is no curve.
+    // Flat sheets don't fold, whatever side they look to, nor does a face at a line inside it.
     const struct {
         cad_model_ptr (*make)(orvel_context *, const model_options &);
         double angle;
@@ -402,6 +405,8 @@ TEST(edge_size, ridges)
                  {model_sphere_patch, 45, false, 4},
                  {model_capped_cylinder, 45, false, 2},
                  {model_sphere, 45, false, 0},
+                 {model_sheets, 45, false, 6},
+                 {model_tee, 45, false, 8},
                  {model_cone, 45, false, 1}};
     for (const auto &c : cases) {
         sizing_run r(c.make);

@@ -355,6 +355,19 @@ cad_model_ptr model_tee(orvel_context *context, const model_options &options)
     return m.done(5, 1, false, {2, 2, 1});
 }
 
+cad_model_ptr model_sheets(orvel_context *context, const model_options &options)
+{
+    maker m(context, options, "sheets");
+    m.add_face({});
+    m.add_rectangle({0, 0}, {1, 1}, {1, 2, 3, 4}, {1, 2, 3, 4});
+    const int q = m.last_uv_id;
+    m.last_uv_id += 2;
+    orvel_cad_edge_set_property(m.add_edge(8, {{0.3, 0.5}, {0.7, 0.5}}, 7, 8, q + 1, q + 2), 1);
+    m.add_face({model_surface::plane, {2, 0, 0}, {-1, 0, 0}, {0, 1, 0}});
+    m.add_rectangle({0, 0}, {1, 1}, {5, 2, 6, 7}, {5, 2, 3, 6});
+    return m.done(2, 1, false, {2, 1, 0});
+}
+
 static int helix(double t, double xyz[3], double dxyz[3], double ddxyz[3], void *data)
 {
     const model_options &o = *static_cast<const model_options *>(data);

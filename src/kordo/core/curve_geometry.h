@@ -4,6 +4,15 @@
 
 #include "kordo/core/kordo_model.h"
 
+// Where the uv curve is when it has come as far as the 3D curve, in equal steps of t.
+struct curve_speeds {
+    buffer<double> on_face, in_space; // lengths, as parts of the whole
+    buffer<vec2> uv;
+    double from = 0, step = 0; // no step: the two run together, or can't be compared
+
+    vec2 uv_at(double t) const;
+};
+
 // What the points of a curve are computed from and measured by, read once for all of them.
 struct curve_geometry {
     const kordo_face *face = nullptr;
@@ -13,9 +22,13 @@ struct curve_geometry {
     bool well_defined = false;     // uv curve and 3D curve agree parameter by parameter
     double t_range = INFINITY;     // of the edge; infinite when unknown, and then no step is too long
     double size = 0, diagonal = 0; // of the face and of the model
+    const curve_speeds *speeds = nullptr;
 };
 
 curve_geometry curve_read_geometry(const kordo_curve &curve);
+
+// Compares the two functions of a curve between two parameters.
+[[nodiscard]] int curve_measure_speeds(const curve_geometry &g, double from, double to, curve_speeds &speeds);
 
 // The sample at t by the uv curve and the surface; false when one of them fails or its answer is not finite.
 bool curve_sample_on_face(const curve_geometry &g, double t, curve_sample &sample);
@@ -36,6 +49,9 @@ constexpr step_limits enhanced_step = {1e-6, 1.0 / 64, 0.01, 0.01, 1e-5};
 
 bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sample &b, double uv_sum2,
                   const step_limits &limits);
+
+// Of the model's diagonal: how far apart the definitions of a curve may be when no better place is found.
+constexpr double relaxed_gap = 0.002;
 
 constexpr int midsample_none = 0;
 constexpr int midsample_poor = 1; // found, but not well between the two

@@ -8,8 +8,7 @@
 
 // Distances at which the definitions of a curve count as one point.
 constexpr double precise = 1e-5;        // of the face's size or the model's diagonal
-constexpr double relaxed = 0.002;       // of the model's diagonal, when nothing better is found
-constexpr double last_resort = 0.03;    // likewise, before the segment is given up
+constexpr double last_resort = 0.03;    // of the model's diagonal, before the segment is given up
 constexpr double largest_rest = 0.1;    // of the step in the parameter plane: a last correction, without an evaluation
 constexpr double part_of_step = 0.3;    // and never more than this part of the step that is divided
 constexpr double without_length = 1e-9; // of the model's diagonal: steps that are nothing but rounding
@@ -160,6 +159,16 @@ static void report_relaxation(const midsample_search &s, bool on_face, bool proj
                 face.face_id, face_gap2, projected ? projection_gap2 : -1, s.precise2, usual2, s.relaxed2);
 }
 
+// Where the foot of the 3D curve's point is sought: between the two samples when these lie close.
+static vec2 likely_uv(const midsample_search &s, double t)
+{
+    const curve_speeds *speeds = s.g.speeds;
+    if (speeds && s.b.t - s.a.t > 2 * speeds->step)
+        return speeds->uv_at(t);
+    const double part = s.b.t - s.a.t > 0 ? (t - s.a.t) / (s.b.t - s.a.t) : 0;
+    return s.a.uv + part * (s.b.uv - s.a.uv);
+}
+
 // The sample at t; false when the definitions disagree too much. `c` then holds the best that there is.
 static bool find_at(const midsample_search &s, double t, int attempt, candidate &c)
 {
@@ -183,8 +192,7 @@ static bool find_at(const midsample_search &s, double t, int attempt, candidate 
     };
     if (s.g.well_defined && follow_uv_curve())
         return true;
-    const double part = s.b.t - s.a.t > 0 ? (t - s.a.t) / (s.b.t - s.a.t) : 0;
-    candidate foot = {{t, s.a.uv + part * (s.b.uv - s.a.uv), p}, INFINITY};
+    candidate foot = {{t, likely_uv(s, t), p}, INFINITY};
     bool settled = false, projected = project(s, p, 2, false, foot, settled);
     if (foot.gap2 <= s.projected2) {
         c = foot;
@@ -262,7 +270,7 @@ int curve_find_midsample(const curve_geometry &g, kordo_curve &curve, const curv
     const double precise2 = square(precise * std::min(g.size, g.diagonal));
     const double projected2 = std::min(precise2, square(part_of_step) * length2(b.xyz - a.xyz));
     const midsample_search s = {
-        g, a, b, precise2, projected2, square(relaxed * g.diagonal), square(last_resort * g.diagonal)};
+        g, a, b, precise2, projected2, square(relaxed_gap * g.diagonal), square(last_resort * g.diagonal)};
 
     double t_low = a.t, t_high = b.t, sum2 = 0;
     int attempt = 0;

@@ -144,6 +144,9 @@ static bool find_end_within(end_search &s, double tolerance2, double walk, curve
             continue;
         kordo_trace(*face.model, 20, "Curve discretization recoverd at %s extremity @%ld (%ld : %e %e %e) \n", s.name,
                     face.face_id, k, std::min(s.t_end, s.inside(1)), end.t, std::max(s.t_end, s.inside(1)));
+        const double lost2 = length2(end.xyz - at_end.sample.xyz);
+        if (at_end.gap2 <= std::min(lost2, square(relaxed_gap * s.g.diagonal)))
+            end = at_end.sample; // better a gap than an edge that ends farther off
         return true;
     }
     return false;
@@ -154,7 +157,7 @@ static bool find_end(end_search &s, curve_sample &end)
     const kordo_face &face = *s.g.face;
     const end_level levels[] = {{1e-4 * std::min(1.0, s.g.size / s.g.diagonal), 0.001, nullptr},
                                 {1e-4, 0.01, "relaxed precision"},
-                                {0.002, 0.25, "very relaxed precision"}};
+                                {relaxed_gap, 0.25, "very relaxed precision"}};
     for (const end_level &level : levels) {
         if (level.announcement)
             kordo_trace(*face.model, 0, "Retrying with %s at %s extremity @%ld\n", level.announcement, s.name,
@@ -230,12 +233,24 @@ static int32_t edge_id(const kordo_curve &curve)
     return id;
 }
 
+static void report_off_face(const kordo_curve &curve)
+{
+    const kordo_model &model = *curve.face->model;
+    const double distance = std::sqrt(curve.face_deviation);
+    int32_t face = 0;
+    if (distance > relaxed_gap * model.diagonal && orvel_cad_face_get_id(curve.face->cad_face, &face) == status_ok)
+        kordo_trace(model, 0,
+                    "The function in space of the CAD edge with id %ld runs up to %g beside the CAD face with id %ld\n",
+                    edge_id(curve), distance, face);
+}
+
 int kordo_curve_discretize(kordo_curve &curve, double tmin, double tmax, int &done)
 {
     done = 0;
     if (!curve.cad_edge)
         return status_error;
-    const curve_geometry g = curve_read_geometry(curve);
+    curve_geometry g = curve_read_geometry(curve);
+    curve_speeds speeds;
     curve_sample ends[2];
     end_search searches[2] = {{g, tmin, tmax - tmin, "tmin"}, {g, tmax, tmin - tmax, "tmax"}};
     for (int end = 0; end < 2; end++) {
@@ -251,9 +266,14 @@ int kordo_curve_discretize(kordo_curve &curve, double tmin, double tmax, int &do
                     edge_id(curve));
         return searches[end].space_status;
     }
+    TRY(curve_measure_speeds(g, ends[0].t, ends[1].t, speeds));
+    if (speeds.step > 0)
+        g.speeds = &speeds;
     TRY(sample_between(g, curve, ends[0], ends[1], done));
-    if (done)
+    if (done) {
+        report_off_face(curve);
         return status_ok;
+    }
     kordo_trace(*g.face->model, 0, "Curve discretization definitely failed inside the edge %ld @%ld\n", edge_id(curve),
                 g.face->face_id);
     return mark_failed(curve);

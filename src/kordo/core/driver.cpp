@@ -7,6 +7,8 @@
 #include "kordo/core/face_geometry.h"
 #include "kordo/core/mesh_input.h"
 #include "kordo/core/model_build.h"
+#include "kordo/core/model_check.h"
+#include "kordo/core/parted_edges.h"
 #include "kordo/core/summary.h"
 #include "kordo/periodicity/periodicity.h"
 #include "kordo/uvtopo/uv_cleaning.h"
@@ -38,8 +40,9 @@ static void send_title(const kordo_model &model, const char *text, int level = t
 // Progress in parts of `progress_max`, which the preprocessing counts for in a whole run.
 static void send_progress(kordo_process &process, double done)
 {
+    constexpr int level = 5; // verbose 1
     const int whole = process.options.progress_max;
-    if (whole == 0 || process.options.message_level == 0)
+    if (whole == 0 || process.options.verbose_level < level)
         return;
     const double value = std::floor(done * whole);
     const double percentage = done == 1 ? 100 : std::floor(100 / whole * value);
@@ -77,7 +80,9 @@ static int run(kordo_model &model, const char *title, int (*phase)(kordo_model &
 {
     TRY(kordo_check_interrupt(*model.process));
     send_title(model, title, level);
-    return phase(model);
+    TRY(phase(model));
+    kordo_expect_sound(model, title);
+    return status_ok;
 }
 
 static int analyse(kordo_model &model, int level = title_level)
@@ -243,8 +248,10 @@ static int report_unbounded(const kordo_face &face)
     char text[128];
     TRY(orvel_cad_get_face(face.model->cad, face.face_id, &given));
     TRY(orvel_cad_face_get_edge_count(given, &edges));
-    if (kordo_face_is_present(&face) || edges > 0 || face.model->process->options.message_level == 0 ||
-        orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
+    if (kordo_face_is_present(&face) || edges > 0)
+        return status_ok;
+    face.model->lost_count++;
+    if (orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
         return status_ok;
     format_text(text,
                 "The CAD face with id %ld has no edges, and its surface does not close by its periods and range\n", id);
@@ -300,7 +307,7 @@ static int report_unknown_boundaries(kordo_model &model)
 
 static int process_uv_domains(kordo_model &model)
 {
-    if (!model.process->options.process_2d_topology && model.process->options.message_level > 0)
+    if (!model.process->options.process_2d_topology)
         TRY(report_unknown_boundaries(model));
     return for_every_face(model, process_uv_domain);
 }
@@ -471,6 +478,8 @@ static int repair(kordo_model &model)
     TRY(analyse(model));
     TRY(import_topology(model));
     TRY(process_3d_topology(model));
+    if (!process.options.discard_input_topology)
+        TRY(kordo_report_parted_edges(model));
     TRY(clean_without_slivers(model));
     process.working_mode = kordo_mode_normal; // periodic edges are compared with the usual tolerances
     send_progress(process, 1);
@@ -495,6 +504,14 @@ static int repair_and_restore(kordo_model &model)
     return status;
 }
 
+static int make_model(kordo_process &process)
+{
+    TRY(build_model(process));
+    send_progress(process, 0.6);
+    TRY(resolve_tolerances(*process.model));
+    return repair_and_restore(*process.model);
+}
+
 int kordo_process_cad(kordo_process &process)
 {
     process.status = status_error;
@@ -513,12 +530,10 @@ int kordo_process_cad(kordo_process &process)
         process.status = status_ok;
         return status_ok;
     }
-    TRY(build_model(process));
-    kordo_model &model = *process.model;
-    send_progress(process, 0.6);
-    TRY(resolve_tolerances(model));
-    TRY(repair_and_restore(model));
+    if (const int status = make_model(process); status != status_ok)
+        return status == status_warning ? status_error : status; // some callback may have answered 1
+    const kordo_model &model = *process.model;
     process.status = status_ok;
-    const bool warnings = model.removed_undefined_count || (model.periodicity && model.periodicity->failed_spec_count);
+    const bool warnings = model.lost_count || (model.periodicity && model.periodicity->failed_spec_count);
     return warnings ? status_warning : status_ok;
 }

@@ -2,6 +2,7 @@
 // of one are projected onto the other. What is left of a pair answers for both.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
+#include "kordo/uvtopo/sides.h"
 
 // ---- Geometry ----
 
@@ -124,7 +125,7 @@ static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
 
 // ---- Search ----
 
-// The curves of a face by what another face has to do with them.
+// The boundary curves of a face by what another face has to do with them.
 struct shared_curves {
     int all = 0, shared = 0, degenerated = 0, small = 0;
 
@@ -136,7 +137,7 @@ static bool count_shared(const kordo_face &face, const kordo_face &other, shared
 {
     const double sewing = face.model->process->options.sewing_tolerance.absolute;
     for (const kordo_curve *curve : face.curves) {
-        if (curve->flags & (kordo_curve_removed | kordo_curve_seam))
+        if (!kordo_curve_is_boundary(curve) || (curve->flags & kordo_curve_seam))
             continue;
         found.all++;
         if (int_set_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))
@@ -158,10 +159,27 @@ static void trace_shared(const kordo_face &a, const kordo_face &b, int verbosity
                 of_b.shared, of_b.small, of_b.degenerated, of_b.all);
 }
 
-static bool has_imposed_curve(const kordo_face &face)
+static bool has_point(const kordo_face &face, const vec3 &place)
 {
-    return std::any_of(face.curves.begin(), face.curves.end(), [](const kordo_curve *curve) {
-        return kordo_curve_is_edge(curve) && (curve->flags & kordo_curve_required_discretization);
+    const double sewing = face.model->process->options.sewing_tolerance.absolute;
+    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        return kordo_curve_is_present(curve) && (curve->flags & kordo_curve_point_curve) &&
+               length(kordo_curve_end(*curve, kordo_first_end).xyz - place) <= sewing;
+    });
+}
+
+// Whether the mesh would lose something with a face: points that the caller imposes on an edge, or a point or a line
+// inside that an equal face does not have.
+static bool is_needed(const kordo_face &face, const kordo_face &equal)
+{
+    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        if (!kordo_curve_is_present(curve))
+            return false;
+        if (curve->flags & kordo_curve_point_curve)
+            return !has_point(equal, kordo_curve_end(*curve, kordo_first_end).xyz);
+        return (curve->flags & kordo_curve_required_discretization) ||
+               (!(curve->flags & kordo_curve_boundary) &&
+                !int_set_find(kordo_curve_xyz_edge(*curve).face_ids, equal.face_id));
     });
 }
 
@@ -171,9 +189,9 @@ static kordo_face *choose_superfluous(kordo_face &a, kordo_face &b)
     const bool periodic_a = kordo_face_in_periodicity(a), periodic_b = kordo_face_in_periodicity(b);
     if (periodic_a || periodic_b)
         return periodic_a && periodic_b ? nullptr : periodic_a ? &b : &a;
-    if (!has_imposed_curve(a))
+    if (!is_needed(a, b))
         return &a;
-    return has_imposed_curve(b) ? nullptr : &b;
+    return is_needed(b, a) ? nullptr : &b;
 }
 
 // The kept face stands for the other one from now on.

@@ -59,23 +59,35 @@ static int read_end_properties(kordo_curve &curve, orvel_cad_edge *edge)
 
 // ---- Samples ----
 
-// How many steps lead from one point of an edge to the next: on a periodic surface a step of half a period could as
-// well go the other way round. That concerns the edges of poles, which are given by their two ends.
-static int steps_between(const vec2 &a, const vec2 &b, const vec2 &period)
+// Whether the surface halfway between two points in the parameter plane lies between them in space, too.
+static bool follows_surface(const kordo_face &face, const curve_sample &a, const curve_sample &b)
 {
-    constexpr double longest_step = 0.1; // in periods
-    double steps = 1;
+    constexpr double same_place = 1e-6; // of the face
+    vec3 middle;
+    return surface_point(face.cad_face, 0.5 * (a.uv + b.uv), middle) == status_ok &&
+           length(middle - 0.5 * (a.xyz + b.xyz)) <= 0.5 * length(b.xyz - a.xyz) + same_place * face.size;
+}
+
+// How many steps lead from one point of an edge to the next: on a periodic surface a step of half a period could as
+// well go the other way round. Longer ones lead along a pole, when the edge has no other points; else u or v only
+// starts again.
+static int steps_between(const kordo_face &face, const curve_sample &a, const curve_sample &b, int points)
+{
+    constexpr double longest_step = 0.1, half = 0.5 + 1e-6; // in periods
+    const vec2 period = kordo_face_periods(face);
+    double step = 0;
     for (int axis = 0; axis < 2; axis++)
         if (period[axis] > 0)
-            steps = std::max(steps, std::ceil(std::fabs(b[axis] - a[axis]) / (longest_step * period[axis]) - 1e-6));
-    return static_cast<int>(std::min(steps, 1000.0));
+            step = std::max(step, std::fabs(b.uv[axis] - a.uv[axis]) / period[axis]);
+    if (step > half && (points > 2 || !follows_surface(face, a, b)))
+        return 1;
+    return static_cast<int>(std::clamp(std::ceil(step / longest_step - 1e-6), 1.0, 1000.0));
 }
 
 // The edge's own polyline, when it has one.
 static int take_support_vertices(kordo_curve &curve, orvel_cad_edge *edge, int &count)
 {
     const double *t = nullptr, *uv = nullptr, *xyz = nullptr;
-    const vec2 period = kordo_face_periods(*curve.face);
     count = 0;
     if (orvel_cad_edge_get_support_vertices(edge, &count, nullptr, nullptr, nullptr) != status_ok || count == 0)
         return status_ok;
@@ -84,7 +96,7 @@ static int take_support_vertices(kordo_curve &curve, orvel_cad_edge *edge, int &
     for (int k = 0; k < count; k++) {
         const curve_sample next{t[k], {uv[2 * k], uv[2 * k + 1]}, {xyz[3 * k], xyz[3 * k + 1], xyz[3 * k + 2]}};
         const curve_sample last = k > 0 ? curve.samples.back() : next;
-        const int steps = steps_between(last.uv, next.uv, period);
+        const int steps = steps_between(*curve.face, last, next, count);
         for (int i = 1; i < steps; i++) {
             const double part = static_cast<double>(i) / steps;
             TRY(curve.samples.append({last.t + part * (next.t - last.t), last.uv + part * (next.uv - last.uv),
@@ -145,8 +157,6 @@ struct abscissa_walk {
 
 static void report_unrespected_point(const kordo_model &model, orvel_cad_edge *edge, const vec3 &p)
 {
-    if (model.process->options.message_level == 0)
-        return;
     int32_t id = 0;
     if (orvel_cad_edge_get_id(edge, &id) != status_ok)
         id = 0;

@@ -39,8 +39,11 @@ static int tessellate_into(const kordo_face &face, orvel_mesh *mesh)
     TRY(orvel_cad_face_get_tessellator(face.cad_face, &tessellator, &data));
     if (!tessellator)
         return status_error;
-    if (const int status = tessellator(0.001, 1, 0, nullptr, mesh, data); status != status_ok)
-        return status == status_warning ? status_error : status; // a 1 would stand for a run with warnings
+    if (tessellator(0.001, 1, 0, nullptr, mesh, data) != status_ok) { // the other faces are there all the same
+        kordo_report_face(face, message_undefined_face,
+                          "The tessellation of the CAD face with id %ld fails, too: the mesh lacks the face\n");
+        return status_ok;
+    }
     TRY(orvel_cad_face_get_tag(face.cad_face, &tag));
     kordo_report_face(face, message_tessellated_face,
                       "The tessellation of a CAD face will be happened to the surface mesh (non conform result)\n");
@@ -67,13 +70,14 @@ static int keep_tessellation(const kordo_face &face)
 
 int kordo_face_discard(kordo_face &face, int reason)
 {
-    const kordo_model &model = *face.model;
+    kordo_model &model = *face.model;
     const kordo_options &options = model.process->options;
+    const bool is_lost = reason == kordo_discard_undefined || reason == kordo_discard_undefined_curves;
     report_reason(face, reason);
-    if (options.use_tessellation_on_missing_patch &&
-        (reason == kordo_discard_undefined || reason == kordo_discard_undefined_curves))
+    if (is_lost && options.use_tessellation_on_missing_patch)
         TRY(keep_tessellation(face));
     face.flags |= kordo_face_removed;
+    model.lost_count += is_lost;
     for (kordo_curve *curve : face.curves) {
         int input_edge = 0;
         if (!options.discard_input_topology && int_map_get(model.edge_key_map, curve->edge_key, input_edge))

@@ -4,6 +4,7 @@
 #include "kordo/core/face_image.h"
 
 #include "kordo/periodicity/transformations.h"
+#include "kordo/uvtopo/uv_range.h"
 
 constexpr int search_steps = 8;  // of the grid on which the first places are searched, in each direction
 constexpr double far_off = 0.05; // of the size of the face: what lies farther from the surface has no place on it
@@ -69,10 +70,27 @@ static bool find_guess(face_image &image, const kordo_face &from, const kordo_fa
     return std::isfinite(length2(image.origin) + length2(image.per_u) + length2(image.per_v));
 }
 
+static int read_range(const kordo_face &face, face_image &image)
+{
+    double range[2][2];
+    const vec2 periods = kordo_face_periods(face);
+    TRY(orvel_cad_face_get_surface_parametric_range(face.cad_face, range[0], range[1]));
+    for (int k = 0; k < 2; k++) {
+        const double low = range[k][0] / face.rescale[k], high = range[k][1] / face.rescale[k];
+        const bool is_declared = std::isfinite(low) && std::isfinite(high);
+        image.range.low[k] = low;
+        image.range.high[k] = high;
+        image.middle[k] = 0.5 * (is_declared ? low + high : face.given_uv_box.low[k] + face.given_uv_box.high[k]);
+        image.period[k] = std::isfinite(image.middle[k]) ? periods[k] / face.rescale[k] : 0;
+    }
+    return status_ok;
+}
+
 int face_image_make(const kordo_face &from, const kordo_face &to, const kordo_point_map *map, face_image &image)
 {
     const double near = from.model->process->options.sewing_tolerance.absolute;
     TRY(orvel_cad_face_get_id(to.cad_face, &image.id));
+    TRY(read_range(to, image));
     image.rescale = from.rescale;
     image.tolerance2 = near * near;
     image.moved = map != nullptr;
@@ -96,6 +114,17 @@ void face_image_free(face_image &image)
     orvel_cad_face_delete(std::exchange(image.to, nullptr));
 }
 
+// The same place where the caller's functions know it.
+static vec2 within_range(const face_image &image, vec2 uv)
+{
+    for (int k = 0; k < 2; k++) {
+        if (image.period[k] > 0)
+            uv[k] -= image.period[k] * std::rint((uv[k] - image.middle[k]) / image.period[k]);
+        uv[k] = std::clamp(uv[k], image.range.low[k], image.range.high[k]);
+    }
+    return uv;
+}
+
 vec2 face_image_uv(const face_image &image, const vec2 &uv)
 {
     vec2 there = uv;
@@ -107,5 +136,5 @@ vec2 face_image_uv(const face_image &image, const vec2 &uv)
             surface_newton_project(image.to, target, found, xyz, 0.01 * image.tolerance2) == status_ok)
             there = found;
     }
-    return {there.x / image.rescale.x, there.y / image.rescale.y};
+    return within_range(image, {there.x / image.rescale.x, there.y / image.rescale.y});
 }

@@ -7,6 +7,9 @@
 struct face_image {
     int id = 0;                     // the caller's
     vec2 rescale{1, 1};             // uv of `to` / uv of the caller
+    kordo_box<vec2> range;          // that the caller declares; infinite without
+    vec2 period;                    // of the caller's uv, 0 for none,
+    vec2 middle;                    // about which his face lies: that of the model may lie periods away
     orvel_cad_face *from = nullptr; // clones; null when both faces have the same parameters, as a face has with itself
     orvel_cad_face *to = nullptr;
     bool moved = false;

@@ -120,6 +120,7 @@ constexpr uint32_t kordo_curve_badly_sampled = 0x40;
 constexpr uint32_t kordo_curve_shifted = 0x80;                // `t` of its samples no longer fits its CAD edge
 constexpr uint32_t kordo_curve_seam_split = 0x100;            // cut where its face closes on itself
 constexpr uint32_t kordo_curve_refinement_incomplete = 0x200; // sampling stopped before it was fine enough
+constexpr uint32_t kordo_curve_told_tiny = 0x400;             // the caller knows that it stays
 constexpr uint32_t kordo_curve_boundary = 0x40000;            // of its face; without it the curve lies inside
 constexpr uint32_t kordo_curve_seam = 0x80000;                // closes the domain along a side
 constexpr uint32_t kordo_curve_required = 0x100000;
@@ -171,6 +172,7 @@ struct kordo_curve {
     double xyz_length = 0;
     double chord_deviation = 0;          // largest squared distance from the chord
     double discretization_deviation = 0; // largest squared distance at which samples were merged
+    double face_deviation = 0;           // largest squared distance of its 3D curve from the face
 
     kordo_required_discretization *shared = nullptr; // counted
     int multiplicity = 1;                            // curves that it stands for
@@ -250,6 +252,7 @@ struct kordo_face {
     vec2 uv_extents;               // of that box; one that is next to nothing beside the other is raised
     kordo_box<vec2> working_range; // of parameters, in which the face is closed
     vec2 rescale{1, 1};            // uv of the model / uv of the caller
+    kordo_box<vec2> given_uv_box;  // of some points of its edges, in the caller's parameters
 
     uint32_t flags = 0;
     uint8_t box_side[4] = {0, 0, 0, 0};   // sides of `uv_box`: 1 degenerate, 2 with a curve along it
@@ -457,6 +460,7 @@ struct kordo_model {
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;
+    int lost_count = 0;              // faces, wires and elements that the mesh should have
     int removed_duplicate_count = 0; // faces
     int removed_undefined_count = 0; // faces that could not be closed
     int removed_face_collapsed_count = 0;
@@ -556,12 +560,11 @@ inline curve_sample &kordo_curve_end(kordo_curve &curve, int end)
 
 // ---- Messages about a face ----
 
-// Calls message(id) for each of the caller's faces that a face stands for, unless he wants no messages.
+// Calls message(id) for each of the caller's faces that a face stands for.
 template <class function> void kordo_report_by_original_ids(const kordo_face &face, function message)
 {
     int32_t count = 0;
-    if (face.model->process->options.message_level == 0 ||
-        orvel_cad_face_get_original_id_count(face.cad_face, &count) != status_ok)
+    if (orvel_cad_face_get_original_id_count(face.cad_face, &count) != status_ok)
         return;
     for (int i = 1; i <= count; i++) {
         int32_t id = 0;

@@ -10,6 +10,8 @@ static constexpr option_word kernels[] = {{"quarn", 1}};
 static constexpr option_word deformations[] = {
     {"low", kordo_deformation_low}, {"medium", kordo_deformation_medium}, {"high", kordo_deformation_high}};
 
+constexpr int least_message_level = 3; // tells what is wrong with a model
+
 // The levels of the phases behind the eleven levels of the option; a text that is no number stands for 3.
 static int set_verbose(o &options, const char *text)
 {
@@ -18,7 +20,8 @@ static int set_verbose(o &options, const char *text)
     (void)read_integer(text, level);
     if (level < 0 || level >= static_cast<int>(std::size(levels)))
         return status_error;
-    options.verbose_level = options.message_level = levels[level];
+    options.verbose_level = levels[level];
+    options.message_level = std::max(levels[level], least_message_level);
     return status_ok;
 }
 
@@ -88,12 +91,12 @@ static constexpr option<o> table[] = {
     {"eps_sliver_shape_factor", "", as::real, &o::eps_sliver_shape_factor, readable,
      "Largest width of a sliver in relation to its length."},
     {"periodic_tolerance", "", as::length, &o::periodic_tolerance, readable,
-     "How far periodic faces and edges may lie from each other's images."},
+     "How far periodic faces and edges may lie from each other's images; 0.00001r unless given."},
     {"periodic_tolerance_relative", "", as::relative_length, &o::periodic_tolerance, 0,
      "`periodic_tolerance` relative to the model."},
     {"periodic_split_tolerance", "", as::length, &o::periodic_split_tolerance, 0,
-     "An edge is split where a corner of its periodic image lies farther than this from its own; at most "
-     "`periodic_tolerance`."},
+     "An edge is split where a corner of its periodic image lies farther than this from its own; 0.0001r unless "
+     "given."},
     {"periodic_split_tolerance_relative", "", as::relative_length, &o::periodic_split_tolerance, 0,
      "`periodic_split_tolerance` relative to the model."},
     {"tags", "", as::keyword, &o::respect_tags, readable, "What happens to the tags of the CAD.", option_fidelity_words,
@@ -109,7 +112,8 @@ static constexpr option<o> table[] = {
      "Degrees between two triangles of an input mesh from which on their edge is a ridge."},
     {"compute_ridges", "", as::boolean, &o::compute_ridges, readable, "Look for ridges in an input mesh."},
     {"deformation_control_level", "", as::keyword, &o::deformation_control_level, 0,
-     "How far a face made from an input mesh may be stretched to lie flat.", deformations},
+     "How strictly faces made from an input mesh are kept from being stretched; high makes more and smaller ones.",
+     deformations},
     {"use_legacy_curvature_approximation", "", as::low_bit, &o::use_legacy_curvature_approximation, 0,
      "The older estimate of the curvature of an input mesh."},
     {"input_mesh_resolution_length", "", as::real, &o::input_mesh_resolution_length, 0,

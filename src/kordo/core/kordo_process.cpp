@@ -39,6 +39,8 @@ void kordo_process_drop_input(kordo_process &process)
     process.dcad = nullptr;
     process.owns_cad = process.hybrid_cad = process.input_mesh_quadratic = 0;
     process.input_mesh = nullptr;
+    process.sized_points = {};
+    process.counted_edges = {};
 }
 
 void kordo_process_delete(kordo_process *process)

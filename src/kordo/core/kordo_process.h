@@ -2,6 +2,7 @@
 // makes one on a context of its own and keeps it; one thread uses it at a time.
 #pragma once
 
+#include "foundation/hash.h"
 #include "foundation/message.h"
 #include "foundation/option.h"
 #include "orvel_veldra.h"
@@ -109,6 +110,8 @@ struct kordo_process {
     int hybrid_cad = 0; // the CAD has faces or curves that are given as meshes
     orvel_mesh *input_mesh = nullptr;
     const mesh2cad_parent *parent = nullptr; // of the mesh, when it was cut out of a result
+    int_set sized_points;                    // ids in the CAD: the caller gives them a size,
+    int_set counted_edges;                   // or a number of points, so they stay when edges are joined
 
     // What a mesh, or a CAD with meshes, was made into a CAD with. All owned.
     mesh2cad_context *conversion = nullptr;

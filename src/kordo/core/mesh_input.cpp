@@ -28,6 +28,7 @@ static mesh2cad_settings settings_of(kordo_process &process)
     s.max_size = o.max_size;
     s.respect_tags = o.respect_tags;
     s.clear_tags = o.clear_tags;
+    s.composite_tags = o.create_tag_on_collision || o.propagate_tag_on_collapse;
     s.respect_required_entities = o.respect_required_entities;
     s.debug = o.debug;
     s.verbosity = o.verbose_level;

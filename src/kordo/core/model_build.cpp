@@ -5,6 +5,8 @@
 #include "kordo/core/face_discard.h"
 #include "kordo/core/identities.h"
 
+constexpr int message_lost_wire = 8002; // that of a face
+
 // ---- Build ----
 
 // Sets the diagonal of the model, on which the sizes of faces without a box depend.
@@ -68,6 +70,7 @@ static int add_face(kordo_model &model, orvel_cad_face *cad_face)
     if (!face.cad_face)
         return status_no_memory;
     TRY(scan_edges(face));
+    face.given_uv_box = face.uv_box;
     TRY(kordo_face_find_periods(face));
     add_box(model.box, face.xyz_box);
     return model.faces.append(std::move(made));
@@ -86,7 +89,7 @@ static int add_faces(kordo_model &model)
     return status_ok;
 }
 
-// Replaces the boxes of a face by those of its samples, whose number is added to `count`.
+// Replaces the boxes of a face by those of its samples; the number of those on edges is added to `count`.
 static void measure_face(kordo_face &face, int64_t &count)
 {
     face.uv_box.clear();
@@ -94,10 +97,12 @@ static void measure_face(kordo_face &face, int64_t &count)
     for (const kordo_curve *curve : face.curves) {
         if (curve->flags & kordo_curve_not_discretized)
             continue;
-        for (int k = curve->first_sample; k <= curve->last_sample; k++, count++) {
+        for (int k = curve->first_sample; k <= curve->last_sample; k++) {
             face.uv_box.add(curve->samples[k].uv);
             face.xyz_box.add(curve->samples[k].xyz);
         }
+        if (kordo_curve_is_edge(curve)) // CAD points tell nothing of the size of a closed surface
+            count += curve->last_sample - curve->first_sample + 1;
     }
 }
 
@@ -140,6 +145,17 @@ static owned<kordo_wire> make_wire(kordo_model &model, orvel_cad_wire *cad_wire)
     return wire->cad_wire && wire->sources[0].cad_wire ? std::move(wire) : nullptr;
 }
 
+static int report_lost_wire(kordo_model &model, orvel_cad_wire *cad_wire)
+{
+    int32_t id = 0;
+    char text[128];
+    TRY(orvel_cad_wire_get_id(cad_wire, &id));
+    format_text(text, "The function of the CAD wire with id %ld fails: the mesh lacks the wire\n", id);
+    kordo_message_emit_data(model.process, message_lost_wire, &id, 1, nullptr, 0, text);
+    model.lost_count++;
+    return status_ok;
+}
+
 static int add_wires(kordo_model &model, int64_t &count)
 {
     int32_t wires = 0;
@@ -151,7 +167,13 @@ static int add_wires(kordo_model &model, int64_t &count)
         auto wire = make_wire(model, cad_wire);
         if (!wire)
             return status_no_memory;
-        TRY(kordo_wire_discretize(*wire));
+        const int status = kordo_wire_discretize(*wire);
+        if (status == status_no_memory)
+            return status;
+        if (status != status_ok) {
+            TRY(report_lost_wire(model, cad_wire));
+            continue;
+        }
         for (int k = wire->first_sample; k <= wire->last_sample; k++, count++)
             model.box.add(wire->samples[k].xyz);
         TRY(model.wires.append(std::move(wire)));
@@ -171,6 +193,10 @@ int kordo_model_build(kordo_model &model)
     if (samples > 1 && model.diagonal < 0.1 * first_diagonal)
         TRY(sample_faces_again(model, samples));
     TRY(add_wires(model, samples));
+    if (model.faces.empty() && model.wires.empty()) { // a mesh of required elements alone, for example
+        kordo_message_emit(model.process, -1, "Nothing is left to mesh\n");
+        return status_error;
+    }
     size_model(model);
     if (samples <= 1)
         TRY(kordo_model_box_from_surfaces(model));

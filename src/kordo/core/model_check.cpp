@@ -149,21 +149,39 @@ static int check_face(const kordo_face &face, report &out)
 
 // ---- The model ----
 
-// Counts a use of an xyz edge, and sees that its ends know it.
-static void check_use(const kordo_model &model, int edge_id, const int (&vertex_ids)[2], int face_id, int_vector &uses,
-                      report &out)
+namespace
+{
+
+struct edge_uses {
+    int count = 0;
+    int_pair vertices; // of the first one, the smaller id first
+};
+
+} // namespace
+
+// Counts a use of an xyz edge, and sees that its ends know it and are those of the other uses.
+static void check_use(const kordo_model &model, int edge_id, const int (&vertex_ids)[2], int face_id,
+                      buffer<edge_uses> &uses, report &out)
 {
     if (!is_known(model.xyz_edges, edge_id)) {
         out.add("face %d: a curve on xyz edge %d, which is none\n", face_id, edge_id);
         return;
     }
     const kordo_xyz_edge &edge = *model.xyz_edges[edge_id];
-    uses[edge.id]++;
     if (face_id && !int_set_find(edge.face_ids, face_id))
         out.add("xyz edge %d does not know its face %d\n", edge.id, face_id);
     for (const int id : vertex_ids)
-        if (!is_known(model.xyz_vertices, id) || model.xyz_vertices[id]->id == 0)
+        if (!is_known(model.xyz_vertices, id) || model.xyz_vertices[id]->id == 0) {
             out.add("face %d, xyz edge %d: ends at vertex %d, which is none\n", face_id, edge_id, id);
+            return;
+        }
+    const auto [a, b] = std::minmax(model.xyz_vertices[vertex_ids[0]]->id, model.xyz_vertices[vertex_ids[1]]->id);
+    edge_uses &met = uses[edge.id];
+    if (met.count++ == 0)
+        met.vertices = {a, b};
+    else if (met.vertices.a != a || met.vertices.b != b)
+        out.add("xyz edge %d runs from vertex %d to %d, on face %d from %d to %d\n", edge.id, met.vertices.a,
+                met.vertices.b, face_id, a, b);
 }
 
 static int check_edges(const kordo_model &model, report &out)
@@ -172,7 +190,7 @@ static int check_edges(const kordo_model &model, report &out)
     check_aliases(model.xyz_vertices, "xyz vertex", 0, out);
     if (model.edge_curve_refs.count != model.xyz_edges.slots.count)
         out.add("%d references of xyz edges for %d ids\n", model.edge_curve_refs.count, model.xyz_edges.count());
-    int_vector uses;
+    buffer<edge_uses> uses;
     TRY(uses.resize(model.xyz_edges.count() + 1));
     for (const kordo_face *face : model.faces)
         for (const kordo_curve *curve : face->curves)
@@ -181,8 +199,8 @@ static int check_edges(const kordo_model &model, report &out)
     for (const kordo_wire *wire : model.wires)
         check_use(model, wire->xyz_edge_id, wire->xyz_vertex_ids, 0, uses, out);
     for (int id = 1; id < uses.count; id++)
-        if (model.xyz_edges[id]->id == id && model.xyz_edges[id]->use_count != uses[id])
-            out.add("xyz edge %d has %d uses and counts %d\n", id, uses[id], model.xyz_edges[id]->use_count);
+        if (model.xyz_edges[id]->id == id && model.xyz_edges[id]->use_count != uses[id].count)
+            out.add("xyz edge %d has %d uses and counts %d\n", id, uses[id].count, model.xyz_edges[id]->use_count);
     return status_ok;
 }
 
@@ -207,6 +225,15 @@ void kordo_expect_sound(const kordo_face &face, const char *step)
     if (check_face(face, out) != status_ok || out.status != status_ok || faults.length() == 0)
         return;
     (void)print_text(stderr, "after %s:\n%s", step, faults.c_str());
+    std::abort();
+}
+
+void kordo_expect_sound(const kordo_model &model, const char *phase)
+{
+    text_buffer faults;
+    if (kordo_model_check(model, faults) != status_ok || faults.length() == 0)
+        return;
+    (void)print_text(stderr, "after the phase %s\n%s", phase, faults.c_str());
     std::abort();
 }
 #endif

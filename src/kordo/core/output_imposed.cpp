@@ -52,13 +52,9 @@ struct curve_walk {
 
 static int warn_of_close_points(const kordo_curve &curve, const vec3 &xyz, double distance)
 {
-    kordo_process &process = *curve.face->model->process;
-    if (process.options.message_level != 0) {
-        char text[513];
-        format_text(text, "Warning : required discretization with close points around(%e, %e, %e)\n", xyz.x, xyz.y,
-                    xyz.z);
-        kordo_message_emit_data(&process, close_points_message, nullptr, 0, xyz.data(), 3, text);
-    }
+    char text[513];
+    format_text(text, "Warning : required discretization with close points around(%e, %e, %e)\n", xyz.x, xyz.y, xyz.z);
+    kordo_message_emit_data(curve.face->model->process, close_points_message, nullptr, 0, xyz.data(), 3, text);
     kordo_trace(*curve.face->model, 5, "Warning : required discretization with close points @%ld (%e / %e)\n",
                 curve.face->face_id, distance, curve.xyz_length);
     return status_ok;
@@ -117,7 +113,12 @@ int output_impose_edge(output_build &build, orvel_cad_edge *edge, const kordo_cu
                                                                   vertex.xyz.data()));
         TRY(orvel_dcad_edge_discretization_set_vertex_tag(imposed, k - first + 1, curve.shared->tags[k]));
     }
-    build.model.output_required_point_count += count;
+    // A point on a cut stands on both pieces: the one that ends there counts it.
+    const int own =
+        curve.lt0 > 0
+            ? static_cast<int>(std::upper_bound(abscissas.begin(), abscissas.end(), curve.lt0) - abscissas.begin())
+            : first;
+    build.model.output_required_point_count += last + 1 - own;
     build.ghost_count += !at_end[0] + !at_end[1];
 
     kordo_trace(model, 20, "ded @%ld - %ld : %ld (%ld -> %ld) (%ld||%ld)\n", face, curve.edge_key, count, first, last,

@@ -3,11 +3,13 @@
 #include "kordo/core/output_build.h"
 
 constexpr int most_sides = 4;
+constexpr int message_lost_element = 8002; // that of a face
 
 namespace
 {
 
-// Output ids of the points or edges that elements name. What no face has gets a new id, the same for all elements.
+// Output ids of the points or edges that elements name. What no face has gets a new id, the same for all elements; what
+// has no id, 0, is known to nobody else.
 struct joint_ids {
     int_map &known;    // the caller's id -> id in the model, or a new one
     int last_of_model; // greater ones are new
@@ -16,7 +18,7 @@ struct joint_ids {
     int add(int given, int &id)
     {
         id = ++last;
-        return hash_stored(int_map_set(known, given, id));
+        return given == 0 ? status_ok : hash_stored(int_map_set(known, given, id));
     }
 };
 
@@ -98,6 +100,25 @@ static int copy_face(orvel_cad *cad, orvel_cad_polygonal_face *from, int sides, 
                        orvel_cad_polygonal_face_set_edges_required_properties);
 }
 
+static bool have_repeated_corner(const int *corners, int sides)
+{
+    for (int k = 1; k < sides; k++)
+        if (std::find(corners, corners + k, corners[k]) != corners + k)
+            return true;
+    return false;
+}
+
+static int report_lost_element(kordo_model &model, orvel_cad_polygonal_face *face)
+{
+    int32_t id = 0;
+    char text[128];
+    TRY(orvel_cad_polygonal_face_get_id(face, &id));
+    format_text(text, "The polygonal face with id %ld has one point at two corners: the mesh lacks it\n", id);
+    kordo_message_emit_data(model.process, message_lost_element, &id, 1, nullptr, 0, text);
+    model.lost_count++;
+    return status_ok;
+}
+
 int kordo_copy_polygonal_faces(kordo_model &model, orvel_cad *cad)
 {
     int32_t count = 0;
@@ -119,10 +140,9 @@ int kordo_copy_polygonal_faces(kordo_model &model, orvel_cad *cad)
         for (int k = 0; k < sides; k++) {
             TRY(side_id(model, pieces, edges, given_sides[k], side_ids[k]));
             TRY(corner_id(model, points, given_corners[k], corners[k]));
-            if (k > 0 && corners[k] == corners[k - 1])
-                return status_error; // a side without length
         }
-        TRY(copy_face(cad, face, sides, corners, side_ids));
+        TRY(have_repeated_corner(corners, sides) ? report_lost_element(model, face)
+                                                 : copy_face(cad, face, sides, corners, side_ids));
     }
     return status_ok;
 }

@@ -13,6 +13,9 @@ constexpr double off_middle = 0.382;         // where a straight segment is look
 constexpr int last_off_middle = 8;           // depth
 constexpr int always_off_middle = 5;         // depth up to which a straight parent is no reason not to look
 constexpr double widest_gap = 0.04;          // of the face's size: a longer step at the end of all halving is a jump
+constexpr double end_of_halving = 1e-7;      // of the parameter range
+constexpr int most_depth = 100;              // for functions that make no curve, as is the next one
+constexpr int most_samples = 200000;
 
 namespace
 {
@@ -59,6 +62,12 @@ struct segment {
 
 // ---- When to halve ----
 
+// A curve gets shorter with its parameter range, a jump stays as long as it is.
+static bool is_gap(const refinement &r, const segment &s)
+{
+    return length2(s.b.xyz - s.a.xyz) > square(widest_gap * r.g.size);
+}
+
 static bool must_halve(const refinement &r, const segment &s)
 {
     constexpr step_limits relaxed_step = {1e-4, 1.0 / 16, 0.04, 0.04, 0.001};
@@ -67,17 +76,23 @@ static bool must_halve(const refinement &r, const segment &s)
 
     if (s.depth < halvings_without_test)
         return true;
+    const double part = std::abs(s.b.t - s.a.t) / r.g.t_range;
+    const bool goes_on = s.depth < most_depth && r.samples.count < most_samples && part > end_of_halving;
+    if (goes_on && is_gap(r, s))
+        return true;
+    // Halves are even in space: only as often as the parameter was halved, too, they count.
+    const int depth = goes_on ? std::min(s.depth, -std::ilogb(part)) : s.depth;
     if (r.precision == precision_enhanced)
-        return s.depth < 28 && is_long(finest_step);
+        return depth < 28 && is_long(finest_step);
     if (r.precision == precision_relaxed)
-        return s.depth < 12 && is_long(relaxed_step);
+        return depth < 12 && is_long(relaxed_step);
     const bool turning = s.parent == parent_turning;
     const int usual_depth = turning ? 21 : 14, extra_depth = turning ? 25 : 17;
-    if (s.depth > (s.parent_bends ? extra_depth : usual_depth) || !is_long(turning ? enhanced_step : usual_step))
+    if (depth > (s.parent_bends ? extra_depth : usual_depth) || !is_long(turning ? enhanced_step : usual_step))
         return false;
-    if (s.depth > usual_depth)
+    if (depth > usual_depth)
         kordo_trace(*r.g.face->model, 100, "  extra discretisation of type %s performed (%ld) !\n", turning ? "A" : "B",
-                    s.depth);
+                    depth);
     return true;
 }
 
@@ -114,6 +129,8 @@ static int find_middle(refinement &r, const segment &s, curve_sample &m)
     const double precise = 1e-5 * std::min(r.g.size, r.g.diagonal);
     if (found != midsample_none && gap2 > precise * precise)
         r.on_surface = false;
+    if (found != midsample_none)
+        r.curve.face_deviation = std::max(r.curve.face_deviation, gap2);
     const kordo_model &model = *r.g.face->model;
     if (by_parameters)
         kordo_trace(model, 100,
@@ -194,8 +211,7 @@ static int write(refinement &r, const segment &s)
 // Leaves a segment as it is, though nothing shows that it is straight.
 static int give_up(refinement &r, const segment &s)
 {
-    const double widest = widest_gap * r.g.size;
-    if (s.depth == 0 || length2(s.b.xyz - s.a.xyz) > widest * widest)
+    if (s.depth == 0 || is_gap(r, s))
         r.whole = false;
     return write(r, s);
 }

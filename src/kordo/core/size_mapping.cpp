@@ -136,16 +136,23 @@ static int evaluate(orvel_cad_edge *edge, const kordo_face &face, double t, vec3
     return surface_point(face.cad_face, uv, xyz);
 }
 
-// Length of an edge between two parameters; 0 where it can't be evaluated.
+// Length of an edge between two parameters; 0 where it can't be evaluated. A thread winds many times: the chords are
+// halved until their sum stays.
 static double edge_length(orvel_cad_edge *edge, const kordo_face &face, double from, double to)
 {
-    constexpr int steps = 64;
-    double sum = 0;
-    vec3 last, next;
-    for (int i = 0; i <= steps; i++, last = next) {
-        if (evaluate(edge, face, from + i * (to - from) / steps, next) != status_ok)
-            return 0;
-        sum += i > 0 ? length(next - last) : 0;
+    constexpr int fewest_steps = 64, most_steps = 16384;
+    constexpr double least_gain = 1e-3;
+    double before = 0, sum = 0;
+    for (int steps = fewest_steps; steps <= most_steps; steps *= 2) {
+        vec3 last, next;
+        before = std::exchange(sum, 0);
+        for (int i = 0; i <= steps; i++, last = next) {
+            if (evaluate(edge, face, from + i * (to - from) / steps, next) != status_ok)
+                return 0;
+            sum += i > 0 ? length(next - last) : 0;
+        }
+        if (sum - before <= least_gain * sum)
+            break;
     }
     return sum;
 }
@@ -176,6 +183,7 @@ static int add_stretches(kordo_sizemap_mapping &mapping, const kordo_curve &curv
     for (const kordo_curve_source &source : curve.sources) {
         const int first = std::max(source.first, curve.first_sample), last = std::min(source.last, curve.last_sample);
         size_stretch stretch;
+        stretch.alone = curve.sources.count == 1;
         if (first <= last)
             TRY(describe_stretch(*curve.face, source.cad_edge, curve.samples[first].t, curve.samples[last].t, stretch));
         TRY(mapping.stretches.append(stretch));
@@ -218,10 +226,18 @@ static int has_new_source(const kordo_sizemap_mapping &mapping, const kordo_curv
     for (const kordo_curve_source &source : curve.sources) {
         int32_t id = 0;
         TRY(orvel_cad_edge_get_id(source.cad_edge, &id));
-        is_new |= std::none_of(mapping.stretches.data + leader.first_stretch,
-                               mapping.stretches.data + leader.last_stretch + 1,
-                               [id](const size_stretch &stretch) { return stretch.edge_id == id; });
+        is_new |= !size_track_follows(mapping, leader, id);
     }
+    return status_ok;
+}
+
+// Enters what a new track, the last one, has of the caller's edges, but for those that the leading one follows too.
+static int add_pieces(kordo_sizemap_mapping &mapping, const size_track *leader)
+{
+    const size_track &track = mapping.tracks.back();
+    for (int i = track.first_stretch; i <= track.last_stretch; i++)
+        if (!leader || !size_track_follows(mapping, *leader, mapping.stretches[i].edge_id))
+            TRY(mapping.pieces.append(i));
     return status_ok;
 }
 
@@ -233,6 +249,7 @@ static int add_tracks(kordo_sizemap_mapping &mapping, const kordo_model &model, 
         return status_ok;
     const int first = mapping.tracks.count;
     TRY(add_track(mapping, *leader));
+    TRY(add_pieces(mapping, nullptr));
     TRY(hash_stored(int_pair_multimap_insert(mapping.tracks_of, edge_id, {first, 1})));
     for (const int alias : model.xyz_edges[edge_id]->aliases) {
         const kordo_curve *curve = model.edge_curve_refs[alias].curve;
@@ -245,6 +262,7 @@ static int add_tracks(kordo_sizemap_mapping &mapping, const kordo_model &model, 
         const int direction = kordo_curve_compare_orientation(*leader, *curve);
         TRY(hash_stored(int_pair_multimap_insert(mapping.tracks_of, edge_id, {mapping.tracks.count, direction})));
         TRY(add_track(mapping, *curve));
+        TRY(add_pieces(mapping, &mapping.tracks[first]));
     }
     return status_ok;
 }
@@ -310,6 +328,12 @@ static int map_edges(kordo_sizemap_mapping &mapping, const kordo_model &model)
             TRY(orvel_cad_wire_get_id(source.cad_wire, &id));
             TRY(add(mapping, output_edge_id(model, wire->xyz_edge_id), id));
         }
+    std::sort(mapping.pieces.begin(), mapping.pieces.end(), [&mapping](int a, int b) {
+        const size_stretch &first = mapping.stretches[a], &second = mapping.stretches[b];
+        if (first.edge_id != second.edge_id)
+            return first.edge_id < second.edge_id;
+        return first.part != second.part ? first.part < second.part : a < b;
+    });
     if (!model.periodicity)
         return status_ok;
     TRY(share_among_classes(mapping, model.periodicity->edges_of_class,

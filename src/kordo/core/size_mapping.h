@@ -9,6 +9,7 @@ struct size_stretch {
     double part = 0;     // of that edge
     double length = 0;   // in space
     bool closed = false; // that edge
+    bool alone = false;  // is all of an output edge
 };
 
 constexpr int no_stretch = -1; // of a point that comes from none of the caller's edges
@@ -43,6 +44,7 @@ struct kordo_sizemap_mapping {
     buffer<size_track_point> points;
     buffer<size_stretch> stretches;
     int_pair_multimap tracks_of;
+    buffer<int> pieces; // the stretches that share out the caller's edges: by edge, the smallest part first
 
     ~kordo_sizemap_mapping()
     {
@@ -50,6 +52,13 @@ struct kordo_sizemap_mapping {
             face_image_free(image);
     }
 };
+
+// Whether an output edge follows one of the caller's.
+inline bool size_track_follows(const kordo_sizemap_mapping &mapping, const size_track &track, int edge_id)
+{
+    return std::any_of(mapping.stretches.data + track.first_stretch, mapping.stretches.data + track.last_stretch + 1,
+                       [edge_id](const size_stretch &stretch) { return stretch.edge_id == edge_id; });
+}
 
 // Null when memory ran out. The second one also tells where a place of the output lies on each of the caller's faces.
 [[nodiscard]] owned<kordo_sizemap_mapping> kordo_sizemap_face_map_new(const kordo_model &model, orvel_any_fn function,

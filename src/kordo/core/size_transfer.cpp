@@ -146,14 +146,6 @@ static int kordo_sizemap_type15_cb(int32_t edge, int32_t *layer_count, double *t
 
 // ---- Places on edges ----
 
-static bool has_edge(const kordo_sizemap_mapping &mapping, const size_track &track, int edge_id)
-{
-    for (int i = track.first_stretch; i <= track.last_stretch; i++)
-        if (mapping.stretches[i].edge_id == edge_id)
-            return true;
-    return false;
-}
-
 namespace
 {
 
@@ -211,7 +203,7 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
             const double whole = mapping.points[track.last_point].along;
             place = find_place(mapping, track, &size_track_point::along, (use.b < 0 ? 1 - fraction : fraction) * whole);
         }
-        if (place.stretch && !(leader && has_edge(mapping, *leader, place.stretch->edge_id)))
+        if (place.stretch && !(leader && size_track_follows(mapping, *leader, place.stretch->edge_id)))
             ask(place.stretch->edge_id, place.t);
         if (!leader)
             leader = &track;
@@ -220,6 +212,25 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
         for (const int id : multimap_items(mapping.ids, edge))
             ask(id, t);
     return status_ok;
+}
+
+// How many segments of one of the caller's edges a stretch of it gets: whole numbers, that add up to what is wanted for
+// all its pieces. What is an edge of its own needs one, so the smallest pieces choose first.
+static int share_segments(const kordo_sizemap_mapping &mapping, int stretch, int segments)
+{
+    const int edge_id = mapping.stretches[stretch].edge_id;
+    const int *piece = std::lower_bound(mapping.pieces.begin(), mapping.pieces.end(), edge_id,
+                                        [&](int i, int id) { return mapping.stretches[i].edge_id < id; });
+    double wanted = 0;
+    for (int given = 0; piece != mapping.pieces.end(); piece++) {
+        const size_stretch &next = mapping.stretches[*piece];
+        wanted += segments * next.part;
+        const int share = std::max(next.alone ? 1 : 0, static_cast<int>(std::lround(wanted)) - given);
+        if (*piece == stretch)
+            return share;
+        given += share;
+    }
+    return segments;
 }
 
 // Number of points: the caller's edges in a row have their segments one after the other. Edges for which nothing is
@@ -234,7 +245,7 @@ static int count_points(const kordo_sizemap_mapping &mapping, const size_track &
         whole += stretch.length;
         if (call(stretch.edge_id, &count, mapping.data) != 0 || count < 1)
             continue;
-        segments += stretch.part * (stretch.closed ? count : count - 1);
+        segments += share_segments(mapping, i, stretch.closed ? count : count - 1);
         known += stretch.length;
     }
     if (!(known > 0))

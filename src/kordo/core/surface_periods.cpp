@@ -172,8 +172,28 @@ static bool is_pole(const kordo_face &face, const edge_ends &border, int axis, d
     return length(places[1] - places[0]) <= same_place * border.size();
 }
 
+// Whether an edge runs around the surface in whatever copies of the period its points lie.
+static bool runs_around(const edge_ends &e, int axis, double period)
+{
+    double way = 0;
+    vec2 last = e.uv[0];
+    const auto go_on = [&](const vec2 &uv) {
+        way += std::remainder(uv[axis] - last[axis], period);
+        last = uv;
+    };
+    int32_t count = 0;
+    const double *points = nullptr;
+    if (orvel_cad_edge_get_support_vertices(e.edge, &count, nullptr, &points, nullptr) == status_ok && count > 0)
+        for (int i = 0; i < count; i++)
+            go_on({points[2 * i], points[2 * i + 1]});
+    else
+        for (const vec2 &uv : {e.middle_uv, e.uv[1]}) // a function does not jump back
+            go_on(uv);
+    return 2 * std::fabs(way) > period;
+}
+
 // A single edge around a surface leaves open which side is meant, and where the face ends there.
-static int check_other_side(const kordo_face &face, const buffer<edge_ends> &edges)
+static int check_other_side(kordo_face &face, const buffer<edge_ends> &edges)
 {
     const edge_ends *border = find_single_border(edges);
     if (!border)
@@ -181,18 +201,22 @@ static int check_other_side(const kordo_face &face, const buffer<edge_ends> &edg
     const int axis = find_axis(*border);
     kordo_surface_parameters surface;
     TRY(kordo_face_surface_parameters(face, surface));
-    if (surface.period[1 - axis] > 0)
+    const double period = surface.period[axis];
+    if (surface.period[1 - axis] > 0 || std::any_of(edges.begin(), edges.end(), [&](const edge_ends &e) {
+            return &e != border && runs_around(e, axis, period);
+        }))
         return status_ok;
     int32_t id = 0, orientation = 0;
     TRY(orvel_cad_edge_get_id(border->edge, &id));
     TRY(orvel_cad_edge_get_orientation(border->edge, &orientation));
     const double low = surface.range.low[1 - axis], high = surface.range.high[1 - axis];
-    if (!std::isfinite(low) && !std::isfinite(high))
+    if (!std::isfinite(low) && !std::isfinite(high)) {
+        face.flags |= kordo_face_to_discard; // or its border would spoil that of its neighbour
         report(face,
                "The CAD edge with id %ld runs around the CAD face with id %ld and nothing bounds the other side: it "
                "needs another edge, or a parametric range that ends at a pole\n",
                id, original_id(face));
-    else if (orientation == 0 && is_pole(face, *border, axis, low) && is_pole(face, *border, axis, high))
+    } else if (orientation == 0 && is_pole(face, *border, axis, low) && is_pole(face, *border, axis, high))
         report(face,
                "The CAD edge with id %ld runs around the CAD face with id %ld between two poles: its orientation must "
                "tell the side that is meant\n",

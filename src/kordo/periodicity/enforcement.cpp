@@ -2,6 +2,7 @@
 // the caller, and the model is meshed without it.
 #include "kordo/periodicity/periodicity.h"
 #include "kordo/periodicity/recovery.h"
+#include "kordo/periodicity/transformations.h"
 
 // ---- The search for the best combination ----
 
@@ -108,6 +109,43 @@ static int search_combinations(combination_search &search)
 
 // ---- One specification ----
 
+// How far a map leads curves of side 0 beyond a box.
+static int distance_beyond(const kordo_recovery_job &job, const kordo_point_map &map, const kordo_box<vec3> &box,
+                           double &distance)
+{
+    distance = 0;
+    for (const kordo_edges_bis_record *record : job.recovery().sides[0].edges_bis)
+        for (const int end : {kordo_first_end, kordo_last_end}) {
+            vec3 image, beyond;
+            TRY(kordo_point_map_apply(map, kordo_curve_end(*record->curve, end).xyz, image));
+            for (int k = 0; k < 3; k++)
+                beyond[k] = std::max({box.low[k] - image[k], image[k] - box.high[k], 0.0});
+            distance = std::max(distance, length(beyond));
+        }
+    return status_ok;
+}
+
+// Fails a specification whose map leads somewhere else altogether, and tells where: mostly it is the way back.
+static int check_map(const kordo_recovery_job &job)
+{
+    constexpr double far = 0.01; // of the other side's size: what lies nearer is compared curve by curve
+    kordo_box<vec3> box;
+    for (const kordo_edges_bis_record *record : job.recovery().sides[1].edges_bis)
+        for (int k = record->curve->first_sample; k <= record->curve->last_sample; k++)
+            box.add(record->curve->samples[k].xyz);
+    const double most = far * length(box.extents()) + job.tolerance();
+    double distance = 0, back = 0;
+    TRY(distance_beyond(job, job.spec.forward, box, distance));
+    if (box.empty() || distance <= most)
+        return status_ok;
+    TRY(distance_beyond(job, job.spec.inverse, box, back));
+    kordo_trace(job.model, 0, "The map leads %g away from the CAD %s with id %ld%s\n", distance,
+                job.of_faces ? "face" : "edge", job.spec.ids[1].key(1),
+                back <= most ? " : is it that of the other direction?" : "");
+    job.state().failed = true;
+    return status_ok;
+}
+
 static int recover(const kordo_recovery_job &job, int number, double &distance, bool &again)
 {
     kordo_periodicity_state &state = job.state();
@@ -124,6 +162,9 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
         state.failed = job.recovery().sides[0].face_ids.count() + job.recovery().sides[1].face_ids.count() > 0;
         return status_ok;
     }
+    TRY(check_map(job));
+    if (state.failed)
+        return status_ok;
     kordo_trace(model, 100, "Completing the edges_bis array, construction of the trial_points array\n");
     TRY(kordo_trial_points_build(job));
     TRY(kordo_combination_init(model));
@@ -134,10 +175,9 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
         state.failed = true;
         return status_ok;
     }
-    const double far = 10 * job.tolerance();
-    if (search.best_total > far)
+    if (search.best_total == INFINITY) // the sum of any number of distances, each within the tolerance, is all right
         kordo_trace(model, 0, "The distance between the periodic entities is too high (%e > %e)\n", search.best_total,
-                    far);
+                    10 * job.tolerance());
     kordo_trace(model, 100, "complex periodicity recovery progress : 100%%\n");
     kordo_trace(model, 100, "reading history\n");
     distance = search.best_total;
@@ -167,6 +207,15 @@ static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int num
 
 // ---- All of them ----
 
+static void tell_unknown_ids(const kordo_model &model, const kordo_periodicity_spec &spec, bool of_faces)
+{
+    for (const int_set &ids : spec.ids)
+        for (int i = 1; i <= ids.count(); i++)
+            if (of_faces ? !kordo_periodicity_face_by_id(model, ids.key(i))
+                         : !multimap_key_id(model.periodicity->edge_replacement_map, ids.key(i)))
+                kordo_trace(model, 0, "There is no CAD %s with id %ld\n", of_faces ? "face" : "edge", ids.key(i));
+}
+
 static int report_failure(const kordo_model &model, const kordo_periodicity_spec &spec, int number, bool of_faces)
 {
     constexpr int message_faces = 8005, message_edges = 8006;
@@ -178,6 +227,7 @@ static int report_failure(const kordo_model &model, const kordo_periodicity_spec
         for (int i = 1; i <= ids.count(); i++)
             TRY(data.append(ids.key(i)));
     }
+    tell_unknown_ids(model, spec, of_faces);
     format_text(text, "%s periodicity #%ld cannot be respected\n", of_faces ? "Face" : "Edge", number);
     if (model.process->options.message_level != 0)
         kordo_message_emit_data(model.process, of_faces ? message_faces : message_edges, data.data, data.count, nullptr,
@@ -189,6 +239,7 @@ static int process_spec(kordo_model &model, const kordo_periodicity_spec &spec, 
 {
     kordo_periodicity_state &state = *model.periodicity;
     int status = status_error;
+    state.rerun_count = 0;
     if (spec.valid)
         status = kordo_periodicity_recover_spec({model, spec, of_faces}, index);
     if (status == status_no_memory)

@@ -79,7 +79,45 @@ static int kordo_periodicity_face_pairs_from_points(const face_association &know
     return pair.a < 0 || pair.b < 0 ? -1 : pair.a > 0 && pair.b > 0 ? 1 : 0;
 }
 
-// Faces with a boundary tell their partners; those between them follow. False when some can't be associated.
+template <class key> static int count_up(hash_table<key, int> &counts, const key &of)
+{
+    const int entry = hash_insert(counts, of, 0);
+    TRY(hash_stored(entry));
+    counts.value(entry)++;
+    return status_ok;
+}
+
+// Associates every face with the one that lies at the images of all its edges, where there is but one.
+static int associate_by_edges(const kordo_periodicity_recovery &recovery, face_association &known)
+{
+    const int pieces = std::max(recovery.best_history.count, 1);
+    int_map edges;           // of each face
+    ordered_pair_map shared; // of these, how many have the other face at their images
+    int_map partners;        // 0 where there are several
+    TRY(int_map_resize(edges, pieces, pieces));
+    TRY(ordered_pair_map_resize(shared, 2 * pieces, 2 * pieces));
+    TRY(int_map_resize(partners, pieces, pieces));
+    for (const kordo_piece_match &match : recovery.best_history) {
+        const int_set &faces = record_of(recovery, match.pieces[0]).face_ids,
+                      &others = record_of(recovery, match.pieces[1]).face_ids;
+        for (int i = 1; i <= faces.count(); i++) {
+            TRY(count_up(edges, faces.key(i)));
+            for (int k = 1; k <= others.count(); k++)
+                TRY(count_up(shared, {faces.key(i), others.key(k)}));
+        }
+    }
+    for (int i = 1; i <= shared.count(); i++) {
+        const auto [face, other] = shared.key(i);
+        if (shared.value(i) == edges.value(hash_find(edges, face)))
+            TRY(hash_stored(int_map_set(partners, face, hash_find(partners, face) ? 0 : other)));
+    }
+    for (int i = 1; i <= partners.count(); i++)
+        if (partners.value(i))
+            TRY(known.add(partners.key(i), partners.value(i)));
+    return status_ok;
+}
+
+// Those that share their edges with others follow from their neighbours. False when some can't be associated.
 static int associate_faces(const kordo_recovery_job &job, face_association &known, bool &complete)
 {
     const kordo_periodicity_recovery &recovery = job.recovery();
@@ -87,12 +125,7 @@ static int associate_faces(const kordo_recovery_job &job, face_association &know
     complete = false;
     TRY(known.make(wanted));
     kordo_trace(job.model, 100, "passe 1\n");
-    for (const kordo_piece_match &match : recovery.best_history) {
-        const kordo_edges_bis_record &a = record_of(recovery, match.pieces[0]),
-                                     &b = record_of(recovery, match.pieces[1]);
-        if (a.kind == kordo_record_boundary)
-            TRY(known.add(a.face_ids.key(1), b.face_ids.key(1)));
-    }
+    TRY(associate_by_edges(recovery, known));
     for (int before = -1, pass = 2; before < known.count(); pass++) {
         before = known.count();
         if (before < wanted)
@@ -127,6 +160,7 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
 {
     const kordo_periodicity_recovery &recovery = job.recovery();
     const int edge = kordo_curve_xyz_edge(*record.curve).id;
+    const double at_end = std::min(job.tolerance(), job.model.process->options.periodic_split_tolerance.absolute);
     buffer<int> cut_edges;
     for (int i = 1; i + 1 < record.points.count && done; i++) {
         if (!record.handled[i])
@@ -134,8 +168,7 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
         const vec3 p = recovery.trial_points[record.points[i] - 1].xyz;
         const int piece = kordo_periodic_piece(job.model, edge, p);
         const kordo_curve &curve = *kordo_periodic_curve(job.model, piece);
-        if (std::min(length(kordo_curve_end(curve, 0).xyz - p), length(kordo_curve_end(curve, 1).xyz - p)) <=
-            job.tolerance()) {
+        if (std::min(length(kordo_curve_end(curve, 0).xyz - p), length(kordo_curve_end(curve, 1).xyz - p)) <= at_end) {
             // It was cut there for another edge, or else the other side has two points where this one has room for one.
             done = again;
             if (!done)

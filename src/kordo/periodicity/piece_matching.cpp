@@ -119,7 +119,7 @@ static double one_way_distance(const buffer<vec3> &from, const buffer<vec3> &to,
     for (int i = 1, at = 0; i + 1 < from.count && last > 0; i++) {
         const double step2 = length2(from[i] - from[i - 1]);
         const double d2 = polyline_advance(point_of, last, at, from[i], step2, near_enough * near_enough);
-        largest = std::max(largest, std::sqrt(d2) - polyline_arc_height(point_of, 0, last, at));
+        largest = std::max(largest, std::sqrt(d2) - polyline_arc_height(point_of, 0, last, at, from[i]));
     }
     return largest;
 }

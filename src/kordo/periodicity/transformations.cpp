@@ -15,7 +15,7 @@ int kordo_point_map_apply(const kordo_point_map &map, const vec3 &p, vec3 &image
         return status_ok;
     }
     const int status = map.function(p.data(), image.data(), map.data);
-    return status == status_warning ? status_error : status;
+    return status == status_ok ? status_ok : status_error;
 }
 
 // What three steps from a point become. For an affine map that is exact, however far from the origin it works.

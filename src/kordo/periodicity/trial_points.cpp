@@ -140,7 +140,7 @@ static int kordo_nearest_trial_point(kordo_periodicity_recovery &recovery, int s
         const kordo_curve &curve = *at.edges_bis[segment.a]->curve;
         nearest.record = segment.a;
         nearest.to_curve -= polyline_arc_height([&curve](int k) { return curve.samples[k].xyz; }, curve.first_sample,
-                                                curve.last_sample, segment.b);
+                                                curve.last_sample, segment.b, image);
     }
     return status_ok;
 }

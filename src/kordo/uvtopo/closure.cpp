@@ -158,22 +158,12 @@ static bool is_side_joined(const closure &c, int side)
     return c.period[side / 2] > 0 || c.face.range_side[side] || c.face.flags & hidden;
 }
 
-static kordo_box<vec2> boundary_box(const kordo_face &face)
-{
-    kordo_box<vec2> box;
-    for (const kordo_curve *curve : face.curves)
-        if (kordo_curve_is_boundary(curve))
-            for (int i = curve->first_sample; i <= curve->last_sample; i++)
-                box.add(curve->samples[i].uv);
-    return box;
-}
-
 // A face reaches the pole that its boundary runs round, else every side that its boundary stays away from. Without any
 // boundary it is the whole surface; with one, it must end by edges of its own at sides that are neither a seam nor a
 // point.
 static void guess_corners(closure &c)
 {
-    const kordo_box<vec2> box = boundary_box(c.face);
+    const kordo_box<vec2> box = kordo_face_boundary_box(c.face);
     for (int side = 0; side < 4; side++)
         c.excluded[side] = !box.empty() && !is_side_joined(c, side);
     if (!c.close[0] || !c.close[1])

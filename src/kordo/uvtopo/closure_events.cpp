@@ -8,6 +8,7 @@
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
+#include "sizing/cad_properties.h"
 
 #include <algorithm>
 
@@ -42,11 +43,20 @@ struct side_events {
     int end_place(const kordo_curve &curve, int end) const { return place_of(kordo_curve_uv_point(curve, end).id); }
 };
 
+// Whether the CAD has the edge inside the face, where it closes nothing. Seams that are drawn twice become inner
+// curves, too, but tell where the boundary comes to the side.
+static bool lies_inside(const kordo_curve &curve)
+{
+    int32_t inside = 0;
+    return curve.cad_edge && orvel_cad_edge_query_property(curve.cad_edge, cad_edge_internal, &inside) == status_ok &&
+           inside;
+}
+
 static int collect_points(side_events &s)
 {
     hash_clear(s.places);
     for (const kordo_curve *curve : s.face.curves) {
-        if (!kordo_curve_is_present(curve))
+        if (!kordo_curve_is_present(curve) || lies_inside(*curve))
             continue;
         for (int end = 0; end < 2; end++) {
             const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);

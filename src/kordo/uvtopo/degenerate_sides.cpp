@@ -220,6 +220,7 @@ static int cut_inside(kordo_curve &curve, const side_run &run)
     kordo_curve_trim(curve, kordo_last_end, u, v, 0, false);
     kordo_face_dissociate_uv_point(*rest, rest->uv_point_ids[kordo_first_end]);
     kordo_curve_trim(*rest, kordo_first_end, -u, -v, 0, false);
+    kordo_curve_share_window(curve, *rest);
     stick_end(curve, kordo_last_end);
     stick_end(*rest, kordo_first_end);
     return status_ok;

@@ -20,12 +20,6 @@ constexpr double infinite = std::numeric_limits<double>::infinity();
 constexpr double longest_walk2 = 0.1; // squared length of a walk in parts of the curve's
 constexpr double least_rest = 0.0001; // of a segment that is cut
 
-// A place on a curve: a fraction of the segment that begins with a sample.
-struct curve_place {
-    int segment = 0;
-    double t = 0;
-};
-
 // The segments of a curve from one of its ends inwards, until the walk is too long.
 struct segment_walk {
     const kordo_curve &curve;
@@ -236,21 +230,6 @@ static int find_neighbours(uv_search &search, const curve_end &from, neighbours 
     return status_ok;
 }
 
-// The place on a curve nearest to a point, and its squared distance.
-static double project_on_curve(const kordo_curve &curve, const vec2 &uv, curve_place &nearest)
-{
-    double distance2 = infinite;
-    for (int i = curve.first_sample; i < curve.last_sample; i++) {
-        double t;
-        const double d2 = point_segment_dist2_2d(uv, curve.samples[i].uv, curve.samples[i + 1].uv, t);
-        if (d2 < distance2) {
-            distance2 = d2;
-            nearest = {i, t};
-        }
-    }
-    return distance2;
-}
-
 static bool is_inside(const kordo_curve &curve, const curve_place &place)
 {
     return !(place.segment == curve.first_sample && place.t < near_segment_end) &&
@@ -346,6 +325,45 @@ static int attach_loose_ends(kordo_face &face, rejections &rejected)
     });
 }
 
+// ---- Stray lines ----
+
+// Whether an end is loose, farther from all others than its curve is long, and no curve passes nearby.
+static int is_alone(uv_search &search, const curve_end &at, bool &alone)
+{
+    const double near2 = square(attached_gap * search.face.uv_diagonal);
+    neighbours near;
+    alone = degree(at) == 1;
+    if (!alone)
+        return status_ok;
+    TRY(find_neighbours(search, at, near));
+    alone = near.uv2 > square(at.curve->uv_length) &&
+            std::none_of(search.found.begin(), search.found.end(), [&](const kordo_curve *curve) {
+                curve_place place;
+                return curve != at.curve && project_on_curve(*curve, at.uv(), place) < near2;
+            });
+    return status_ok;
+}
+
+// Removes short lines that meet nothing, as a sketch leaves them. There may be thousands, and the last attempt would
+// take a pass for each.
+static int remove_stray_lines(kordo_face &face)
+{
+    uv_search search(face, joined_gap * face.uv_extents);
+    TRY(uv_search_start(search));
+    for (kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_edge(curve) || curve->uv_length > std::min(search.reach.x, search.reach.y) ||
+            is_loop(*curve))
+            continue;
+        bool first = false, last = false;
+        TRY(is_alone(search, {curve, kordo_first_end}, first));
+        if (first)
+            TRY(is_alone(search, {curve, kordo_last_end}, last));
+        if (first && last)
+            kordo_curve_remove(*curve);
+    }
+    return status_ok;
+}
+
 // ---- Short sides that are missing ----
 
 constexpr double short_side = 0.1; // at most, in parts of the face's size
@@ -368,8 +386,38 @@ static int nearest_loose_end(const buffer<curve_end> &ends, int i, double reach)
     return nearest;
 }
 
+// Tells of a gap that is wider than what is sewn.
+static void report_gap(const kordo_face &face, const curve_end &a, const curve_end &b)
+{
+    const double gap = length(b.xyz() - a.xyz());
+    int32_t ids[2];
+    if (gap <= face.model->process->options.sewing_tolerance.absolute || !a.curve->cad_edge || !b.curve->cad_edge ||
+        orvel_cad_edge_get_id(a.curve->cad_edge, &ids[0]) != status_ok ||
+        orvel_cad_edge_get_id(b.curve->cad_edge, &ids[1]) != status_ok)
+        return;
+    kordo_report_by_original_ids(face, [&](int id) {
+        const int data[2] = {id, ids[0]};
+        char text[513];
+        format_text(text,
+                    "The boundary of the CAD face with id %ld is open for %g between the CAD edges with ids %ld and "
+                    "%ld: a straight side closes it\n",
+                    id, gap, ids[0], ids[1]);
+        kordo_message_emit_data(face.model->process, kordo_message_open_boundary, data, 2, a.xyz().data(), 3, text);
+    });
+}
+
+// Whether a gap is that of edges which don't quite meet, and not an edge that is missing.
+static bool may_be_joined(const curve_end &a, const curve_end &b)
+{
+    constexpr double small_gap = 0.1; // of the shorter edge
+    const kordo_face &face = *a.curve->face;
+    return within(b.uv() - a.uv(), joined_gap * face.uv_extents) &&
+           length(b.xyz() - a.xyz()) <= std::max(face.model->process->options.sewing_tolerance.absolute,
+                                                 small_gap * std::min(a.curve->xyz_length, b.curve->xyz_length));
+}
+
 // Where a face narrows to next to nothing, many files leave out the edge across, which may be as wide in uv as the
-// face. Two loose ends get it when they are each other's nearest in space.
+// face; some files lack other short edges. Two loose ends get one when they are each other's nearest in space.
 static int add_short_sides(kordo_face &face)
 {
     buffer<curve_end> ends;
@@ -379,7 +427,7 @@ static int add_short_sides(kordo_face &face)
     for (int i = 0; i < ends.count; i++) {
         const int j = nearest_loose_end(ends, i, reach);
         if (j <= i || nearest_loose_end(ends, j, reach) != i ||
-            within(ends[j].uv() - ends[i].uv(), joined_gap * face.uv_extents))
+            (ends[i].curve == ends[j].curve && !is_loop(*ends[i].curve)) || may_be_joined(ends[i], ends[j]))
             continue;
         kordo_curve *side = nullptr;
         TRY(kordo_face_insert_segment(face, ends[i].uv(), ends[j].uv(), side));
@@ -387,6 +435,7 @@ static int add_short_sides(kordo_face &face)
             continue;
         kordo_trace(*face.model, 70, "face @ %ld : a short side between curves %ld and %ld\n", face.face_id,
                     ends[i].curve->xyz_edge_id, ends[j].curve->xyz_edge_id);
+        report_gap(face, ends[i], ends[j]);
         side->flags |= kordo_curve_boundary;
         TRY(join(ends[i], {side, kordo_first_end}));
         TRY(join(ends[j], {side, kordo_last_end}));
@@ -396,6 +445,7 @@ static int add_short_sides(kordo_face &face)
 
 int kordo_face_identify_uv_topology(kordo_face &face)
 {
+    TRY(remove_stray_lines(face));
     TRY(add_short_sides(face));
     // Every pass that rejects an end has joined others or removes a curve: there is an end to it.
     for (;;) {

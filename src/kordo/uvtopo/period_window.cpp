@@ -38,6 +38,12 @@ bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_
     return false;
 }
 
+bool kordo_face_is_seam_alone(const kordo_face &face)
+{
+    const vec2 period = kordo_face_periods(face), extents = face.uv_box.extents();
+    return extents.x < kordo_border_slack * period.x || extents.y < kordo_border_slack * period.y;
+}
+
 // ---- Coverage of the period ----
 
 constexpr int bin_count = 500;
@@ -52,9 +58,8 @@ constexpr double seam_weight = 2000; // where a neighbour has its seam, and
 constexpr double near_seam_weight = 660;
 constexpr int near_seam = 164; // bins on either side
 
-constexpr double along_border = 1e-3;   // of the period, within which a curve runs along a border
-constexpr double border_slack = 1e-9;   // of the period
-constexpr double equal_coverage = 1e-9; // relative; rounding must not choose between places that are as good
+constexpr double along_border = 1e-3;  // of the period, within which a curve runs along a border
+constexpr double equal_coverage = 0.1; // relative; the steps of the samples must not choose between places as good
 
 struct coverage {
     double weight[bin_count] = {};
@@ -76,12 +81,12 @@ struct coverage {
         for (int i = -margin, n = static_cast<int>(high - low) + margin; i <= n; i++)
             weight[bin(low + i)] += w;
     }
-    int least_covered() const;
+    double least_covered() const;
 };
 
-// The start of the longest stretch of the period within a limit. Where curves leave two parts of it free, the face is
-// more likely to fill the shorter one.
-static int start_of_longest(const double *weight, double limit)
+// The middle, in bins, of the longest stretch of the period within a limit. Where curves leave two parts of it free,
+// the face is more likely to fill the shorter one.
+static double middle_of_longest(const double *weight, double limit)
 {
     int best = 0, longest = 0;
     for (int i = 0; i < bin_count; i++) {
@@ -95,12 +100,12 @@ static int start_of_longest(const double *weight, double limit)
             best = i;
         }
     }
-    return best;
+    return best + 0.5 * longest;
 }
 
 // Every bin spreads its weight to its neighbours, so that the window begins far from what it could cut; hardly beyond a
 // gap.
-int coverage::least_covered() const
+double coverage::least_covered() const
 {
     double smoothed[bin_count], share[smoothing_reach + 1];
     std::copy_n(weight, bin_count, smoothed);
@@ -119,7 +124,7 @@ int coverage::least_covered() const
             }
         }
     }
-    return start_of_longest(smoothed, *std::min_element(smoothed, smoothed + bin_count) * (1 + equal_coverage));
+    return middle_of_longest(smoothed, *std::min_element(smoothed, smoothed + bin_count) * (1 + equal_coverage));
 }
 
 // Where a neighbour ends its own window, another seam would cut a short piece off the curve between them.
@@ -162,11 +167,58 @@ static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, c
     }
 }
 
+// ---- Where circles close ----
+
+// What a curve covers of an axis, however its samples jump.
+struct stretch {
+    double low, high;
+};
+
+static stretch stretch_of(const kordo_curve &curve, int axis, double period)
+{
+    double x = kordo_curve_end(curve, kordo_first_end).uv[axis];
+    stretch covered = {x, x};
+    for (int i = curve.first_sample; i < curve.last_sample; i++) {
+        x += std::remainder(curve.samples[i + 1].uv[axis] - curve.samples[i].uv[axis], period);
+        covered = {std::min(covered.low, x), std::max(covered.high, x)};
+    }
+    return covered;
+}
+
+// Where all curves that run once around the face close, a seam needs no vertices of its own. False when they close at
+// several places, or another curve than the seam comes near.
+static bool find_common_closing(const kordo_face &face, int axis, double period, double &place)
+{
+    constexpr double beside = 0.01; // of the period
+    const double slack = kordo_border_slack * period;
+    bool found = false;
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_edge(curve))
+            continue;
+        const stretch s = stretch_of(*curve, axis, period);
+        if (std::fabs(s.high - s.low - period) > slack)
+            continue;
+        if (found && std::fabs(std::remainder(s.low - place, period)) > slack)
+            return false;
+        place = s.low;
+        found = true;
+    }
+    return found && std::none_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+               if (!kordo_curve_is_edge(curve))
+                   return false;
+               const auto [low, high] = stretch_of(*curve, axis, period);
+               const bool is_seam = high - low <= slack && std::fabs(std::remainder(low - place, period)) <= slack;
+               const double way = place - low - period * std::floor((place - low) / period); // from its low end on
+               return std::fabs(high - low - period) > slack && !is_seam &&
+                      (way < high - low + beside * period || way > (1 - beside) * period);
+           });
+}
+
 static void least_covered_origin(const kordo_face &face, const vec2 &periods, vec2 &origin)
 {
     for (int k = 0; k < 2; k++) {
         origin[k] = face.uv_box.empty() ? face.working_range.low[k] : face.uv_box.low[k];
-        if (periods[k] == 0)
+        if (periods[k] == 0 || find_common_closing(face, k, periods[k], origin[k]))
             continue;
         coverage period;
         period.start = origin[k];
@@ -350,11 +402,10 @@ int kordo_face_best_period_origin(kordo_face &face, vec2 &origin)
 
 // ---- Gathering ----
 
-// The whole periods that bring a value into [origin, origin + period]. A curve along the border must not change sides
-// with every rounding.
+// The whole periods that bring a value into [origin, origin + period].
 static double periods_into_window(double x, double origin, double period)
 {
-    const double low = origin - border_slack * period, high = origin + (1 + border_slack) * period;
+    const double slack = kordo_border_slack * period, low = origin - slack, high = origin + period + slack;
     double k = x < low ? std::ceil((low - x) / period) : x > high ? std::floor((high - x) / period) : 0;
     if (x + k * period < low)
         k++;
@@ -369,6 +420,20 @@ struct moved_end {
     double periods[2] = {0, 0};
 };
 
+// Whether a seam is the bank at the high end of the period: the face lies to the left of its curves. When they don't
+// tell their direction, it stays where it is.
+static bool is_high_bank(const kordo_curve &seam, int axis, bool is_high)
+{
+    const int along = 1 - axis;
+    int32_t orientation = 0;
+    if (!(seam.face->flags & kordo_face_oriented) || !seam.cad_edge ||
+        orvel_cad_edge_get_orientation(seam.cad_edge, &orientation) != status_ok)
+        return is_high;
+    const double way =
+        kordo_curve_end(seam, kordo_last_end).uv[along] - kordo_curve_end(seam, kordo_first_end).uv[along];
+    return (orientation * way > 0) == (axis == 0);
+}
+
 static void shift_into_window(kordo_curve &curve, int axis, double origin, double period, moved_end ends[2])
 {
     for (int i = curve.first_sample; i <= curve.last_sample; i++)
@@ -379,10 +444,24 @@ static void shift_into_window(kordo_curve &curve, int axis, double origin, doubl
             kordo_message_emit(curve.face->model->process, -1, text);
             return;
         }
+    // Samples on the border go to the side where their neighbours are; a seam has none, and lies on it exactly.
+    const auto is_on_border = [&](int i) {
+        return std::fabs(std::remainder(curve.samples[i].uv[axis] - origin, period)) <= kordo_border_slack * period;
+    };
+    int inside = curve.first_sample;
+    while (inside < curve.last_sample && is_on_border(inside))
+        inside++;
+    const bool is_seam = is_on_border(inside);
+    double neighbour = curve.samples[inside].uv[axis];
+    neighbour += periods_into_window(neighbour, origin, period) * period;
+    if (is_seam)
+        neighbour = is_high_bank(curve, axis, neighbour - origin > 0.5 * period) ? origin + period : origin;
     for (int i = curve.first_sample; i <= curve.last_sample; i++) {
         double &x = curve.samples[i].uv[axis];
-        const double k = periods_into_window(x, origin, period);
-        x = std::clamp(x + k * period, origin, origin + period);
+        const double k =
+            is_on_border(i) ? std::round((neighbour - x) / period) : periods_into_window(x, origin, period);
+        x = is_seam ? neighbour : std::clamp(x + k * period, origin, origin + period);
+        neighbour = x;
         if (i == curve.first_sample)
             ends[kordo_first_end].periods[axis] = k;
         if (i == curve.last_sample)

@@ -3,9 +3,16 @@
 
 #include "kordo/core/kordo_model.h"
 
+// Of the period: what lies no farther from the border of the window may count as lying on it.
+constexpr double kordo_border_slack = 5e-6;
+
 // Finds the first step between two samples that crosses the period. `sample` starts it; the signs, 0 where there is no
 // jump, tell whether a period more or less brings the next sample back.
 bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_sign, int &v_sign);
+
+// Whether all curves run along one value of a periodic parameter, as the two banks of a seam do when their parameters
+// are brought into one period: then they say nothing of the extent of the face.
+bool kordo_face_is_seam_alone(const kordo_face &face);
 
 // Chooses where the window begins: where an earlier face that this one is an image of has its seam, else where the
 // fewest curves are cut.

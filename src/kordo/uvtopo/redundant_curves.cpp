@@ -12,11 +12,12 @@
 #include <algorithm>
 #include <limits>
 
-constexpr double tiny_uv_length = 1e-5; // in parts of the diagonal of the uv box
-constexpr double coincident_uv = 1e-6;  // likewise
-constexpr double far_in_uv = 0.01;      // likewise
-constexpr double speck_length = 1e-4;   // in parts of the face's size
-constexpr double same_place = 1e-5;     // likewise
+constexpr double tiny_uv_length = 1e-5;   // in parts of the diagonal of the uv box
+constexpr double coincident_uv = 1e-6;    // likewise
+constexpr double coincident_point = 1e-8; // likewise
+constexpr double far_in_uv = 0.01;        // likewise
+constexpr double speck_length = 1e-4;     // in parts of the face's size
+constexpr double same_place = 1e-5;       // likewise
 constexpr int message_tiny_removed = 8041;
 constexpr int message_tiny_kept = 8042;
 
@@ -36,12 +37,52 @@ static bool is_met_by_another(const kordo_curve &curve, int end)
     return false;
 }
 
+static bool is_point(const kordo_curve *curve)
+{
+    return kordo_curve_is_present(curve) && curve->flags & kordo_curve_point_curve;
+}
+
+// Whether another point is the same, or a curve passes through it, whatever their ids say. A curve gets an end there.
+static int join_another(uv_search &search, const kordo_curve &point, bool &joined)
+{
+    const vec2 &uv = kordo_curve_end(point, kordo_first_end).uv;
+    const double near2 = square(coincident_point * search.face.uv_diagonal);
+    joined = false;
+    TRY(uv_search_around(search, uv));
+    for (kordo_curve *other : search.found) {
+        const auto is_at = [&](int end) { return length2(kordo_curve_end(*other, end).uv - uv) <= near2; };
+        curve_place place;
+        if (other == &point ||
+            (!is_at(kordo_first_end) && !is_at(kordo_last_end) && !(project_on_curve(*other, uv, place) <= near2)))
+            continue;
+        joined = true;
+        if (is_at(kordo_first_end) || is_at(kordo_last_end) || other->flags & kordo_curve_required_discretization)
+            continue;
+        kordo_curve *rest = nullptr;
+        TRY(kordo_curve_split(*other, place.segment, 0, place.t, false, false, rest));
+        if (!rest)
+            continue;
+        other->flags |= kordo_curve_end_required[kordo_last_end];
+        rest->flags |= kordo_curve_end_required[kordo_first_end];
+        TRY(uv_search_add(search, *rest));
+    }
+    return status_ok;
+}
+
 int kordo_face_remove_redundant_point_curves(kordo_face &face)
 {
-    for (kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_present(curve) || !(curve->flags & kordo_curve_point_curve))
+    if (std::none_of(face.curves.begin(), face.curves.end(), is_point))
+        return status_ok;
+    const double reach = coincident_point * face.uv_diagonal;
+    uv_search search(face, {reach, reach});
+    TRY(uv_search_start(search));
+    for (int i = 0; i < face.curves.count(); i++) { // the rests of cut curves follow
+        kordo_curve *curve = face.curves[i];
+        if (!is_point(curve))
             continue;
-        if (is_met_by_another(*curve, kordo_first_end) || is_met_by_another(*curve, kordo_last_end)) {
+        bool joined = false;
+        TRY(join_another(search, *curve, joined));
+        if (joined || is_met_by_another(*curve, kordo_first_end) || is_met_by_another(*curve, kordo_last_end)) {
             kordo_trace(*face.model, 50, "face @ %ld : point %ld lies on a curve\n", face.face_id, curve->xyz_edge_id);
             kordo_curve_remove(*curve);
         }
@@ -62,9 +103,11 @@ int kordo_face_process_tiny_uv_edges(kordo_face &face)
             continue;
         const bool as_given = curve->edge_key == curve->xyz_edge_id && !(curve->flags & kordo_curve_split_piece);
         if (as_given && !face.model->process->options.remove_tiny_uv_edges) {
-            kordo_report_face(face, message_tiny_kept,
-                              "A tiny CAD edge on face with id %ld was left in the CAD as a results of the specified "
-                              "options\n");
+            if (!(curve->flags & kordo_curve_told_tiny))
+                kordo_report_face(face, message_tiny_kept,
+                                  "A tiny CAD edge on face with id %ld was left in the CAD as a results of the "
+                                  "specified options\n");
+            curve->flags |= kordo_curve_told_tiny;
             continue;
         }
         kordo_model_merge_xyz_vertices(*face.model, curve->xyz_vertex_ids[0], curve->xyz_vertex_ids[1]);
@@ -119,7 +162,7 @@ static void fold(kordo_curve &a, kordo_curve &b)
     const bool keep_a = priority(a) != priority(b) ? priority(a) > priority(b) : a.edge_key <= b.edge_key;
     kordo_curve &kept = keep_a ? a : b, &other = keep_a ? b : a;
     const uint32_t required = (a.flags | b.flags) & kordo_curve_required;
-    const bool bounds = is_odd(kept, kordo_first_end) && is_odd(kept, kordo_last_end);
+    const bool bounds = a.flags & kordo_curve_boundary && is_odd(kept, kordo_first_end) && is_odd(kept, kordo_last_end);
     kept.multiplicity += other.multiplicity;
     kept.flags =
         (kept.flags & ~(kordo_curve_required | kordo_curve_boundary)) | required | (bounds ? kordo_curve_boundary : 0);
@@ -144,25 +187,44 @@ static void resolve_duplicate(kordo_curve &a, kordo_curve &b, bool may_vanish, i
     count--;
 }
 
-int kordo_face_remove_multiple_curves(kordo_face &face)
+static bool is_inner(const kordo_curve *curve)
 {
-    int count = count_present(face);
+    return kordo_curve_is_edge(curve) && !kordo_curve_is_boundary(curve);
+}
+
+// Folds the curves of one kind that coincide; `count` is that of all curves of the face.
+static int fold_coinciding(kordo_face &face, bool (*is_of_kind)(const kordo_curve *), bool may_vanish, int &count)
+{
+    if (std::none_of(face.curves.begin(), face.curves.end(), is_of_kind))
+        return status_ok;
     const double reach = far_in_uv * face.uv_diagonal;
     uv_search search(face, {reach, reach});
-    if (count > 0)
-        TRY(uv_search_start(search));
+    TRY(uv_search_start(search));
     for (kordo_curve *a : face.curves) {
-        if (!kordo_curve_is_boundary(a))
+        if (!is_of_kind(a))
             continue;
         TRY(uv_search_around(search, kordo_curve_end(*a, kordo_first_end).uv));
         for (kordo_curve *b : search.found) {
-            if (!kordo_curve_is_boundary(a))
+            if (!is_of_kind(a))
                 break;
-            if (b != a && kordo_curve_is_boundary(b) && coincide(*a, *b))
-                resolve_duplicate(*a, *b, true, count);
+            if (b != a && is_of_kind(b) && coincide(*a, *b))
+                resolve_duplicate(*a, *b, may_vanish, count);
         }
     }
+    return status_ok;
+}
+
+int kordo_face_remove_multiple_curves(kordo_face &face)
+{
+    int count = count_present(face);
+    TRY(fold_coinciding(face, kordo_curve_is_boundary, true, count));
     return count == 0 ? kordo_face_discard(face, kordo_discard_optimised) : status_ok;
+}
+
+int kordo_face_fold_inner_curves(kordo_face &face)
+{
+    int count = count_present(face);
+    return fold_coinciding(face, is_inner, false, count);
 }
 
 // ---- Curves that join the same two points ----

@@ -231,7 +231,6 @@ struct loose_ends {
     int bounding[4] = {0, 0, 0, 0}; // those of them that belong to boundary curves
     int at_pole[2] = {0, 0};        // on a degenerate side of u, and of v
     int at_any_pole = 0;
-    int at_drawn_pole = 0; // along which a curve ran
 
     bool at_poles_only() const { return count > 0 && at_any_pole == count; }
 };
@@ -241,7 +240,7 @@ static void count_end(const kordo_curve &curve, int end, loose_ends &ends)
     const kordo_face &face = *curve.face;
     const kordo_uv_point &point = kordo_curve_uv_point(curve, end);
     const vec2 &uv = kordo_curve_end(curve, end).uv;
-    bool at_pole = false, drawn = false;
+    bool at_pole = false;
     for (int k = 0; k < 2; k++) {
         const int low = 2 * k, high = low + 1;
         const double near = side_precision * (face.uv_box.high[k] - face.uv_box.low[k]);
@@ -260,14 +259,12 @@ static void count_end(const kordo_curve &curve, int end, loose_ends &ends)
             ends.classed[side]++;
             ends.bounding[side] += kordo_curve_is_boundary(&curve);
             here |= face.range_side[side] != 0;
-            drawn |= face.range_side[side] && face.box_side[side] == kordo_side_along;
         }
         ends.at_pole[k] += here;
         at_pole |= here;
     }
     ends.count++;
     ends.at_any_pole += at_pole;
-    ends.at_drawn_pole += drawn;
 }
 
 static loose_ends count_loose_ends(const kordo_face &face)
@@ -282,8 +279,7 @@ static loose_ends count_loose_ends(const kordo_face &face)
 
 bool kordo_face_is_open_at_poles_only(const kordo_face &face)
 {
-    const loose_ends ends = count_loose_ends(face);
-    return ends.count > 0 && ends.at_drawn_pole == ends.count;
+    return count_loose_ends(face).at_poles_only();
 }
 
 // The signed area of a face whose boundary has gaps along the degenerate sides of one axis only. Integrated across
@@ -554,6 +550,16 @@ int kordo_face_extreme_oriented_curve_at_point(const kordo_face &face, int id, c
 }
 
 // ---- Curves ----
+
+kordo_box<vec2> kordo_face_boundary_box(const kordo_face &face)
+{
+    kordo_box<vec2> box;
+    for (const kordo_curve *curve : face.curves)
+        if (kordo_curve_is_boundary(curve))
+            for (int i = curve->first_sample; i <= curve->last_sample; i++)
+                box.add(curve->samples[i].uv);
+    return box;
+}
 
 static double max_distance(const kordo_curve &curve, int axis, double value)
 {

@@ -57,6 +57,9 @@ inline bool kordo_curve_is_boundary(const kordo_curve *curve)
     return kordo_curve_is_edge(curve) && curve->flags & kordo_curve_boundary;
 }
 
+// The box in the parameter plane of the curves that bound a face.
+kordo_box<vec2> kordo_face_boundary_box(const kordo_face &face);
+
 // Whether the boundary is closed but for the curves along degenerate sides that were taken out of it.
 bool kordo_face_is_open_at_poles_only(const kordo_face &face);
 

@@ -58,11 +58,10 @@ static input_points compare_input_points(const kordo_model &model, const curve_e
 {
     if (model.process->options.discard_input_topology)
         return {true, false};
-    int p = 0, q = 0;
-    const bool knows_a = int_map_get(model.vertex_input_point_map, a.vertex().id, p);
-    const bool knows_b = int_map_get(model.vertex_input_point_map, b.vertex().id, q);
-    const bool the_same = knows_a && knows_b && p == q && p != 0;
-    return {the_same || (!knows_a && !knows_b), the_same};
+    int p = 0, q = 0; // 0 for an end of which the caller says nothing
+    int_map_get(model.vertex_input_point_map, a.vertex().id, p);
+    int_map_get(model.vertex_input_point_map, b.vertex().id, q);
+    return {p == 0 || q == 0 || p == q, p != 0 && p == q};
 }
 
 // ---- Ends that are each other's nearest ----
@@ -85,11 +84,22 @@ static curve_end nearest_end(const uv_search &search, const curve_end &from, dou
     return nearest;
 }
 
-// Is the way along a curve much longer than that between its ends? A short edge whose neighbours lie a period away has
-// no nearer end than its own other one, and is no loop.
-static bool is_loop(const kordo_curve &curve, double distance2)
+// Whether an end is one point with a or with b already: it does not come between them.
+static bool is_one_of(const curve_end &end, const curve_end &a, const curve_end &b)
 {
-    return 4 * distance2 < square(curve.uv_length);
+    const int id = end.point().id;
+    return id == a.point().id || id == b.point().id;
+}
+
+// Whether another end lies nearer to b than a does.
+static bool has_nearer_end(const uv_search &search, const curve_end &b, const curve_end &a)
+{
+    const double distance2 = length2(a.uv() - b.uv());
+    for (kordo_curve *curve : search.found)
+        for (const int end : {kordo_first_end, kordo_last_end})
+            if (const curve_end other{curve, end}; !is_one_of(other, a, b) && length2(other.uv() - b.uv()) < distance2)
+                return true;
+    return false;
 }
 
 // Joins an end to its nearest one, when that has no nearer one itself.
@@ -103,10 +113,8 @@ static int join_to_nearest(uv_search &search, const curve_end &a)
         !within(a.uv() - b.uv(), close_by * face.uv_extents))
         return status_ok;
     TRY(uv_search_around(search, b.uv()));
-    double back2;
-    nearest_end(search, b, back2);
-    const char *refusal = back2 < distance2                                     ? "a nearer end"
-                          : b.curve == a.curve && !is_loop(*a.curve, distance2) ? "the ends of an edge"
+    const char *refusal = has_nearer_end(search, b, a)               ? "a nearer end"
+                          : b.curve == a.curve && !is_loop(*a.curve) ? "the ends of an edge"
                           : search.in_grid() && b.curve == a.curve && !(a.curve->flags & kordo_curve_boundary)
                               ? "an inner curve"
                           : !compare_input_points(*face.model, a, b).compatible ? "input points"
@@ -176,8 +184,16 @@ static bool cross_near_start(const departure &a, const departure &b, double tole
     return false;
 }
 
+// Whether a curve comes to where another one starts, though their ends are not joined yet.
+static bool arrives(const departure &a, const departure &b)
+{
+    constexpr double near = 0.1; // of the way between their starts
+    const vec2 &start = b.uv(b.first);
+    return length2(a.uv(a.last) - start) <= square(near) * length2(a.uv(a.first) - start);
+}
+
 // Do two curves that leave the points a and b cross near both? Curves that merely meet at a third corner do not count,
-// else the corners of every small notch would become one point.
+// else the corners of every small notch would become one point; nor does one that leads from a to b.
 static bool kordo_face_close_points_pair_test(const kordo_face &face, const kordo_uv_point &a, const kordo_uv_point &b,
                                               double tolerance, double distance2)
 {
@@ -187,7 +203,8 @@ static bool kordo_face_close_points_pair_test(const kordo_face &face, const kord
             continue;
         for (const kordo_curve *curve_b : kordo_curves_at_point(face, b.id)) {
             departure from_b;
-            if (leaves(curve_b, b, a, from_b) && length2(from_a.uv(from_a.last) - from_b.uv(from_b.last)) > distance2 &&
+            if (leaves(curve_b, b, a, from_b) && !arrives(from_a, from_b) && !arrives(from_b, from_a) &&
+                length2(from_a.uv(from_a.last) - from_b.uv(from_b.last)) > distance2 &&
                 cross_near_start(from_a, from_b, tolerance, distance2))
                 return true;
         }
@@ -195,14 +212,15 @@ static bool kordo_face_close_points_pair_test(const kordo_face &face, const kord
     return false;
 }
 
-// Is no other end nearer in space to a or to b than these are to each other?
+// Is no other end nearby nearer in space to a or to b than these are to each other? The same place across a seam is not
+// nearby.
 static bool are_neighbours_in_space(const uv_search &search, const curve_end &a, const curve_end &b)
 {
     const double distance2 = length2(a.xyz() - b.xyz());
     for (kordo_curve *curve : search.found) {
         for (int end : {kordo_first_end, kordo_last_end}) {
             const curve_end other{curve, end};
-            if (other != a && other != b &&
+            if (!is_one_of(other, a, b) && within(other.uv() - a.uv(), search.reach) &&
                 (length2(other.xyz() - a.xyz()) < distance2 || length2(other.xyz() - b.xyz()) < distance2))
                 return false;
         }

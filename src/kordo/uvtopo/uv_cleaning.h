@@ -19,7 +19,7 @@ bool kordo_face_boundary_is_closed(const kordo_face &face);
 
 // ---- Curves that bound nothing ----
 
-// Removes point curves whose point another curve reaches.
+// Removes point curves that are one with another curve or point. A curve that passes through one gets an end there.
 [[nodiscard]] int kordo_face_remove_redundant_point_curves(kordo_face &face);
 
 // Collapses the curves that have next to no length in uv, or reports them, as the options say.
@@ -31,10 +31,15 @@ bool kordo_face_boundary_is_closed(const kordo_face &face);
 // The same for two boundary curves that join the same two points, also when they come from one input edge.
 [[nodiscard]] int kordo_face_remove_curve_cycles(kordo_face &face);
 
+// Folds inner curves that coincide: a slit may be given once for each of its sides.
+[[nodiscard]] int kordo_face_fold_inner_curves(kordo_face &face);
+
 // Removes tiny closed curves that stand alone in uv, while another curve ends at their place in space.
 [[nodiscard]] int kordo_face_remove_isolated_degenerated(kordo_face &face);
 
 // ---- Ends that nothing meets ----
+
+constexpr int kordo_message_open_boundary = 8011;
 
 // Cuts curves that cross near their loose ends along a degenerate side back to the crossing, and joins them there.
 [[nodiscard]] int kordo_face_fill_degenerate_gaps(kordo_face &face);

@@ -2,6 +2,7 @@
 // an end also meets the curves on the other side of a cell's border.
 #include "kordo/uvtopo/uv_cleaning_ends.h"
 
+#include "foundation/geometry.h"
 #include "kordo/core/identities.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "sizing/cad_eval.h"
@@ -28,6 +29,20 @@ curve_sample sample_between(const kordo_face &face, const curve_sample &a, const
     const curve_sample on_chord = {a.t + t * (b.t - a.t), a.uv + t * (b.uv - a.uv), a.xyz + t * (b.xyz - a.xyz)};
     curve_sample sample = on_chord;
     return cad_eval_face_point(face.cad_face, sample.uv, sample.xyz) == 0 ? sample : on_chord;
+}
+
+double project_on_curve(const kordo_curve &curve, const vec2 &uv, curve_place &nearest)
+{
+    double distance2 = INFINITY;
+    for (int i = curve.first_sample; i < curve.last_sample; i++) {
+        double t;
+        const double d2 = point_segment_dist2_2d(uv, curve.samples[i].uv, curve.samples[i + 1].uv, t);
+        if (d2 < distance2) {
+            distance2 = d2;
+            nearest = {i, t};
+        }
+    }
+    return distance2;
 }
 
 // ---- Searches ----

@@ -20,8 +20,25 @@ struct curve_end {
 [[nodiscard]] int join_in_uv(const curve_end &a, const curve_end &b);
 [[nodiscard]] int join(const curve_end &a, const curve_end &b);
 
+// Is the way along a curve much longer than that between its ends? A short edge whose neighbours lie a period away has
+// no nearer end than its own other one, and is no loop.
+inline bool is_loop(const kordo_curve &curve)
+{
+    const vec2 apart = kordo_curve_end(curve, kordo_last_end).uv - kordo_curve_end(curve, kordo_first_end).uv;
+    return 4 * length2(apart) < square(curve.uv_length);
+}
+
 // What lies on the surface of a face between two samples, at a fraction of the way in its parameter plane.
 curve_sample sample_between(const kordo_face &face, const curve_sample &a, const curve_sample &b, double t);
+
+// A place on a curve: a fraction of the segment that begins with a sample.
+struct curve_place {
+    int segment = 0;
+    double t = 0;
+};
+
+// The place on a curve nearest to a point of the parameter plane, and its squared distance; infinite for a point curve.
+double project_on_curve(const kordo_curve &curve, const vec2 &uv, curve_place &nearest);
 
 // Is a difference below a limit in u and in v?
 inline bool within(const vec2 &difference, const vec2 &limit)

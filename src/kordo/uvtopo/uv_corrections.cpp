@@ -1,7 +1,7 @@
-// Small passes over the curves of one face. A sample is bad when the curve leaves a straight line there while the
-// surface hardly moves (a peak), or when the curve turns back on itself within a short step (a u-turn); it is dropped,
-// and its neighbours are looked at again. Curves that have no length in space, along a pole for example, can only be
-// judged in uv.
+// Small passes over the curves of one face. A sample is bad when the curve leaves a straight line there and turns back
+// while the surface hardly moves (a peak), or when the curve turns back on itself within a short step (a u-turn); it is
+// dropped, and its neighbours are looked at again. Curves that have no length in space, along a pole for example, can
+// only be judged in uv.
 #include "kordo/uvtopo/uv_corrections.h"
 
 #include "foundation/geometry.h"
@@ -179,7 +179,7 @@ static int drop_peaks(kordo_curve &curve, const vec2 &period)
     const int dropped =
         drop_samples(curve, [&](const curve_sample &before, const curve_sample &sample, const curve_sample &after) {
             if (length2(sample.uv - a) == 0 || misalignment(a, sample.uv, b - a) <= tolerance ||
-                !surface_ignores(face, before, sample, after))
+                dot(sample.uv - before.uv, after.uv - sample.uv) > 0 || !surface_ignores(face, before, sample, after))
                 return false;
             kordo_trace(*face.model, 0, "upeak @ %ld : curve %ld at (%e, %e)\n", face.face_id, curve.xyz_edge_id,
                         sample.uv.x, sample.uv.y);

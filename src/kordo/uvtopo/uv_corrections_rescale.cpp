@@ -3,6 +3,7 @@
 // copies, through which locations still lead to the caller's parameters.
 #include "kordo/uvtopo/uv_corrections.h"
 
+#include "kordo/uvtopo/period_window.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "sizing/cad_eval.h"
@@ -162,12 +163,22 @@ static vec2 extents_in_period(const kordo_face &face)
     return extents;
 }
 
+// Whether the boundary only runs straight round the surface: how far it reaches across is noise, and not the extent of
+// the face. `ratio` is that of the box in space.
+static bool is_line_around(const kordo_face &face, const vec2 &extents, double ratio)
+{
+    constexpr double thinnest = 1e-5;
+    const vec2 period = kordo_face_periods(face);
+    return (ratio < thinnest && period.y > 0 && 2 * extents.y > period.y) ||
+           (ratio > 1 / thinnest && period.x > 0 && 2 * extents.x > period.x);
+}
+
 int kordo_face_rescale_parametrization(kordo_face &face)
 {
     if (face.flags & kordo_face_rescaled)
         return status_ok;
     const vec2 extents = extents_in_period(face);
-    if (extents.x < no_extent || extents.y < no_extent)
+    if (extents.x < no_extent || extents.y < no_extent || kordo_face_is_seam_alone(face))
         return skip_line(face, "1D  patch !!\n");
     const double box_ratio = extents.x / extents.y;
     if (std::min(extents.x, extents.y) < small_extent && exceeds(box_ratio, 1 / line_ratio))
@@ -182,6 +193,8 @@ int kordo_face_rescale_parametrization(kordo_face &face)
     // Both tangents get the length of the longer one, as far as the box does not become a strip.
     vec2 scale = tangent_ratio <= 1 ? vec2{tangent_ratio, 1} : vec2{1, 1 / tangent_ratio};
     const double new_ratio = scale.x * extents.x / (scale.y * extents.y);
+    if (is_line_around(face, extents, new_ratio))
+        return apply_scale(face, scale);
     if (new_ratio <= 1 / longest_box)
         scale.x *= 1 / longest_box / new_ratio;
     else if (new_ratio >= longest_box)

@@ -20,9 +20,8 @@
 
 #include <algorithm>
 
-constexpr int error_text = -1; // code of a message
-constexpr int message_open_boundary = 8011;
-constexpr double longer_than_period = 1 + 1e-6; // in periods
+constexpr int error_text = -1;                  // code of a message
+constexpr double longer_than_period = 1 + 1e-3; // in periods
 
 // Only exhausted memory ends the work on a face; all else shows in its boundary.
 static int after_step(const kordo_face &face, const char *step, int status)
@@ -146,7 +145,7 @@ static int choose_window(kordo_face &face)
         STEP(kordo_face_fix_hidden_periodicity_inside(face));
         return status_ok;
     }
-    if (!has_period_jump(face) && lies_in_one_period(face, period)) {
+    if (!has_period_jump(face) && lies_in_one_period(face, period) && !kordo_face_is_seam_alone(face)) {
         STEP(kordo_face_reject_reflex(face));
         STEP(kordo_face_merge_close_points(face));
         STEP(kordo_face_process_tiny_uv_edges(face));
@@ -178,6 +177,7 @@ static int clean(kordo_face &face)
     if (has_degenerate_side(face))
         STEP(kordo_face_fill_degenerate_gaps(face));
     STEP(kordo_face_remove_curve_cycles(face));
+    STEP(kordo_face_fold_inner_curves(face));
     return status_ok;
 }
 
@@ -251,17 +251,17 @@ static void report_loose_ends(const kordo_face &face, const buffer<loose_end> &e
                     "The boundary of the CAD face with id %ld is open: no other edge meets the CAD edge with id %ld at "
                     "(%g, %g, %g)\n",
                     id, edge, at.x, at.y, at.z);
-        kordo_message_emit_data(face.model->process, message_open_boundary, ids, 2, at.data(), 3, text);
+        kordo_message_emit_data(face.model->process, kordo_message_open_boundary, ids, 2, at.data(), 3, text);
     }
 }
 
-// Whether the curves that are left lie well inside the box that all of them had: only holes remain.
-static bool has_lost_outline(kordo_face &face, const kordo_box<vec2> &box)
+// Whether the boundary that is left lies well inside the box that it had: only holes remain.
+static bool has_lost_outline(const kordo_face &face, const kordo_box<vec2> &box)
 {
     constexpr double margin = 0.001; // of the box
     const vec2 least = margin * box.extents();
-    kordo_face_update_uv_box(face);
-    const vec2 low = face.uv_box.low - box.low, high = box.high - face.uv_box.high;
+    const kordo_box<vec2> left = kordo_face_boundary_box(face);
+    const vec2 low = left.low - box.low, high = box.high - left.high;
     return low.x > least.x && low.y > least.y && high.x > least.x && high.y > least.y;
 }
 
@@ -271,7 +271,7 @@ static double boundary_length(const kordo_face &face)
 {
     double length = 0;
     for (const kordo_curve *curve : face.curves)
-        length += kordo_curve_is_edge(curve) ? curve->xyz_length : 0;
+        length += kordo_curve_is_boundary(curve) ? curve->xyz_length : 0;
     return length;
 }
 
@@ -291,7 +291,7 @@ static const kordo_curve *next_curve(const kordo_face &face, const kordo_curve &
 // The length of the shortest chain of edges that nearly closes: an outline or a hole, but for a gap.
 static double shortest_open_loop(const kordo_face &face)
 {
-    constexpr double widest_gap = 0.25; // of the chain
+    constexpr double widest_gap = 0.6; // of the chain
     const auto degree = [&](const kordo_curve &curve, int end) {
         return kordo_face_count_oriented_at_point(face, curve.uv_point_ids[end]);
     };
@@ -327,7 +327,7 @@ static int attach_or_discard(kordo_face &face)
     buffer<loose_end> loose_ends;
     TRY(find_loose_ends(face, loose_ends));
     kordo_face_update_uv_box(face);
-    const kordo_box<vec2> box = face.uv_box;
+    const kordo_box<vec2> box = kordo_face_boundary_box(face);
     const double least_length = boundary_length(face) - 0.5 * shortest_open_loop(face);
     kordo_face_set_orientation_flag(face);
     STEP(kordo_face_identify_uv_topology(face));

@@ -13,9 +13,8 @@
 
 #include <algorithm>
 
-constexpr double border_margin = 1e-6; // distance from the border in periods
-constexpr int most_looks = 8;          // at one curve; its pieces are curves of their own
-constexpr int most_halvings = 50;      // on the way to a border
+constexpr int most_looks = 8;     // at one curve; its pieces are curves of their own
+constexpr int most_halvings = 50; // on the way to a border
 
 struct period_jump {
     int sample = 0;             // the last one before it
@@ -59,7 +58,7 @@ static int keep_part_at_end(kordo_curve &curve, int end, period_jump &jump, cons
         if (move[axis] == 0)
             continue;
         const double bound = move[axis] > 0 ? face.working_range.high[axis] : face.working_range.low[axis];
-        if (std::fabs(bound - from.uv[axis]) <= border_margin * period[axis]) {
+        if (std::fabs(bound - from.uv[axis]) <= kordo_border_slack * period[axis]) {
             back[axis] = move[axis];
             continue;
         }
@@ -97,7 +96,7 @@ static bool find_crossing(const kordo_curve &curve, const period_jump &jump, con
             return false; // the samples have left the edge
         (sign * (crossing.uv[axis] - border) < 0 ? before : after) = t;
     }
-    if (!(std::fabs(crossing.uv[axis] - border) <= border_margin * period[axis]))
+    if (!(std::fabs(crossing.uv[axis] - border) <= kordo_border_slack * period[axis]))
         return false;
     crossing.uv[axis] = border;
     return crossing.t != from.t && crossing.t != to.t;
@@ -113,6 +112,7 @@ static int cut_in_two(kordo_curve &curve, period_jump jump, const vec2 &period)
         return status_ok;
     kordo_curve_trim(curve, kordo_last_end, jump.u_sign, jump.v_sign, 0, true);
     kordo_curve_trim(*piece, kordo_first_end, jump.u_sign, jump.v_sign, 0, true);
+    kordo_curve_share_window(curve, *piece);
     // Without new samples near the cut the old ones have to do.
     const bool no_memory = kordo_curve_rediscretize(curve, kordo_last_end) == status_no_memory ||
                            kordo_curve_rediscretize(*piece, kordo_first_end) == status_no_memory;

@@ -105,26 +105,34 @@ static int gather_candidates(const kordo_model &model, buffer<weighted_id> &cand
     return status_ok;
 }
 
-// Is there a free curve at either end of a short one such that the two lie on each other?
+// Is there a free curve at a vertex that lies on another one, or does a row of short curves lead to one?
+static bool leads_to_partner(const kordo_curve &a, int end_a, const kordo_curve &from, const kordo_xyz_vertex &vertex,
+                             double reach, int most_in_row = 3)
+{
+    return any_free_curve(*a.face->model, vertex, [&](const kordo_curve &b) {
+        if (&b == &from || &b == &a)
+            return false;
+        const int end_b = end_at(b, vertex);
+        return run_together(a, end_a, b, end_b) ||
+               (most_in_row > 1 && b.xyz_length <= reach &&
+                leads_to_partner(a, end_a, b, kordo_curve_vertex(b, 1 - end_b), reach - b.xyz_length, most_in_row - 1));
+    });
+}
+
+// Is there a free curve at either end of a short one such that the two lie on each other? Several short ones in a row
+// may lie between them.
 static bool spans_close_curves(const kordo_curve &curve)
 {
     const kordo_model &model = *curve.face->model;
-    const kordo_xyz_vertex &first = kordo_curve_vertex(curve, kordo_first_end);
-    const kordo_xyz_vertex &last = kordo_curve_vertex(curve, kordo_last_end);
-    bool found = false;
-    any_free_curve(model, first, [&](const kordo_curve &a) {
-        if (&a == &curve)
-            return false;
-        bool has_partner = false;
-        found = any_free_curve(model, last, [&](const kordo_curve &b) {
-            if (&b == &curve || &b == &a)
-                return false;
-            has_partner = true;
-            return run_together(a, end_at(a, first), b, end_at(b, last));
-        });
-        return found || !has_partner;
-    });
-    return found;
+    const double reach = std::sqrt(tolerance2_of(curve, curve)) - curve.xyz_length;
+    for (const int end : {kordo_first_end, kordo_last_end}) {
+        const kordo_xyz_vertex &near = kordo_curve_vertex(curve, end), &far = kordo_curve_vertex(curve, 1 - end);
+        if (any_free_curve(model, near, [&](const kordo_curve &a) {
+                return &a != &curve && leads_to_partner(a, end_at(a, near), curve, far, reach);
+            }))
+            return true;
+    }
+    return false;
 }
 
 static bool may_collapse_thin(kordo_curve &curve, bool mode)

@@ -112,9 +112,12 @@ bool kordo_curve_trim(kordo_curve &curve, int end, int side_u, int side_v, int o
 // caller puts it in the place of a and b, which are good for nothing any more.
 [[nodiscard]] owned<kordo_curve> kordo_curve_merge(kordo_curve &a, kordo_curve &b);
 
+// Parts the window of imposed points that two pieces of a curve had as one anew, in proportion to their lengths.
+void kordo_curve_share_window(kordo_curve &first, kordo_curve &second);
+
 // Cuts a curve at the part t of segment (k, k + 1). The new piece, the first part or the second, is a curve of the face
 // with its identities and grid cells; the parts meet in one xyz vertex, which is `vertex_id` unless that is 0. A seam
-// split is the cut of a period jump: both parts keep the segment, for the caller to trim, and their uv points stay
-// apart. `piece` is null when the place is an end of the curve, and when memory ran out: nothing has changed then.
+// split is the cut of a period jump: both parts keep the segment, for the caller to trim and then to share the window,
+// and their uv points stay apart. `piece` is null when the place is an end of the curve, and when memory ran out: nothing has changed then.
 [[nodiscard]] int kordo_curve_split(kordo_curve &curve, int k, int vertex_id, double t, bool seam, bool first_to_new,
                                     kordo_curve *&piece);

@@ -154,17 +154,21 @@ static int share_sources(const kordo_curve &curve, int low, int high, int offset
     return status_ok;
 }
 
+void kordo_curve_share_window(kordo_curve &first, kordo_curve &second)
+{
+    const double sum = first.xyz_length + second.xyz_length;
+    first.lt1 = second.lt0 = first.lt0 + (second.lt1 - first.lt0) * (sum > 0 ? first.xyz_length / sum : 0);
+}
+
 static void measure_parts(const kordo_curve &curve, split_parts &parts)
 {
     for (owned<kordo_curve> &part : parts.part) {
         kordo_curve_update_lengths(*part);
         part->chord_deviation = kordo_curve_max_chord_deviation(*part);
     }
-    kordo_curve &first = parts.first(), &second = parts.second();
-    const double sum = first.xyz_length + second.xyz_length;
-    first.lt0 = curve.lt0;
-    first.lt1 = second.lt0 = curve.lt0 + (curve.lt1 - curve.lt0) * (sum > 0 ? first.xyz_length / sum : 0);
-    second.lt1 = curve.lt1;
+    parts.first().lt0 = curve.lt0;
+    parts.second().lt1 = curve.lt1;
+    kordo_curve_share_window(parts.first(), parts.second());
 }
 
 // Both parts, complete but for their identities. The curve stays as it is.

@@ -95,10 +95,12 @@ static int merge_curves(kordo_model &model, const curve_end &a, const curve_end 
     const int uv_joint = a.curve->uv_point_ids[a.end], uv_far = b.curve->uv_point_ids[b.other()];
     const int place = a.curve->index_in_face, free_place = b.curve->index_in_face;
 
+    TRY(kordo_proximity_grid_extend_curve(*a.curve, *b.curve));
     owned<kordo_curve> merged = kordo_curve_merge(*a.curve, *b.curve);
     if (!merged)
         return status_no_memory; // all that it refuses was asked before
     kordo_curve &curve = *merged;
+    std::swap(curve.cells, a.curve->cells);
     curve.index_in_face = place;
     buffer<kordo_curve *> &slots = face.curves.slots;
     owned<kordo_curve>(std::exchange(slots[place], merged.release())).reset();
@@ -123,8 +125,7 @@ static int merge_curves(kordo_model &model, const curve_end &a, const curve_end 
     point.use_count -= 2;
     int_vector &far_edges = face.uv_points[uv_far]->edge_ids;
     int_vector_remove_value(far_edges, gone);
-    TRY(far_edges.append(kept));
-    return model.grid_cells.empty() ? status_ok : kordo_proximity_grid_insert_curve(curve);
+    return far_edges.append(kept);
 }
 
 // ---- Chains of edges ----
@@ -176,14 +177,27 @@ static bool take_tags(const kordo_curve &curve, int &tag)
     return true;
 }
 
+// Whether the caller wants a number of points on an edge of a curve: it is that between its own ends.
+static bool has_wanted_count(const kordo_model &model, const kordo_curve &curve)
+{
+    return std::any_of(curve.sources.begin(), curve.sources.end(), [&](const kordo_curve_source &source) {
+        int32_t id = 0;
+        return orvel_cad_edge_get_id(source.cad_edge, &id) == status_ok &&
+               int_set_find(model.process->counted_edges, id);
+    });
+}
+
 // Collects the ends at a vertex; `possible` when they belong to two edges alone, which nothing holds apart.
 static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &vertex, chain_joint &joint, bool &possible)
 {
     const kordo_options &options = model.process->options;
+    int point = 0;
     possible = false;
     joint.ends.clear();
     for (int k : {0, 1})
         joint.edges[k] = joint.uses[k] = joint.tags[k] = 0;
+    if (int_map_get(model.vertex_input_point_map, vertex.id, point) && int_set_find(model.process->sized_points, point))
+        return status_ok;
     for (int i = 1; i <= vertex.edge_ids.count(); i++) {
         const kordo_edge_curve_ref &ref = model.edge_curve_refs[vertex.edge_ids.key(i)];
         if (ref.wire)
@@ -193,7 +207,8 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
         kordo_curve &curve = *ref.curve;
         const int edge = kordo_curve_xyz_edge(curve).id;
         const int k = joint.edges[0] == 0 || joint.edges[0] == edge ? 0 : 1;
-        if ((joint.edges[k] && joint.edges[k] != edge) || !may_be_merged(options, curve))
+        if ((joint.edges[k] && joint.edges[k] != edge) || !may_be_merged(options, curve) ||
+            has_wanted_count(model, curve))
             return status_ok;
         const curve_end end{&curve, kordo_curve_vertex(curve, 0).id == vertex.id ? 0 : 1};
         if (is_held(end) || curve.end_tags[end.end] || (options.respect_tags && !take_tags(curve, joint.tags[k])))

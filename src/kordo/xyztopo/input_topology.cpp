@@ -206,6 +206,20 @@ static double segment_length(const kordo_curve &curve, int k)
     return length(curve.samples[k + 1].xyz - curve.samples[k].xyz);
 }
 
+// Ends the run: what the edge's ids join would be open there.
+static int report_missing_point(const kordo_model &model, int edge, const kordo_curve &curve, const curve_place &place)
+{
+    const vec3 &at = curve.samples[place.sample].xyz;
+    int32_t face = 0;
+    TRY(orvel_cad_face_get_id(curve.face->cad_face, &face));
+    kordo_trace(
+        model, 0,
+        "The CAD edge with id %ld on the CAD face with id %ld can't get the point near (%g, %g, %g) that it has on "
+        "another face\n",
+        edge, face, at.x, at.y, at.z);
+    return status_error;
+}
+
 // Makes a vertex at a place of a curve: the end there, or a cut. A curve that lies elsewhere is left alone.
 static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const curve_place &place,
                        bool created)
@@ -230,16 +244,14 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
         kordo_model_merge_xyz_vertices(model, vertex, curve.xyz_vertex_ids[end]);
         return status_ok;
     }
-    if (kordo_curve_xyz_edge(curve).aliases.count != 1)
-        return status_error; // the other curves of the edge would stay whole
+    if (kordo_curve_xyz_edge(curve).aliases.count != 1) // the other curves of the edge would stay whole
+        return report_missing_point(model, edge, curve, place);
     kordo_trace(model, 20, "  cutting curve %ld at vertex %ld, %e away\n", curve.xyz_edge_id, vertex,
                 std::sqrt(place.distance2));
     kordo_curve *piece = nullptr;
     TRY(kordo_curve_split(curve, place.sample, vertex, place.t, false, false, piece));
-    if (!piece) {
-        kordo_trace(model, 5, "Can't split curve %ld for input topology recovering\n", curve.xyz_edge_id);
-        return status_error;
-    }
+    if (!piece)
+        return report_missing_point(model, edge, curve, place);
     return hash_stored(multimap_insert(input.curves, edge, piece->xyz_edge_id));
 }
 
@@ -253,7 +265,8 @@ struct other_use {
 // The caller may tell apart points that lie close: one that he named is missing only well inside a curve.
 static bool lies_at_an_end(const kordo_curve &curve, const vec3 &p)
 {
-    const double reach = 0.1 * curve.xyz_length;
+    const double reach =
+        std::min(0.1 * curve.xyz_length, 2 * curve.face->model->process->options.sewing_tolerance.absolute);
     return length2(kordo_curve_end(curve, kordo_first_end).xyz - p) <= reach * reach ||
            length2(kordo_curve_end(curve, kordo_last_end).xyz - p) <= reach * reach;
 }

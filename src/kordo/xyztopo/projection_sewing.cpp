@@ -342,7 +342,7 @@ static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, con
 static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, double shortest,
                      verdict &result)
 {
-    constexpr double on_shared_edge = 0.01; // of the lengths: an edge with two faces is full, unless the end lies on it
+    constexpr double on_shared_edge = 0.1; // of the lengths: an edge with two faces is full, unless the end lies on it
     const kordo_curve &target = *candidate.target.curve;
     const int_set &faces_at_end = vertex_of(pass, end).face_ids;
     result = verdict::next;
@@ -482,17 +482,12 @@ static int try_curve_for_wire(sewing_pass &pass, sewn_end &end, const sewing_can
     return status_ok;
 }
 
+// Wires are never cut, and any number of them may meet in one place: what the place sees doesn't matter.
 static int try_wire(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, verdict &result)
 {
-    const auto is_apart = [&candidate](const line &other) {
-        return other.wire ? !is_same(other, candidate.target) : kordo_curve_has_length(other.curve);
-    };
     snapped fate = snapped::inside;
-    result = verdict::stop;
-    if (!sees_end(pass, candidate.at, end, is_apart))
-        return status_ok;
     result = verdict::next;
-    return snap(pass, end, candidate, fate); // wires are never cut
+    return snap(pass, end, candidate, fate);
 }
 
 using try_target = int (*)(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, verdict &result);
@@ -516,12 +511,23 @@ static int sew_wire_end(sewing_pass &pass, kordo_wire &wire, int which, bool to_
     return status_ok;
 }
 
+// A wire that comes back to where it starts is a ring.
+static void close_wire(const sewing_pass &pass, kordo_wire &wire)
+{
+    const double gap = length(wire.samples[wire.last_sample].xyz - wire.samples[wire.first_sample].xyz);
+    if (gap <= std::min(pass.tolerance({nullptr, &wire}), beside_end * wire.xyz_length))
+        kordo_model_merge_xyz_vertices(pass.model, wire.xyz_vertex_ids[0], wire.xyz_vertex_ids[1]);
+}
+
 static int sew_wire_ends(kordo_model &model, int mask, double scale, bool to_wires)
 {
     sewing_pass pass{model, mask, scale};
     if (std::isinf(pass.options().sewing_tolerance.absolute))
         return status_ok;
     TRY(start(pass));
+    for (kordo_wire *wire : model.wires)
+        if (wire && to_wires)
+            close_wire(pass, *wire);
     for (kordo_wire *wire : model.wires)
         for (int end = 0; wire && end < 2; end++)
             if (to_wires || !(wire->flags & kordo_wire_end_sewn[end]))

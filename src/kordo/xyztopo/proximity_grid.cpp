@@ -200,3 +200,16 @@ int kordo_proximity_grid_insert_curve(kordo_curve &curve)
     const kordo_box<vec2> box = kordo_curve_uv_box(curve);
     return grid2d_insert_box(*face.curve_uv_grid, box.low, box.high, curve.xyz_edge_id);
 }
+
+int kordo_proximity_grid_extend_curve(kordo_curve &curve, const kordo_curve &other)
+{
+    kordo_model &model = *curve.face->model;
+    if (model.grid_cells.empty())
+        return status_ok;
+    for (int i = 1; i <= other.cells.count(); i++) {
+        const int cell = other.cells.key(i);
+        TRY(insert_key(curve.cells, cell));
+        TRY(insert_key(model.grid_cells[cell], curve.xyz_edge_id));
+    }
+    return status_ok;
+}

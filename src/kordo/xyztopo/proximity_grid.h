@@ -16,3 +16,6 @@ int kordo_proximity_grid_cell_of_point(kordo_model &model, const vec3 &p);
 
 // Registers a curve made after the grid, also in the uv grid of its face when there is one.
 [[nodiscard]] int kordo_proximity_grid_insert_curve(kordo_curve &curve);
+
+// Registers a curve also where another one is, which it is about to take in.
+[[nodiscard]] int kordo_proximity_grid_extend_curve(kordo_curve &curve, const kordo_curve &other);

@@ -28,7 +28,8 @@ static bool leads_round(const kordo_face &face, const curve_sample &from, const 
     return way + length(to.xyz - last) >= detour * length(to.xyz - from.xyz);
 }
 
-// Joins an end of a free curve to the ends of free curves of its face that lie at the same place.
+// Joins an end of a free curve to the ends of its face's curves that lie at the same place. The other side of a seam
+// isn't free where a neighbour has taken it.
 static void join_ends(const kordo_curve &curve, int end)
 {
     constexpr double closest = 0.3; // of the shortest curve around: ends farther apart than that are no gap
@@ -39,7 +40,7 @@ static void join_ends(const kordo_curve &curve, int end)
     const int_set &ids = model.grid_cells[kordo_proximity_grid_cell_of_point(model, from.xyz)];
     for (int i = 1; i <= ids.count(); i++) {
         const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
-        if (!kordo_curve_is_free(other) || other->face != &face)
+        if (!kordo_curve_has_length(other) || other->face != &face)
             continue;
         for (int other_end = 0; other_end < 2; other_end++) {
             const kordo_xyz_vertex &a = kordo_curve_vertex(curve, end), &b = kordo_curve_vertex(*other, other_end);
@@ -83,8 +84,8 @@ static int cut_opposite(const kordo_curve &curve, int end)
                 part = t;
             }
         }
-        if (segment < 0 || length(kordo_curve_end(*other, 0).xyz - from.xyz) <= 2 * reach ||
-            length(kordo_curve_end(*other, 1).xyz - from.xyz) <= 2 * reach ||
+        if (segment < 0 || length(kordo_curve_end(*other, 0).xyz - from.xyz) <= reach ||
+            length(kordo_curve_end(*other, 1).xyz - from.xyz) <= reach ||
             !leads_round(face, from, kordo_sample_between(other->samples[segment], other->samples[segment + 1], part)))
             continue;
         kordo_curve *piece = nullptr;
@@ -141,5 +142,5 @@ int kordo_close_self_periodic_faces(kordo_model &model)
                     join_edges(*face->curves[i], end);
             }
     }
-    return status_ok;
+    return kordo_sew_overlapping_curves(model, 0); // with edges of several faces, too
 }

@@ -173,6 +173,8 @@ int kordo_process_topology(kordo_model &model, int manifold, int closed)
         TRY(manifold_pass(model, pass, census, result));
         census = reopen_edges(model);
     }
+    if (manifold && closed && census.free > 0)
+        kordo_trace(model, 0, "The geometry is not closed : %ld CAD edges belong to one CAD face alone\n", census.free);
     return result;
 }
 

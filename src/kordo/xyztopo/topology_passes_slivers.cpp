@@ -6,6 +6,7 @@
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
 #include "kordo/core/model_build.h"
+#include "kordo/xyztopo/curve_edits.h"
 #include "kordo/xyztopo/sewing.h"
 #include "sizing/cad_properties.h"
 
@@ -102,19 +103,94 @@ static int is_sliver_patch(kordo_face &face, double threshold, bool &sliver)
     return status_ok;
 }
 
+// ---- Sides of walls ----
+
+// Whether a place of the parameter plane lies in the domain of a face.
+static bool is_inside(const kordo_face &face, const vec2 &uv)
+{
+    bool inside = false;
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_present(curve) || !(curve->flags & kordo_curve_boundary))
+            continue;
+        for (int k = curve->first_sample; k < curve->last_sample; k++) {
+            const vec2 &a = curve->samples[k].uv, &b = curve->samples[k + 1].uv;
+            if ((a.y > uv.y) != (b.y > uv.y) && uv.x < a.x + (uv.y - a.y) / (b.y - a.y) * (b.x - a.x))
+                inside = !inside;
+        }
+    }
+    return inside;
+}
+
+// The direction in space that leads from a curve into its face, beside the point p; zero when it can't be told.
+static vec3 way_into_face(const kordo_curve &curve, const vec3 &p)
+{
+    constexpr double beside = 1e-3; // of a segment
+    const kordo_place at = kordo_nearest_place(curve, p);
+    if (curve.first_sample == curve.last_sample)
+        return {};
+    const curve_sample &a = curve.samples[at.segment], &b = curve.samples[at.segment + 1];
+    const vec2 uv = 0.5 * (a.uv + b.uv), along = b.uv - a.uv;
+    const vec2 left{-along.y, along.x}, inwards = is_inside(*curve.face, uv + beside * left) ? left : -1.0 * left;
+    vec3 xyz, du, dv;
+    if (orvel_cad_face_surface(curve.face->cad_face, uv.data(), xyz.data(), du.data(), dv.data(), nullptr, nullptr,
+                               nullptr) != status_ok)
+        return {};
+    const vec3 edge = along.x * du + along.y * dv, way = inwards.x * du + inwards.y * dv;
+    const vec3 across = way - dot(way, edge) / length2(edge) * edge;
+    return length(across) > 0 ? across / length(across) : vec3{};
+}
+
+// The curve of another face on the same edge, or null.
+static const kordo_curve *neighbour_at(const kordo_curve &curve)
+{
+    const kordo_curve *found = nullptr;
+    kordo_all_curves_of_edge(*curve.face->model, kordo_curve_xyz_edge(curve), [&](const kordo_curve &other) {
+        found = other.face != curve.face ? &other : nullptr;
+        return !found;
+    });
+    return found;
+}
+
+// The narrow side of a thin wall: the two faces beside it run on the same way, and would lie on each other without it.
+static bool is_side_of_wall(const kordo_face &face)
+{
+    constexpr double parallel = 0.99; // cosine
+    const kordo_curve *sides[2] = {};
+    for (const kordo_curve *curve : face.curves)
+        if (kordo_curve_has_length(curve) && (!sides[0] || curve->xyz_length > sides[0]->xyz_length))
+            sides[0] = curve;
+    if (!sides[0] || sides[0]->first_sample == sides[0]->last_sample)
+        return false;
+    const curve_sample *middle = sides[0]->samples.data + (sides[0]->first_sample + sides[0]->last_sample - 1) / 2;
+    const vec3 p = 0.5 * (middle[0].xyz + middle[1].xyz);
+    double nearest2 = INFINITY;
+    for (const kordo_curve *curve : face.curves) {
+        if (curve == sides[0] || !kordo_curve_has_length(curve))
+            continue;
+        const double distance2 = kordo_nearest_place(*curve, p).distance2;
+        if (distance2 < nearest2) {
+            nearest2 = distance2;
+            sides[1] = curve;
+        }
+    }
+    const kordo_curve *a = neighbour_at(*sides[0]), *b = sides[1] ? neighbour_at(*sides[1]) : nullptr;
+    return a && b && dot(way_into_face(*a, p), way_into_face(*b, p)) > parallel;
+}
+
 static int recognise(kordo_face &face, const kordo_options &options, bool &sliver)
 {
     sliver = false;
     if (!options.discard_input_sliver_patches) {
         int32_t declared = 0;
         (void)orvel_cad_face_query_property(face.cad_face, cad_face_sliver, &declared);
-        sliver = declared != 0;
+        sliver = declared != 0 && !is_side_of_wall(face);
         if (sliver)
             kordo_trace(*face.model, 100, "CAD face with id %i is declared as a sliver patch \n", face.face_id);
     }
     if (sliver || !options.process_sliver_patches_recognition)
         return status_ok;
     TRY(is_sliver_patch(face, options.eps_sliver_shape_factor, sliver));
+    sliver = sliver && !is_side_of_wall(face);
     if (sliver)
         kordo_trace(*face.model, 100, "CAD face with id %i is detected as a sliver patch \n", face.face_id);
     return status_ok;

@@ -1,0 +1,74 @@
+// Faces that have edges with one id are joined there as far as the tolerance reaches. Where the CAD is less precise the
+// mesh is open, and only the uses of the edge that are still free tell it.
+#include "kordo/core/parted_edges.h"
+
+#include "kordo/uvtopo/sides.h"
+#include "kordo/xyztopo/curve_edits.h"
+
+constexpr int message_doubtful_cad = 4210;
+constexpr int most_told = 5;
+constexpr double side_by_side = 0.3; // of their length; farther apart, two pieces of one curve follow each other
+
+namespace
+{
+
+struct free_use {
+    int edge; // the same for all uses
+    const kordo_curve *curve;
+};
+
+} // namespace
+
+static int list_free_uses(const kordo_model &model, buffer<free_use> &uses)
+{
+    for (const kordo_face *face : model.faces)
+        for (const kordo_curve *curve : face->curves) {
+            int edge = 0;
+            if (kordo_face_is_present(face) && kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve) &&
+                !(curve->flags & kordo_curve_seam) && kordo_curve_xyz_edge(*curve).use_count == 1 &&
+                int_map_get(model.edge_key_map, curve->edge_key, edge))
+                TRY(uses.append({edge, curve}));
+        }
+    std::stable_sort(uses.begin(), uses.end(), [](const free_use &a, const free_use &b) { return a.edge < b.edge; });
+    return status_ok;
+}
+
+// The distance of the sample of `from` that lies farthest from `to`.
+static double farthest(const kordo_curve &from, const kordo_curve &to)
+{
+    constexpr int samples = 32;
+    const int step = std::max(1, (from.last_sample - from.first_sample) / samples);
+    double farthest2 = 0;
+    for (int k = from.first_sample; k <= from.last_sample; k += step)
+        farthest2 = std::max(farthest2, kordo_nearest_place(to, from.samples[k].xyz).distance2);
+    return std::sqrt(farthest2);
+}
+
+int kordo_report_parted_edges(const kordo_model &model)
+{
+    const double tolerance = model.process->options.sewing_tolerance.absolute;
+    buffer<free_use> uses;
+    int told = 0;
+    TRY(list_free_uses(model, uses));
+    for (int i = 1; i < uses.count && told < most_told; i++) {
+        const kordo_curve &a = *uses[i - 1].curve, &b = *uses[i].curve;
+        if (uses[i - 1].edge != uses[i].edge || a.face == b.face)
+            continue;
+        const double shorter = std::min(a.xyz_length, b.xyz_length);
+        const double apart = std::min(farthest(a, b), farthest(b, a));
+        if (apart <= tolerance || apart > std::min(side_by_side * shorter, kordo_edge_reach(shorter, model.diagonal)))
+            continue;
+        int32_t ids[3] = {0, 0, 0};
+        char text[513];
+        TRY(orvel_cad_edge_get_id(a.cad_edge, &ids[0]));
+        TRY(orvel_cad_face_get_id(a.face->cad_face, &ids[1]));
+        TRY(orvel_cad_face_get_id(b.face->cad_face, &ids[2]));
+        format_text(text,
+                    "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart, which is more than "
+                    "sewing_tolerance, %g: the mesh is open between them\n",
+                    ids[0], ids[1], ids[2], apart, tolerance);
+        kordo_message_emit_data(model.process, message_doubtful_cad, ids, 3, nullptr, 0, text);
+        told++;
+    }
+    return status_ok;
+}
