@@ -5,8 +5,9 @@
 set -euo pipefail
 here=$(cd "$(dirname "$0")" && pwd)
 example=flange name=flange packages=(libpng-dev)
-if [[ ${1:-} =~ \.(step|stp|iges|igs|brep|STEP|STP|IGES|IGS|BREP)$ ]]; then
-  example=part name=$(basename "${1%.*}")
+file=${1:-}
+if [[ ${file,,} =~ \.(step|stp|iges|igs|brep)$ ]]; then
+  example=part name=$(basename "${file%.*}")
   packages+=(libocct-data-exchange-dev)
 fi
 "$here/tools/install-packages" "${packages[@]}"

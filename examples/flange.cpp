@@ -212,11 +212,27 @@ static double smallest_angle(orvel_mesh *mesh)
     return smallest;
 }
 
+static int say(orvel_message *message, void *)
+{
+    const char *text = "";
+    orvel_message_get_text(message, &text);
+    std::fputs(text, stderr);
+    return 0;
+}
+
 int main(int argc, char **argv)
 {
-    const double scale = argc > 1 ? std::atof(argv[1]) : 1;
+    char *rest = nullptr;
+    const double scale = argc > 1 ? std::strtod(argv[1], &rest) : 1;
+    if (!(scale > 0) || (rest && *rest)) {
+        std::fprintf(stderr, "%s: neither a STEP, IGES or BREP file nor a factor on the sizes of the flange\n",
+                     argv[1]);
+        return 2;
+    }
 
     orvel_context *context = orvel_context_new();
+    orvel_context_set_message_callback(context, say, nullptr);
+    orvel_context_set_banner(context, 0);
     part flange{orvel_cad_new(context), {}, {}};
     build_flange(flange, 0.4 * scale, 0.15 * scale);
 
@@ -227,9 +243,10 @@ int main(int argc, char **argv)
     orvel_veldra_set_sizemap_iso_cad_face(session, size_of_face, &flange);
     for (int i = 2; i < argc; i++) {
         const std::string option = argv[i];
-        const size_t equals = std::min(option.find('='), option.size() - 1);
-        if (orvel_veldra_set_param(session, option.substr(0, equals).c_str(), option.c_str() + equals + 1) != 0) {
-            std::printf("not an option with its value: %s\n", argv[i]);
+        const size_t equals = option.find('=');
+        if (equals == std::string::npos ||
+            orvel_veldra_set_param(session, option.substr(0, equals).c_str(), option.c_str() + equals + 1) != 0) {
+            std::printf("Not an option with its value: %s\n", argv[i]);
             return 2;
         }
     }

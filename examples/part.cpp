@@ -98,11 +98,8 @@ static int evaluate_in_space(double t, double xyz[3], void *data)
 static int say(orvel_message *message, void *)
 {
     const char *text = "";
-    int32_t number = 0;
     orvel_message_get_text(message, &text);
-    orvel_message_get_number(message, &number);
-    if (number != 0) // else it is for the mesher's developers
-        std::fputs(text, stderr);
+    std::fputs(text, stderr);
     return 0;
 }
 
@@ -200,7 +197,7 @@ static int set_option(orvel_veldra_session *session, const std::string &option)
     if (equals != std::string::npos &&
         orvel_veldra_set_param(session, option.substr(0, equals).c_str(), option.substr(equals + 1).c_str()) == 0)
         return 0;
-    std::fprintf(stderr, "No option of the mesher: %s\n", option.c_str());
+    std::fprintf(stderr, "Not an option with its value: %s\n", option.c_str());
     return -1;
 }
 

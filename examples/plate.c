@@ -71,11 +71,20 @@ int main(void)
     orvel_veldra_set_param(session, "global_physical_size", "1");
     orvel_mesh *mesh = NULL;
     int32_t triangles = 0;
+    double area = 0;
     if (orvel_veldra_compute_mesh(session) >= 0 && orvel_veldra_get_mesh(session, &mesh) == 0) {
         orvel_mesh_get_triangle_count(mesh, &triangles);
+        for (int32_t i = 1; i <= triangles; i++) { /* triangles and vertices count from 1 */
+            int32_t vertices[3];
+            double p[3][3];
+            orvel_mesh_get_triangle_vertices(mesh, i, vertices);
+            for (int k = 0; k < 3; k++)
+                orvel_mesh_get_vertex_coordinates(mesh, vertices[k], p[k]);
+            area += ((p[1][0] - p[0][0]) * (p[2][1] - p[0][1]) - (p[1][1] - p[0][1]) * (p[2][0] - p[0][0])) / 2;
+        }
         orvel_mesh_write_mesh(mesh, "plate.mesh");
     }
-    printf("%d triangles\n", triangles);
+    printf("%d triangles with an area of %g\n", triangles, area);
 
     orvel_veldra_session_delete(session);
     orvel_cad_delete(cad);

@@ -63,8 +63,9 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
 /* ---- Options ---- */
 
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
-   with an r at the end: "0.01r". -1 for an unknown name, and for a value that is not one of the option's, which then
-   stays as it was. Options count from the next compute call on. The README lists all of them. */
+   with an r at the end: "0.01r". Nothing else may stand beside a number, and its decimals follow a point. -1 for an
+   unknown name, and for a value that is not one of the option's, which then stays as it was (with element_generation a
+   message alone tells that). Options count from the next compute call on. The README lists all of them. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
@@ -98,7 +99,7 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 int orvel_veldra_set_message_callback(orvel_veldra_session *session, orvel_message_fn function, void *user_data);
 int orvel_veldra_set_interrupt_callback(orvel_veldra_session *session, orvel_interrupt_fn function, void *user_data);
 
-/* Called on every worker thread as it starts and as it ends; null for none. */
+/* Called on every worker thread that asks your CAD, as it starts and as it ends; null for none. */
 int orvel_veldra_set_start_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,
                                            void *user_data);
 int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,

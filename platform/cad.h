@@ -216,7 +216,7 @@ struct cad_association {
     double t;
 };
 
-struct cad_gap; // between the points of an edge and the better 3D curve under them (cad_edge_shape.cpp)
+struct cad_kept_gap; // between two points of an edge and the better 3D curve under them (cad_edge_shape.cpp)
 
 // What a sampled edge shares with everything made from it.
 struct cad_edge_shape {
@@ -229,7 +229,7 @@ struct cad_edge_shape {
     core_array<cad_association> from; // one a point, or empty
     core_array<cad_link> links;       // one for every associated edge; those of a shape in use never move
     orvel_cad_face *face = nullptr;   // in whose plane the points are given
-    std::atomic<cad_gap *> gaps{nullptr};
+    std::atomic<cad_kept_gap *> gaps{nullptr}; // one an interval, from the first question on
 
     ~cad_edge_shape();
     const double *t() const { return points.data; }

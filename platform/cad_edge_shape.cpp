@@ -1,11 +1,13 @@
 // Edges made through points: the points themselves, the edges they came from, and the 3D curve through them.
 //
 // Between two points that came from one edge, the 3D curve follows the curve of that edge, else the surface of the
-// face; what is missing there to the given points (a joining tolerance) is spread over the interval. These gaps are
-// worked out once: without that, an edge of an edge of an edge would evaluate the first one 27 times.
+// face; what is missing there to the given points (a joining tolerance) is spread over the interval. Such a gap is
+// worked out at the first question and kept: without that, an edge of an edge of an edge would evaluate the first one
+// 27 times.
 #include "cad.h"
 
 #include <cmath>
+#include <memory>
 
 constexpr double repeated_point = 1e-9; // of the edge's length in uv
 
@@ -16,6 +18,13 @@ struct cad_gap {
     orvel_cad_curve3d_fn curve; // of the associated edge when the gap was worked out
     void *data;
     double start[3], end[3];
+};
+
+enum gap_state : uint8_t { gap_unknown, gap_being_written, gap_known };
+
+struct cad_kept_gap {
+    std::atomic<gap_state> state{gap_unknown};
+    cad_gap gap; // once it is known
 };
 
 cad_edge_shape::~cad_edge_shape()
@@ -141,26 +150,42 @@ static cad_gap find_gap(const cad_edge_shape &shape, int32_t i)
     return gap;
 }
 
-// The gap of an interval. The table of all gaps is made on first use, by every thread that comes before it is there:
-// user functions run meanwhile, so no lock may be held.
+// Where the gaps of a shape are kept; null without memory.
+static cad_kept_gap *gap_table(cad_edge_shape &shape)
+{
+    cad_kept_gap *table = shape.gaps.load(std::memory_order_acquire);
+    if (table)
+        return table;
+    const auto count = static_cast<size_t>(shape.count - 1);
+    table = static_cast<cad_kept_gap *>(orvel_malloc(sizeof(cad_kept_gap) * count));
+    if (!table)
+        return nullptr;
+    std::uninitialized_default_construct_n(table, count);
+    cad_kept_gap *other = nullptr;
+    if (shape.gaps.compare_exchange_strong(other, table, std::memory_order_acq_rel))
+        return table;
+    orvel_free(table);
+    return other;
+}
+
+// The gap of an interval. Every thread that comes before it is known works it out: user functions run meanwhile, so no
+// lock may be held.
 static cad_gap gap_of(cad_edge_shape &shape, int32_t i)
 {
-    cad_gap *table = shape.gaps.load(std::memory_order_acquire);
-    if (!table) {
-        table = static_cast<cad_gap *>(orvel_malloc(sizeof(cad_gap) * static_cast<size_t>(shape.count - 1)));
-        if (!table)
-            return find_gap(shape, i);
-        for (int32_t j = 0; j + 1 < shape.count; j++)
-            table[j] = find_gap(shape, j);
-        cad_gap *other = nullptr;
-        if (!shape.gaps.compare_exchange_strong(other, table, std::memory_order_acq_rel)) {
-            orvel_free(table);
-            table = other;
-        }
+    cad_kept_gap *kept = gap_table(shape);
+    if (kept && kept[i].state.load(std::memory_order_acquire) == gap_known) {
+        const cad_gap &gap = kept[i].gap;
+        const orvel_cad_edge *edge = edge_under(shape, i);
+        if (!edge || (edge->curve3d == gap.curve && edge->curve3d_data == gap.data))
+            return gap;
     }
-    const orvel_cad_edge *edge = edge_under(shape, i);
-    const bool is_current = !edge || (edge->curve3d == table[i].curve && edge->curve3d_data == table[i].data);
-    return is_current ? table[i] : find_gap(shape, i);
+    const cad_gap gap = find_gap(shape, i);
+    gap_state state = gap_unknown;
+    if (kept && kept[i].state.compare_exchange_strong(state, gap_being_written, std::memory_order_relaxed)) {
+        kept[i].gap = gap;
+        kept[i].state.store(gap_known, std::memory_order_release);
+    }
+    return gap;
 }
 
 int cad_shape_curve3d(double t, double xyz[3], void *data)

@@ -46,9 +46,10 @@ typedef struct orvel_tag_system orvel_tag_system;
 
 /* All return 0 on success; derivatives that are not wanted are null. */
 
-/* Point and derivatives of a surface: S, Su, Sv, Suu, Suv, Svv. The mesher measures lengths with the derivatives: wrong
-   ones give wrong sizes. A periodic surface answers at every value of its periodic parameters: the preprocessing moves
-   faces by whole periods and cuts them anywhere. */
+/* Point and derivatives of a surface: S, Su, Sv, Suu, Suv, Svv. The mesher measures lengths with the first
+   derivatives and curvature with the second ones: wrong ones give wrong sizes, and zeros for the second make a cylinder
+   flat. A periodic surface answers at every value of its periodic parameters: the preprocessing moves faces by whole
+   periods and cuts them anywhere. */
 typedef int (*orvel_cad_surface_fn)(const double uv[2], double xyz[3],
         double du[3], double dv[3], double duu[3], double duv[3], double dvv[3], void *data);
 
@@ -203,7 +204,8 @@ int orvel_cad_face_get_orientation(orvel_cad_face *face, int32_t *orientation);
 int orvel_cad_face_set_property(orvel_cad_face *face, int32_t property);
 int orvel_cad_face_query_property(orvel_cad_face *face, int32_t property, int32_t *present);
 
-/* The volume subdomains on the side of the normal and on the other side; 0 for none. */
+/* The volume subdomains on the side of the normal and on the other side; 0 for none. The normal is that of the mesh
+   elements: orvel_cad_face_set_orientation turns it, and so exchanges the sides. */
 int orvel_cad_face_set_sd_info(orvel_cad_face *face, int32_t front, int32_t back);
 int orvel_cad_face_get_sd_info(orvel_cad_face *face, int32_t *front, int32_t *back);
 

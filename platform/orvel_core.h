@@ -212,7 +212,8 @@ int orvel_mesh_set_tag_system(orvel_mesh *mesh, orvel_tag_system *tag_system);
 int orvel_mesh_get_tag_system(orvel_mesh *mesh, orvel_tag_system **tag_system);
 
 /* Each description says that the volume numbered `subdomain` lies on one side of an element, given by its type (as
-   above) and number: +1 where its normal points to, -1 behind it. Set the count first. */
+   above) and number: +1 where its normal points to, -1 behind it. A mesh of a CAD has one for each side of a whole face
+   of the CAD, on any of its elements: it goes for all the others, too. Set the count first. */
 int orvel_mesh_set_subdomain_count(orvel_mesh *mesh, int32_t count);
 int orvel_mesh_get_subdomain_count(orvel_mesh *mesh, int32_t *count);
 int orvel_mesh_set_subdomain_description(orvel_mesh *mesh, int32_t index, int32_t subdomain, int32_t element_type,
@@ -311,8 +312,8 @@ int orvel_dcad_wire_discretization_query_property(orvel_dcad_wire_discretization
 /* ---- Size maps ---- */
 
 /* The functions that give sizes. All return 0 when they have answered. Angles are in degrees. A size or count of 0 or
-   less means that nothing is wanted here. A metric has six values, xx, xy, yy, xz, yz, zz, with eigenvalues 1 / h^2;
-   six zeros mean no size. */
+   less means that nothing is wanted here; tangential_size is the one along the edge. A metric has six values, xx, xy,
+   yy, xz, yz, zz, with eigenvalues 1 / h^2; six zeros mean no size. */
 typedef int (*orvel_size_point_fn)(int32_t id, double *size, void *user_data);
 typedef int (*orvel_size_edge_fn)(int32_t id, double t, double *size, void *user_data);
 typedef int (*orvel_size_face_fn)(int32_t id, const double *uv, double *size, void *user_data);

@@ -160,7 +160,7 @@ int main(int argc, char **argv)
     const double lift = 0.002 * w;
     for (const auto &[side, uses] : sides)
         draw_line(image, at[static_cast<size_t>(side.first)], at[static_cast<size_t>(side.second)],
-                  uses == 2 ? vec3{0.15, 0.2, 0.3} : vec3{0.8, 0.1, 0.1}, uses == 2 ? 1 : 2 * oversampling, lift);
+                  uses > 1 ? vec3{0.15, 0.2, 0.3} : vec3{0.8, 0.1, 0.1}, uses > 1 ? 1 : 2 * oversampling, lift);
     for (int32_t i = 1; i <= edges && triangles + quadrangles == 0; i++) {
         int32_t v[2];
         orvel_mesh_get_edge_vertices(mesh, i, v);

@@ -27,6 +27,22 @@ static int insert_missing_points(mesh2d &mesh, mesh2d_insert_workspace &workspac
     });
 }
 
+// The corners of the box lie far outside the face, where the caller may know no size and no surface. They get the
+// metric of the nearest boundary vertex.
+static int lend_metrics_to_box(mesh2d &mesh)
+{
+    for (int corner = 1; corner <= mesh2d_box_corners; corner++) {
+        const auto distance2 = [&](int p) { return length2(mesh.points[p].uv - mesh.points[corner].uv); };
+        int nearest = mesh2d_box_corners + 1;
+        for (int p = nearest + 1; p <= mesh.point_count; p++)
+            if (distance2(p) < distance2(nearest))
+                nearest = p;
+        if (nearest <= mesh.point_count)
+            TRY(mesh2d_vertex_metric2d(mesh, nearest, mesh.metrics[corner]));
+    }
+    return status_ok;
+}
+
 // Points that would make too small triangles are tried again with a smaller tolerance, in the end among others.
 static int insert_points(mesh2d &mesh)
 {
@@ -36,6 +52,8 @@ static int insert_points(mesh2d &mesh)
     TRY(mesh2d_insert_workspace_init(workspace));
     workspace.criterion =
         mesh.flags & mesh2d_isotropic_insertion ? mesh2d_criterion::isotropic : mesh2d_criterion::metric;
+    if (workspace.criterion == mesh2d_criterion::metric)
+        TRY(lend_metrics_to_box(mesh));
     TRY(mesh2d_build_neighbours(mesh));
     double tolerance = first_tolerance;
     for (int cycle = 1; cycle <= cycles; cycle++) {

@@ -77,13 +77,10 @@ mesh2d_circle mesh2d_circumcircle(const mesh2d &mesh, int triangle);
 // What a swap must satisfy. A zero field switches its criterion off, so the empty record allows every swap.
 struct mesh2d_swap_criteria {
     double acceptable_quality = 0; // triangles within it need no gain
-    double forcing_limit = 0;      // a triangle beyond it is swapped when that gains at all
     double gain_factor = 0;        // worst quality before / worst quality after, on the surface
     double plane_gain_factor = 0;  // the same in the normalised plane
     double chordal_factor = 0;     // deviation from the surface before / after
-    double length_factor = 0;      // distance of the edge's metric length from 1, before / after
     double area_tolerance = 0;     // a smaller triangle is accepted only when there was one as small
-    double normal_agreement = 0;   // between the two triangles, 0 opposite to 1 equal
     int circumcircle = 0;          // a swap that the circumcircles ask for is made whatever the rest says
     int frozen_colour = 0;         // of triangles never to swap
 };

@@ -102,39 +102,11 @@ static bool turns_over(const mesh2d &mesh, const mesh2d_swap_corners &s)
 
 // ---- Criteria ----
 
-static int length_gains(mesh2d &mesh, const mesh2d_swap_corners &s, double factor, bool &gains)
-{
-    const int corners[4] = {s.a, s.b, s.c, s.d};
-    mesh2d_size sizes[4];
-    for (int i = 0; i < 4; i++)
-        TRY(mesh2d_vertex_size(mesh, corners[i], sizes[i]));
-    double before, after;
-    TRY(mesh2d_length_3d(mesh, mesh.points[s.b].xyz, sizes[1], mesh.points[s.c].xyz, sizes[2], before));
-    TRY(mesh2d_length_3d(mesh, mesh.points[s.a].xyz, sizes[0], mesh.points[s.d].xyz, sizes[3], after));
-    gains = !(std::fabs(before - 1) < factor * std::fabs(after - 1));
-    return status_ok;
-}
-
-// How two triangles' normals agree, from 0 for opposite to 1 for equal.
-static double normal_agreement(const mesh2d &mesh, const int (&first)[3], const int (&second)[3])
-{
-    vec3 n1, n2;
-    mesh2d_triangle_normal(mesh, first[0], first[1], first[2], n1);
-    mesh2d_triangle_normal(mesh, second[0], second[1], second[2], n2);
-    return 0.5 * (dot(n1, n2) + 1);
-}
-
-// Goes through the criteria in their order until one refuses the swap or forces it.
+// Goes through the criteria in their order until one refuses the swap.
 static int criteria_allow(mesh2d &mesh, const mesh2d_swap_corners &s, const swap_areas &areas,
                           const mesh2d_swap_criteria &criteria, bool &allowed)
 {
     allowed = false;
-    if (criteria.length_factor != 0) {
-        bool gains = false;
-        TRY(length_gains(mesh, s, criteria.length_factor, gains));
-        if (!gains)
-            return status_ok;
-    }
     if (criteria.gain_factor != 0) {
         const auto quality = [&](int p, int q, int r) { return mesh2d_triangle_quality(mesh, p, q, r); };
         const double before = std::max(quality(s.a, s.b, s.c), quality(s.b, s.d, s.c));
@@ -142,10 +114,6 @@ static int criteria_allow(mesh2d &mesh, const mesh2d_swap_corners &s, const swap
         const bool good = criteria.acceptable_quality != 0 && before <= criteria.acceptable_quality;
         if (!good && before < criteria.gain_factor * after)
             return status_ok;
-        if (criteria.forcing_limit != 0 && before > criteria.forcing_limit) {
-            allowed = true;
-            return status_ok;
-        }
     }
     if (criteria.plane_gain_factor != 0) {
         const vec2 &a = mesh.points[s.a].uv, &b = mesh.points[s.b].uv, &c = mesh.points[s.c].uv,
@@ -162,12 +130,6 @@ static int criteria_allow(mesh2d &mesh, const mesh2d_swap_corners &s, const swap
         TRY(mesh2d_chordal_deviation2(mesh, s.b, s.c, before2));
         TRY(mesh2d_chordal_deviation2(mesh, s.a, s.d, after2));
         if (before2 < criteria.chordal_factor * criteria.chordal_factor * after2)
-            return status_ok;
-    }
-    if (criteria.normal_agreement != 0) {
-        const double after = normal_agreement(mesh, {s.a, s.b, s.d}, {s.a, s.d, s.c});
-        const double before = normal_agreement(mesh, {s.a, s.b, s.c}, {s.b, s.d, s.c});
-        if (std::clamp(std::min(after, before), -1.0, 1.0) < criteria.normal_agreement)
             return status_ok;
     }
     allowed = true;

@@ -43,6 +43,7 @@ static int add_candidate(mesh2d_frontal_context &context, int t, int k, int oute
     candidate.outer_triangle = outer;
     candidate.outer_edge = outer ? edge_towards(mesh.triangles[outer], t) : -1;
     int accepted = 0;
+    TRY(mesh2d_check_interrupt_in_loop(mesh));
     if (is_triangle_mode(mesh)) {
         TRY(mesh2d_frontal_ideal_point(mesh, candidate, accepted));
     } else {

@@ -203,6 +203,7 @@ int mesh2d_frontal_insert_points(mesh2d_frontal_context &context, int &inserted,
                 TRY(open.append(i));
         }
         const auto insert = [&](int i) -> int {
+            TRY(mesh2d_check_interrupt_in_loop(*context.mesh));
             mesh2d_front_candidate &candidate = context.candidates[open[i]];
             for (int k = 0; k < candidate.point_count; k++) {
                 mesh2d_front_point &point = candidate.points[k];

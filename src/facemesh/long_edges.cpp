@@ -25,7 +25,7 @@ struct long_edge {
 
 struct long_edge_search {
     double longest, longest_diagonal; // the second of quadrangles
-    bool even;                        // the lengths from end to end are right
+    bool uneven;                      // some sizes are much smaller than others
 };
 
 } // namespace
@@ -61,15 +61,16 @@ static int may_be_long(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2
     return status_ok;
 }
 
-// Measures the edge of a triangle along the surface; length stays 0 when it is known to be short.
-static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool even, long_edge &edge,
+// Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
+// sizes without directions need no more than that.
+static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge,
                    double &length)
 {
     const int a = t.vertices[next_corner(k)], b = t.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
     edge = {a, b, 0.5 * (uv[0] + uv[1])};
     length = 0;
-    if (!even) {
+    if (uneven) {
         bool may;
         TRY(may_be_long(mesh, t, k, uv[1] - uv[0], longest, may));
         if (!may)
@@ -78,8 +79,13 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     mesh2d_length_end ends[2];
     TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
     TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
-    if (even)
-        return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+    if (!uneven) {
+        if (!(mesh.flags & mesh2d_anisotropic))
+            return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+        length = mesh2d_length_2d(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric);
+        if (length <= longest)
+            return status_ok;
+    }
     ends[0].uv = uv[0];
     ends[1].uv = uv[1];
     TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
@@ -103,7 +109,7 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<
             const double longest = k == partner_edge(triangle) ? search.longest_diagonal : search.longest;
             double length;
             long_edge edge;
-            if (measure(mesh, triangle, k, longest, search.even, edge, length) == status_ok && length > longest)
+            if (measure(mesh, triangle, k, longest, search.uneven, edge, length) == status_ok && length > longest)
                 TRY(edges.append(edge));
         }
     }
@@ -168,7 +174,7 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
     if (mesh.poles.empty() && !uneven && !(stretched && is_triangle_mode(mesh)))
         return status_ok;
     const double longest = uneven ? longest_uneven : stretched ? longest_stretched : longest_even;
-    const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, !stretched && !uneven};
+    const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, uneven};
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (in_domain(mesh, mesh.triangles[t]) && mesh.triangles[t].mark == mesh2d_mark_free)
             mesh.colours[t] = static_cast<uint16_t>(context.free_colour);
@@ -182,7 +188,7 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
         for (const long_edge &edge : edges) {
             bool done;
             TRY(halve(context, edge, done));
-            if (!done && !search.even)
+            if (!done && uneven)
                 TRY(swap_instead(mesh, edge, done));
             halved += done;
         }

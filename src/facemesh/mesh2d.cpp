@@ -240,6 +240,11 @@ int mesh2d_check_interrupt(const mesh2d &mesh)
     return mesh.point_count > large_face ? check_interrupt(mesh.interrupt, mesh.interrupt_data) : status_ok;
 }
 
+int mesh2d_check_interrupt_in_loop(const mesh2d &mesh)
+{
+    return mesh.point_count > large_face ? check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data) : status_ok;
+}
+
 // ---- Stamps and colours ----
 
 int mesh2d_next_visit_stamp(mesh2d &mesh)

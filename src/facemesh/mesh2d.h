@@ -470,6 +470,7 @@ int mesh2d_add_triangle(mesh2d &mesh, int a, int b, int c);
 
 // -1 when the caller wants the run to end. Only a large face asks: whoever meshes many asks between them.
 [[nodiscard]] int mesh2d_check_interrupt(const mesh2d &mesh);
+[[nodiscard]] int mesh2d_check_interrupt_in_loop(const mesh2d &mesh); // of short steps
 
 // ---- Stamps and colours ----
 

@@ -157,8 +157,11 @@ static int gains_on_curved_surface(mesh2d &mesh, const mesh2d_swap_corners &s, c
     const double good = criteria.acceptable_quality;
     const bool was_good = good != 0 && old.qualities[0] < good && old.qualities[1] < good;
     gains = !was_good && old_quality > far_worse * new_quality;
+    // Where the surface bends much within an element, both shapes may be bad.
+    const bool stays_bad = old_quality > good && new_quality < far_worse * old_quality;
     for (const auto &trade : trades)
-        gains |= new_quality <= good && before > trade.closer2 * after && old_quality > trade.quality * new_quality;
+        gains |= (new_quality <= good || stays_bad) && before > trade.closer2 * after &&
+                 old_quality > trade.quality * new_quality;
     return status_ok;
 }
 

@@ -488,10 +488,8 @@ static int compute(patch_mesher &mesher)
     if (mesher.flags & patch_periodic && !makes(mesher, "full_quad") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_part_double_edges(*mesher.mesh)); // last, since swaps may make such edges
     TRY_STEP(*mesher.mesh, mesh2d_unfold_triangles(*mesher.mesh));
-    bool folded = false;
-    if (makes(mesher, "full_quad"))
-        TRY(mesh2d_find_folded(*mesher.mesh, folded));
-    mesher.flags = folded ? mesher.flags | patch_folded : mesher.flags & ~patch_folded;
+    if (mesher.flags & patch_count_folded)
+        TRY(mesh2d_count_folded(*mesher.mesh, mesher.folded_count));
     TRY(patch_mesher_finish(mesher));
     return patch_mesher_store_result(mesher);
 }

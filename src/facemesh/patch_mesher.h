@@ -58,8 +58,8 @@ constexpr uint32_t patch_periodic = 0x80;
 constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only
 constexpr uint32_t patch_resilient = 0x200;
 constexpr uint32_t patch_rectangle_triangles = 0x400;
-constexpr uint32_t patch_folded = 0x1000;        // output: full quadrangles that lie folded over
 constexpr uint32_t patch_surface_failed = 0x800; // output: points are missing where the surface could not be evaluated
+constexpr uint32_t patch_count_folded = 0x1000;
 
 // What has no text parameter is the caller's to set: the callbacks, the box, the layers, the boundary's records, and
 // the flags patch_anisotropic and patch_isotropic_insertion.
@@ -97,6 +97,7 @@ struct patch_mesher {
     owned<mesh2d> mesh;      // only while computing, or between the first two steps used alone and the caller's reset
     int structured_kept = 0; // the result is the structured grid
     int stopped_rows = 0;    // of boundary layers, that ended before their full thickness
+    int folded_count = 0;    // elements that lie folded over, with patch_count_folded
     int_set exchanged_vertices; // boundary vertices that exchanged their places in resilient mode
 };
 

@@ -22,8 +22,6 @@ constexpr double ratio_bound = 1; // every side that isn't exactly right moves i
 constexpr int pass_count = 6;
 constexpr int counters_back = 2;
 constexpr double passing_skews[] = {0.9999, 0.999, 0.99, 0.95}; // then the one asked for
-constexpr double no_skew_limit = 1.1;
-constexpr double right_angle = 1.57079632679;
 
 // Tolerances of the metric lengths of an imported mesh.
 constexpr double polygon_tolerance = 0.65;
@@ -87,20 +85,28 @@ static int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresho
     return mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds);
 }
 
-// The largest cosine of a corner angle that may deviate that much from a right angle; 0 is no limit.
-static double skew_limit(double deviation)
-{
-    return deviation != 0 ? std::cos(right_angle - deviation) : no_skew_limit;
-}
-
 static quad_thresholds asked_thresholds(const mesh2d &mesh)
 {
     quad_thresholds thresholds;
-    thresholds.equiangle_skew = skew_limit(mesh.quadrilateral_equiangle_skew);
-    thresholds.near_boundary_equiangle_skew = skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew);
+    thresholds.equiangle_skew = mesh2d_skew_limit(mesh.quadrilateral_equiangle_skew);
+    thresholds.near_boundary_equiangle_skew = mesh2d_skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew);
     thresholds.planarity_threshold = 0.5 * (std::cos(mesh.quadrilateral_planarity_threshold_value) + 1);
     thresholds.flags = quad_thresholds_convex;
     return thresholds;
+}
+
+// Operators reshape also what was made near the boundary, and no other check dissolves it.
+static void dissolve_skewed_near_boundary(mesh2d &mesh, double limit)
+{
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        int c[4];
+        if (!triangle.pair || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_near_boundary)
+            continue;
+        mesh2d_pair_corners(mesh, t, partner_edge(triangle), c);
+        if (mesh2d_quad_is_skewed(mesh, c, limit))
+            mesh2d_unpair(mesh, t);
+    }
 }
 
 static int optimise(mesh2d &mesh)
@@ -144,6 +150,7 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
+    dissolve_skewed_near_boundary(mesh, thresholds.near_boundary_equiangle_skew);
     return status_ok;
 }
 

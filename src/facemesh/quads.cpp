@@ -131,6 +131,29 @@ static bool sides_are_short(mesh2d &mesh, const int (&corners)[4])
     return true;
 }
 
+double mesh2d_skew_limit(double deviation)
+{
+    return deviation != 0 ? std::sin(deviation) : quad_thresholds().equiangle_skew;
+}
+
+bool mesh2d_quad_is_skewed(const mesh2d &mesh, const int (&c)[4], double limit)
+{
+    if (!(limit < 1))
+        return false;
+    vec3 sides[4];
+    double lengths2[4];
+    for (int i = 0; i < 4; i++) {
+        sides[i] = mesh.points[c[(i + 1) % 4]].xyz - mesh.points[c[i]].xyz;
+        lengths2[i] = length2(sides[i]);
+    }
+    for (int i = 0; i < 4; i++) {
+        const double product = dot(sides[i], sides[(i + 1) % 4]);
+        if (product * product > limit * limit * lengths2[i] * lengths2[(i + 1) % 4])
+            return true;
+    }
+    return false;
+}
+
 bool mesh2d_quad_check(mesh2d &mesh, int c0, int c1, int c2, int c3, const quad_thresholds &thresholds,
                        int near_boundary)
 {
@@ -146,16 +169,9 @@ bool mesh2d_quad_check(mesh2d &mesh, int c0, int c1, int c2, int c3, const quad_
         if (thresholds.planarity_threshold > planarity + planarity_rounding)
             return false;
     }
-    const double skew = near_boundary ? thresholds.near_boundary_equiangle_skew : thresholds.equiangle_skew;
-    if (skew < 1) {
-        const vec3 sides[4] = {p1 - p0, p2 - p1, p3 - p2, p0 - p3};
-        const double lengths2[4] = {length2(sides[0]), length2(sides[1]), length2(sides[2]), length2(sides[3])};
-        for (int i = 0; i < 4; i++) {
-            const double product = dot(sides[i], sides[(i + 1) % 4]);
-            if (product * product > skew * skew * lengths2[i] * lengths2[(i + 1) % 4])
-                return false;
-        }
-    }
+    if (mesh2d_quad_is_skewed(mesh, {c0, c1, c2, c3},
+                              near_boundary ? thresholds.near_boundary_equiangle_skew : thresholds.equiangle_skew))
+        return false;
     if (!diagonal_separates(p1, p3, p0, p2, n013) || !diagonal_separates(p0, p2, p1, p3, n012) ||
         !diagonal_separates(p1, p3, p2, p0, n123) || !diagonal_separates(p0, p2, p3, p1, n023))
         return false;

@@ -113,6 +113,11 @@ inline void mesh2d_put_vertex(mesh2d &mesh, int vertex, const vertex_place &plac
 bool mesh2d_quad_fold_test(const mesh2d &mesh, int c0, int c1, int c2, int c3);
 bool mesh2d_pair_fold_test(const mesh2d &mesh, int t, int edge);
 
+// The largest absolute cosine of a corner angle that may deviate that much from a right angle; 0 is no limit. Whether
+// a quadrangle exceeds one.
+double mesh2d_skew_limit(double deviation);
+bool mesh2d_quad_is_skewed(const mesh2d &mesh, const int (&c)[4], double limit);
+
 // Whether a quadrangle, or that of two neighbouring triangles, satisfies the thresholds.
 bool mesh2d_quad_check(mesh2d &mesh, int c0, int c1, int c2, int c3, const quad_thresholds &thresholds,
                        int near_boundary);

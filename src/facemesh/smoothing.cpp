@@ -3,6 +3,7 @@
 #include "facemesh/optimise.h"
 
 #include "facemesh/metric_length.h"
+#include "facemesh/quads.h"
 #include "facemesh/quality.h"
 
 #include <algorithm>
@@ -60,6 +61,7 @@ struct smoothing {
     mesh2d &mesh;
     double ratio_bound; // lengths from its inverse to it are right
     double factor;      // metric length wanted of quadrangle sides
+    double near_boundary_skew;
     ball_memory memory{};
     buffer<symmetric3> tensors{}; // of metrics, by vertex as far as they are kept; 0 while they aren't known
 
@@ -289,9 +291,12 @@ static double quality_of(const mesh2d &mesh, const ball_element &e)
     return mesh2d_quad_quality_3d(mesh, e.corners[0], e.corners[1], e.corners[2], e.corners[3]);
 }
 
-static bool is_convex(const mesh2d &mesh, const ball_element &e)
+// Whether a quadrangle is convex and, near the boundary, no more skewed than the caller allows there.
+static bool is_well_shaped(const smoothing &s, const ball_element &e)
 {
-    return mesh2d_quad_convex_uv(mesh, e.corners[0], e.corners[1], e.corners[2], e.corners[3]);
+    const bool near_boundary = s.mesh.triangles[e.t].mark == mesh2d_mark_near_boundary;
+    return mesh2d_quad_convex_uv(s.mesh, e.corners[0], e.corners[1], e.corners[2], e.corners[3]) &&
+           !(near_boundary && mesh2d_quad_is_skewed(s.mesh, e.corners, s.near_boundary_skew));
 }
 
 // The quality of the worst quadrangle, at least 1.
@@ -342,7 +347,7 @@ static bool judge_quads(smoothing &s, int p, const mesh2d_point &before)
         if (!mesh2d_quad_quality_is_within(s.mesh, c[0], c[1], c[2], c[3], quad_quality_growth) &&
             quality_of(s.mesh, e) > quad_quality_growth * ask_before([&] { return worst_quad(s); }))
             return false;
-        if (!is_convex(s.mesh, e) && ask_before([&] { return is_convex(s.mesh, e); }))
+        if (!is_well_shaped(s, e) && ask_before([&] { return is_well_shaped(s, e); }))
             return false;
     }
     return true;
@@ -407,7 +412,7 @@ int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_
                            double factor, int &moved)
 {
     moved = 0;
-    smoothing s{mesh, ratio_bound, factor};
+    smoothing s{mesh, ratio_bound, factor, mesh2d_skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew)};
     if (mesh.flags & mesh2d_anisotropic)
         TRY(s.tensors.resize(std::min(mesh.point_count, most_remembered) + 1));
     constexpr int flags_read = mesh2d_point_inserted | mesh2d_point_removed | mesh2d_point_tight;

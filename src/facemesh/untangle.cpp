@@ -658,7 +658,7 @@ int mesh2d_open_blunt_corners(mesh2d &mesh)
     return mend_elements(u);
 }
 
-int mesh2d_find_folded(mesh2d &mesh, bool &found)
+int mesh2d_count_folded(mesh2d &mesh, int &count)
 {
     untangling u{mesh, 0};
     buffer<int> folded;
@@ -666,6 +666,6 @@ int mesh2d_find_folded(mesh2d &mesh, bool &found)
         TRY(mesh2d_build_neighbours(mesh));
         TRY(find_bad(u, folded));
     }
-    found = !folded.empty();
+    count = folded.count;
     return status_ok;
 }

@@ -8,8 +8,8 @@
 constexpr double mesh2d_least_quad_sine = 0.17; // 170 degrees
 [[nodiscard]] int mesh2d_untangle(mesh2d &mesh, double least_quad_sine = mesh2d_least_quad_sine);
 
-// Whether any element still lies folded over.
-[[nodiscard]] int mesh2d_find_folded(mesh2d &mesh, bool &found);
+// How many elements still lie folded over.
+[[nodiscard]] int mesh2d_count_folded(mesh2d &mesh, int &count);
 
 // Moves the free vertices of quadrangles with a corner over 130 degrees until these are as square as they get:
 // smoothing towards equal lengths makes such corners where a face is narrow. Not for elements that are meant to be

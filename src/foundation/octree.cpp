@@ -192,10 +192,9 @@ static uint8_t triangle_crowd(const octree &tree, int number)
     vec3 p[4];
     corner_points(tree, octree_triangle, number, p);
     const double longest2 = std::max({length2(p[1] - p[0]), length2(p[2] - p[1]), length2(p[0] - p[2])});
-    const double area = triangle_area_3d(p[0], p[1], p[2]);
-    if (!(longest2 <= needle_crowd * needle_crowd * area) || area == 0)
-        return needle_crowd;
-    return static_cast<uint8_t>(std::min(crowd * static_cast<int>(std::sqrt(longest2 / area)), needle_crowd));
+    const double length = std::sqrt(longest2 / triangle_area_3d(p[0], p[1], p[2])); // in widths; may be no number
+    return length <= needle_crowd ? static_cast<uint8_t>(std::min(crowd * static_cast<int>(length), needle_crowd))
+                                  : needle_crowd;
 }
 
 // The cylinder around the triangles and quadrangles in a list, from their balls; its axis is the mean normal.

@@ -26,8 +26,9 @@ thread_pool_queue::~thread_pool_queue()
 // The record of a job travels from queue to queue, so a worker allocates nothing and can't fail.
 static void thread_pool_worker(thread_pool *pool)
 {
-    if (pool->start)
-        pool->start(pool->start_data);
+    const thread_callbacks &callbacks = pool->callbacks;
+    if (callbacks.start)
+        callbacks.start(callbacks.start_data);
     for (;;) {
         std::unique_lock jobs(pool->job_lock);
         pool->job_available.wait(jobs, [pool] { return pool->jobs.first || pool->stopping; });
@@ -42,20 +43,16 @@ static void thread_pool_worker(thread_pool *pool)
         thread_list_append(pool->done, job.release());
         pool->job_done.notify_one();
     }
-    if (pool->stop)
-        pool->stop(pool->stop_data);
+    if (callbacks.stop)
+        callbacks.stop(callbacks.stop_data);
 }
 
-owned<thread_pool> thread_pool_new(int n, thread_callback start, void *start_data, thread_callback stop,
-                                   void *stop_data)
+owned<thread_pool> thread_pool_new(int n, const thread_callbacks &callbacks)
 {
     owned<thread_pool> pool = n > 0 ? owned<thread_pool>::make() : nullptr;
     if (!pool || pool->threads.make(n) != status_ok)
         return nullptr;
-    pool->start = start;
-    pool->start_data = start_data;
-    pool->stop = stop;
-    pool->stop_data = stop_data;
+    pool->callbacks = callbacks;
     for (std::thread &thread : pool->threads) {
         try {
             thread = std::thread(thread_pool_worker, pool.get());
@@ -68,7 +65,7 @@ owned<thread_pool> thread_pool_new(int n, thread_callback start, void *start_dat
 
 owned<thread_pool> thread_pool_new_plain(int n)
 {
-    return thread_pool_new(n, nullptr, nullptr, nullptr, nullptr);
+    return thread_pool_new(n, {});
 }
 
 thread_pool::~thread_pool()

@@ -15,6 +15,13 @@
 using thread_callback = int (*)(void *data); // its result is ignored
 using thread_job = void (*)(void *argument);
 
+struct thread_callbacks { // run by every worker as it begins and ends
+    thread_callback start = nullptr;
+    void *start_data = nullptr;
+    thread_callback stop = nullptr;
+    void *stop_data = nullptr;
+};
+
 struct thread_pool_job {
     thread_job function = nullptr;
     void *argument = nullptr; // always the submitter's
@@ -43,15 +50,13 @@ struct thread_pool {
     std::condition_variable job_done;
     thread_pool_queue done;
 
-    thread_callback start = nullptr, stop = nullptr; // run by every worker as it begins and ends
-    void *start_data = nullptr, *stop_data = nullptr;
+    thread_callbacks callbacks;
 
     ~thread_pool(); // runs the jobs still queued, then ends the workers
 };
 
 // A pool of n running workers; null when one of them could not be started. Deleted by its owner.
-[[nodiscard]] owned<thread_pool> thread_pool_new(int n, thread_callback start, void *start_data, thread_callback stop,
-                                                 void *stop_data);
+[[nodiscard]] owned<thread_pool> thread_pool_new(int n, const thread_callbacks &callbacks);
 [[nodiscard]] owned<thread_pool> thread_pool_new_plain(int n); // without callbacks
 
 // Queues a job; -5 when memory ran out, and then it is not queued.
@@ -61,8 +66,10 @@ struct thread_pool {
 void *thread_pool_take(thread_pool &pool);
 
 // Calls work(i) for every i below `count`, in any order and on so many threads, the calling one among them. For work
-// that cannot fail; so nor can this: threads that cannot be had leave theirs to the others.
-template <class function> void run_in_parallel(int threads, int count, const function &work)
+// that cannot fail; so nor can this: threads that cannot be had leave theirs to the others. Work that asks the caller's
+// CAD needs his callbacks.
+template <class function>
+void run_in_parallel(int threads, int count, const function &work, const thread_callbacks &callbacks = {})
 {
     std::atomic<int> next = 0;
     const auto take_part = [&] {
@@ -71,7 +78,7 @@ template <class function> void run_in_parallel(int threads, int count, const fun
     };
     using participant = decltype(take_part);
     const int helpers = std::min(threads, count) - 1;
-    owned<thread_pool> pool = helpers > 0 ? thread_pool_new_plain(helpers) : nullptr;
+    owned<thread_pool> pool = helpers > 0 ? thread_pool_new(helpers, callbacks) : nullptr;
     int submitted = 0;
     while (pool && submitted < helpers &&
            thread_pool_submit(

@@ -195,6 +195,7 @@ int dcm_set_backmaps(dcm &model)
 {
     line_mesher &mesher = *model.run->lines;
     for (int f = 0; f < model.faces.count; f++) {
+        TRY(veldra_check_interrupt(*model.run));
         for (int e = 0; e < model.faces[f].edges.count; e++) {
             const dcm_edge &edge = model.faces[f].edges[e];
             line_mesh_edge &line = mesher.faces[f].edges[e];

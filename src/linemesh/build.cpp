@@ -324,6 +324,7 @@ int line_mesh_build(line_mesher &mesher)
     mesher.min = {INFINITY, INFINITY, INFINITY};
     mesher.max = -mesher.min;
     for (int i = 0; i < face_count; i++) {
+        TRY(line_mesh_check_interrupt(mesher));
         TRY(line_mesh_face_init(mesher.faces[i], i, vertex_points));
         if (!mesher.faces[i].edges.empty())
             extend_box(mesher.min, mesher.max, mesher.faces[i].min, mesher.faces[i].max);

@@ -414,6 +414,7 @@ int line_mesh_fix_crossings(line_mesher &mesher)
             if (!is_due(face))
                 continue;
             unsigned found = 0;
+            TRY(line_mesh_check_interrupt(mesher));
             TRY(line_mesh_fix_face_crossings(face, !last, found));
             face.flags |= last ? found : 0;
             any |= found != 0;

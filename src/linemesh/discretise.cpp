@@ -147,6 +147,7 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
         if (!(abscissa > previous && abscissa < edge.length()))
             continue; // it falls on the vertex before it or on an end of the edge
         line_mesh_segment *rest = nullptr;
+        TRY(line_mesh_check_interrupt(*edge.mesher));
         TRY(line_mesh_segment_split(*segment, abscissa - previous, rest));
         if (!rest)
             return status_ok;
@@ -263,6 +264,7 @@ static int line_mesh_discretise(line_mesh_edge &edge)
         if (!(abscissa <= edge.length()))
             return status_ok;
         line_mesh_segment *rest = nullptr;
+        TRY(line_mesh_check_interrupt(*edge.mesher));
         TRY(line_mesh_segment_split(*segment, abscissa - previous, rest));
         if (!rest)
             return status_ok;

@@ -112,8 +112,10 @@ static int import_wire(dcm &model, const line_mesh_wire &line, dcm_wire &wire)
 
 int dcm_import_lineic_mesh(dcm &model)
 {
-    for (int curve = 1; curve <= model.curves.keys.count(); curve++)
+    for (int curve = 1; curve <= model.curves.keys.count(); curve++) {
+        TRY(veldra_check_interrupt(*model.run));
         TRY(import_curve(model, curve));
+    }
     for (int i = 0; i < model.wires.count; i++)
         if (model.wires[i].flags & dcm_wire_remesh)
             TRY(import_wire(model, model.run->lines->wires[i], model.wires[i]));

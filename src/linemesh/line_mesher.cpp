@@ -11,8 +11,9 @@ int line_mesh_reserve_segments(line_mesher &mesher, int more)
     auto block = owned<line_mesh_segment_block>::make();
     if (!block)
         return status_no_memory;
-    const int size = pool.block ? pool.block->segments.count : 128;
-    TRY(block->segments.make(std::max(2 * size, more)));
+    constexpr int smallest = 256, largest = 1 << 18; // clearing a larger one would take long
+    const int size = pool.block ? std::min(2 * pool.block->segments.count, largest) : smallest;
+    TRY(block->segments.make(std::max(size, more)));
     for (int i = 0; i < unused; i++)
         line_mesh_return_segment(mesher, &pool.block->segments[pool.block->used++]);
     block->older = std::move(pool.block);

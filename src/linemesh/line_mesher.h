@@ -8,6 +8,7 @@
 
 #include "foundation/grid.h"
 #include "foundation/hash.h"
+#include "foundation/interrupt.h"
 #include "foundation/memory.h"
 #include "foundation/multimap.h"
 #include "foundation/vec.h"
@@ -200,6 +201,8 @@ struct line_mesher {
     orvel_context *context = nullptr;
     orvel_message_fn message = nullptr;
     void *message_data = nullptr;
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
     const char *element_code = ""; // of the run: "p1", "q1.0", "q1.1" or "local"
     orvel_element_generation_map *element_generation = nullptr;
     int verbose = 0;
@@ -248,6 +251,12 @@ inline bool line_mesh_full_quads_per_face(const line_mesher &mesher)
 inline line_mesh_vertex &line_segment_vertex(const line_mesh_segment &segment, int end)
 {
     return segment.edge->mesher->vertices[segment.vertices[end]];
+}
+
+// For loops over points, curves or faces: whether the caller wants the run to end.
+[[nodiscard]] inline int line_mesh_check_interrupt(const line_mesher &mesher)
+{
+    return check_interrupt_in_loop(mesher.interrupt, mesher.interrupt_data);
 }
 
 // Makes sure that `more` segment records can be taken without a failure.

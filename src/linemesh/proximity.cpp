@@ -1,7 +1,7 @@
 // Boundaries of different faces may touch in space although each face by itself is sound, where sheets nearly touch for
 // example. Segments that meet are halved as long as they leave their curves, until the curves' own distance parts them.
-// Curves that lie on each other, as those of neighbours that nobody has sewn do, can't be parted and are left alone.
-// Where full quadrangles are wanted, only the sides of each full-quadrangle face are kept apart, pair by pair.
+// Curves that cross, or lie on each other as those of neighbours that nobody has sewn, can't be parted and are left
+// alone. Where full quadrangles are wanted, only the sides of each full-quadrangle face are kept apart, pair by pair.
 #include "linemesh/proximity.h"
 
 #include "foundation/geometry.h"
@@ -70,9 +70,11 @@ int line_mesh_grid3d_add_segment(line_mesh_segment &segment)
 
 static int line_mesh_fill_segment_grid3d(line_mesher &mesher)
 {
-    for (line_mesh_segment *group : mesher.groups)
+    for (line_mesh_segment *group : mesher.groups) {
+        TRY(line_mesh_check_interrupt(mesher));
         if (!(group->flags & line_segment_removed))
             TRY(line_mesh_grid3d_add_segment(*group));
+    }
     return status_ok;
 }
 
@@ -92,16 +94,21 @@ static double least_deviation2(const line_mesh_segment &segment)
     return std::min(1e-6 * of_face * of_face, 1e-10 * of_model * of_model);
 }
 
+// A point of the curve of a segment, from first_support to last_support.
+static const vec3 &curve_point(const line_mesh_segment &segment, int i)
+{
+    return i == segment.first_support  ? line_segment_vertex(segment, 0).xyz
+           : i == segment.last_support ? line_segment_vertex(segment, 1).xyz
+                                       : segment.edge->support_xyz[i];
+}
+
 // Squared distance of a point from the curve of a segment; `beyond` when the nearest place is an end of it.
 static double distance2_to_curve(const line_mesh_segment &segment, const vec3 &point, bool &beyond)
 {
-    const vec3 *support = segment.edge->support_xyz;
     double nearest = INFINITY;
     for (int i = segment.first_support; i < segment.last_support; i++) {
-        const vec3 from = i == segment.first_support ? line_segment_vertex(segment, 0).xyz : support[i];
-        const vec3 to = i + 1 == segment.last_support ? line_segment_vertex(segment, 1).xyz : support[i + 1];
         double t = 0;
-        const double distance2 = point_segment_dist2(point, from, to, t);
+        const double distance2 = point_segment_dist2(point, curve_point(segment, i), curve_point(segment, i + 1), t);
         if (distance2 < nearest) {
             nearest = distance2;
             beyond = (i == segment.first_support && t <= 0) || (i + 1 == segment.last_support && t >= 1);
@@ -110,15 +117,29 @@ static double distance2_to_curve(const line_mesh_segment &segment, const vec3 &p
     return nearest;
 }
 
-// Whether no points can part two segments: they have an end in common, though under two numbers, or their curves lie on
-// each other as far as they run side by side.
-static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment &b)
+// Whether the curves of two segments cross, as the outlines of bodies do that touch in a plane.
+static bool curves_cross(const line_mesh_segment &a, const line_mesh_segment &b, double tolerance2)
 {
-    const double tolerance2 = std::min(least_deviation2(a), least_deviation2(b));
-    for (int i = 0; i < 2; i++)
-        for (int j = 0; j < 2; j++)
-            if (length2(line_segment_vertex(a, i).xyz - line_segment_vertex(b, j).xyz) <= tolerance2)
+    constexpr double least_sine2 = 1e-6;
+    for (int i = a.first_support; i < a.last_support; i++) {
+        const vec3 p = curve_point(a, i), along_a = curve_point(a, i + 1) - p;
+        for (int j = b.first_support; j < b.last_support; j++) {
+            const vec3 q = curve_point(b, j), along_b = curve_point(b, j + 1) - q, normal = cross(along_a, along_b);
+            const double normal2 = length2(normal), gap = dot(q - p, normal);
+            if (normal2 <= least_sine2 * length2(along_a) * length2(along_b) || gap * gap > tolerance2 * normal2)
+                continue;
+            // Where each line comes closest to the other.
+            const double on_a = dot(cross(q - p, along_b), normal), on_b = dot(cross(q - p, along_a), normal);
+            if (std::min(on_a, on_b) >= 0 && std::max(on_a, on_b) <= normal2)
                 return true;
+        }
+    }
+    return false;
+}
+
+// Whether the curves of two segments lie on each other as far as they run side by side.
+static bool curves_coincide(const line_mesh_segment &a, const line_mesh_segment &b, double tolerance2)
+{
     int on_other = 0;
     for (const auto &[segment, other] : {std::pair{&a, &b}, std::pair{&b, &a}}) {
         const vec3 start = line_segment_vertex(*segment, 0).xyz, end = line_segment_vertex(*segment, 1).xyz;
@@ -133,6 +154,18 @@ static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment 
         }
     }
     return on_other > 1;
+}
+
+// Whether no points can part two segments: they have an end in common, though under two numbers, or their curves cross
+// or coincide.
+static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    const double tolerance2 = std::min(least_deviation2(a), least_deviation2(b));
+    for (int i = 0; i < 2; i++)
+        for (int j = 0; j < 2; j++)
+            if (length2(line_segment_vertex(a, i).xyz - line_segment_vertex(b, j).xyz) <= tolerance2)
+                return true;
+    return curves_coincide(a, b, tolerance2) || curves_cross(a, b, tolerance2);
 }
 
 static int refine(line_mesh_segment &segment)
@@ -256,6 +289,7 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
         line_mesh_segment &segment = *mesher.groups[s - 1];
         if (!is_examined(segment) || segment.stamp < changed_since)
             continue;
+        TRY(line_mesh_check_interrupt(mesher));
         segment.visit = ++visit;
         const chord line = chord_of(segment);
         vec3 low, high;

@@ -161,9 +161,11 @@ struct face_walls {
         grid = grid3d_new(face.min, face.max, face.segments.count, face.segments.count);
         if (!grid)
             return status_no_memory;
-        for (const line_mesh_segment *segment : face.segments)
+        for (const line_mesh_segment *segment : face.segments) {
+            TRY(line_mesh_check_interrupt(*face.mesher));
             if (!(segment->flags & line_segment_removed))
                 TRY(add(*segment));
+        }
         return status_ok;
     }
 
@@ -344,8 +346,10 @@ template <class function> static int visit_vertices(line_mesh_face &face, const 
         if (edge.flags & line_edge_degenerated)
             continue;
         TRY(treat(*edge.first, 0));
-        for (line_mesh_segment *segment = edge.first; segment; segment = segment->next)
+        for (line_mesh_segment *segment = edge.first; segment; segment = segment->next) {
+            TRY(line_mesh_check_interrupt(*face.mesher));
             TRY(treat(*segment, 1));
+        }
     }
     return status_ok;
 }

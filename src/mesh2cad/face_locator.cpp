@@ -81,8 +81,8 @@ static int ask(const mesh2cad_context &context, function *get, orvel_sizemap *ma
 {
     const int number = mesh2cad_input_vertex(context, vertex), status = get(map, number, answer);
     if (status != status_ok)
-        mesh2cad_trace(context, 0, "The size at the mesh vertex %ld cannot be had: a size function answered %ld\n", number,
-                       status);
+        mesh2cad_trace(context, 0, "The size at the mesh vertex %ld cannot be had: a size function answered %ld\n",
+                       number, status);
     return status;
 }
 

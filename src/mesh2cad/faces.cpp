@@ -194,7 +194,7 @@ int mesh2cad_polygonal_face_new(mesh2cad_context &context, orvel_cad *cad, mesh2
         required[k] = v.flags & mesh2cad_vertex_required ? 1 : 0;
         corner[k] = v.flags & mesh2cad_vertex_corner_property ? 1 : 0;
     }
-    const int id = c.cad_face + (context.hybrid ? context.hybrid->face_id_offset : 0);
+    const int id = context.hybrid ? id_beyond(context.hybrid->face_id_offset, c.cad_face) : c.cad_face;
     orvel_cad_polygonal_face *made = orvel_cad_polygonal_face_new(cad, id, p.count, xyz[0].data());
     if (!made)
         return status_no_memory;

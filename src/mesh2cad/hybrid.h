@@ -22,6 +22,12 @@ struct hybrid_cad_face_record {
     orvel_cad_face *source_face = nullptr;
 };
 
+// The id of a new entity beyond the largest one of the CAD. After the last of all ids come the negative ones.
+constexpr int id_beyond(int largest, int number)
+{
+    return static_cast<int>(int64_t{largest} + number);
+}
+
 struct hybrid_cad_translation {
     // The largest ids of the CAD: new entities get ids beyond them.
     int point_id_offset = 0, edge_id_offset = 0, face_id_offset = 0;

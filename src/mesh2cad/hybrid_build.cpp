@@ -51,7 +51,7 @@ static int name_original_faces(orvel_cad *cad, const hybrid_cad_translation &hyb
     return cad_visit_faces(cad, [&](orvel_cad_face *face) {
         int32_t id = 0;
         TRY(orvel_cad_face_get_id(face, &id));
-        const int made = id - hybrid.face_id_offset; // an exact face has an id of the caller, which is lower
+        const int made = id_beyond(id, -hybrid.face_id_offset); // an exact face has an id of the caller, which is lower
         if (made < 1 || made > hybrid.face_records.count() || !hybrid.face_records[made - 1])
             return status_ok;
         TRY(orvel_cad_face_get_id(hybrid.face_records[made - 1]->source_face, &id));

@@ -207,7 +207,7 @@ static int rename(const hybrid_cad_copy &copy, const id_list &given, bool faces,
             if (records[f])
                 TRY(orvel_cad_face_get_id(records[f]->source_face, &source));
             if (records[f] && source == given.ids[i])
-                TRY(ids.append(copy.hybrid.face_id_offset + f + 1));
+                TRY(ids.append(id_beyond(copy.hybrid.face_id_offset, f + 1)));
         }
         if (ids.count == before)
             TRY(ids.append(given.ids[i]));

@@ -6,7 +6,7 @@ int hybrid_cad_point_id(const mesh2cad_context &context, int vertex)
     if (!hybrid)
         return vertex;
     const int given = hybrid->point_ids[vertex - 1];
-    return given ? given : vertex + hybrid->point_id_offset;
+    return given ? given : id_beyond(hybrid->point_id_offset, vertex);
 }
 
 // ---- Curves ----
@@ -33,7 +33,7 @@ static int name_curve(const mesh2cad_context &context, int id, std::span<const i
     name.last = hybrid_cad_point_id(context, vertices.back());
     name.first_is_cut = hybrid.point_ids[vertices.front() - 1] == 0;
     name.last_is_cut = hybrid.point_ids[vertices.back() - 1] == 0;
-    name.id = id + hybrid.edge_id_offset;
+    name.id = id_beyond(hybrid.edge_id_offset, id);
     if (!source)
         return status_ok;
     int32_t source_id = 0, first = 0, last = 0;
@@ -149,7 +149,7 @@ int hybrid_cad_name_face(const mesh2cad_context &context, orvel_cad_face *face, 
         return status_ok;
     constexpr int most_faces = 2; // of one element
     const hybrid_cad_translation &hybrid = *context.hybrid;
-    TRY(orvel_cad_face_set_id(face, hybrid.face_id_offset + c.cad_face));
+    TRY(orvel_cad_face_set_id(face, id_beyond(hybrid.face_id_offset, c.cad_face)));
     TRY(orvel_cad_face_set_from_tesselation(face, 1));
     const bool imposed = c.faces.count <= most_faces && hybrid.imposed_elements[c.faces[0] - 1] != 0;
     return imposed ? orvel_cad_face_impose_discrete_geometry(face) : status_ok;

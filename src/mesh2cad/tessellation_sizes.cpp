@@ -52,7 +52,7 @@ static int map_faces(const hybrid_cad_translation &hybrid, int_map &ids)
         if (!records[f])
             continue;
         TRY(orvel_cad_face_get_id(records[f]->source_face, &id));
-        TRY(hash_stored(int_map_set(ids, hybrid.face_id_offset + f + 1, id)));
+        TRY(hash_stored(int_map_set(ids, id_beyond(hybrid.face_id_offset, f + 1), id)));
     }
     return status_ok;
 }

@@ -106,29 +106,6 @@ static int glue_edge(glue &g, const smesh_edge &from)
     return smesh_copy_edge_locations(g.copy, from, from.supports.count, edge, g.patch.tag);
 }
 
-// ---- Subdomains ----
-
-// The new faces get those beside the old ones, where these agree.
-static int keep_subdomains(const hyperpatch_record &patch, const dcm &model)
-{
-    int32_t common[2] = {0, 0};
-    bool is_first = true;
-    for (const smesh_face_info *face : patch.parent->faces) {
-        if (face->hyperpatch_tag != patch.tag)
-            continue;
-        int32_t own[2] = {0, 0};
-        TRY(orvel_cad_face_get_sd_info(face->cad, &own[0], &own[1]));
-        if (is_first)
-            std::copy_n(own, 2, common);
-        else if (own[0] != common[0] || own[1] != common[1])
-            return status_ok;
-        is_first = false;
-    }
-    for (const dcm_face &face : model.faces)
-        TRY(orvel_cad_face_set_sd_info(face.cad, common[0], common[1]));
-    return status_ok;
-}
-
 // ---- The patch ----
 
 int hyperpatch_glue_back(hyperpatch_context &context, const hyperpatch_record &patch, dcm &model, smesh &merged)
@@ -136,7 +113,6 @@ int hyperpatch_glue_back(hyperpatch_context &context, const hyperpatch_record &p
     smesh piece;
     piece.context = patch.context;
     TRY(smesh_build(model, piece, model_use::last));
-    TRY(keep_subdomains(patch, model));
     glue g{context, patch, {piece, merged, {}, {}}};
     TRY(smesh_copy_begin(g.copy));
     for (int v = 1; v <= piece.vertices.count; v++)
@@ -146,6 +122,9 @@ int hyperpatch_glue_back(hyperpatch_context &context, const hyperpatch_record &p
         TRY(glue_edge(g, edge));
     for (const smesh_element &element : piece.elements)
         TRY(smesh_copy_element(g.copy, element));
+    for (const dcm_face &face : model.faces)
+        if (smesh_face_info *made = smesh_find_face(merged, face.cad))
+            made->flags |= smesh_face_of_group;
     merged.state_flags |= piece.state_flags & smesh_state_quadrangles;
     return status_ok;
 }

@@ -33,24 +33,6 @@ struct surroundings {
 
 // ---- What hides the shape ----
 
-// Whether a side lies a quarter of its length below the surface, as it does when it takes more than some 100 degrees of
-// a circle. Not where an edge lies beside its surface: more points would make such places worse.
-static bool is_too_deep(const smesh &mesh, const smesh_element &element, int side)
-{
-    constexpr double deepest = 0.25, beside = 0.15;
-    const smesh_element_support &support = mesh.support(element, 0);
-    const int next = element.next(side), ends[2] = {support.corners[side], support.corners[next]};
-    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
-    vec2 uv[2];
-    smesh_get_side_uv(mesh, ends, uv);
-    const auto is_near = [&](const vec2 &at, const vec3 &point, double share) {
-        vec3 xyz;
-        return surface_point(support.face->cad, at, xyz) != status_ok || length(xyz - point) <= share * length(b - a);
-    };
-    return !is_near(0.5 * (uv[0] + uv[1]), 0.5 * (a + b), deepest) && is_near(uv[0], a, beside) &&
-           is_near(uv[1], b, beside);
-}
-
 // Whether a side goes round the tip of its triangle. When it goes half the way round, the triangle looks to the other
 // side, and only a point on this very side helps, though it be on a curve.
 static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element, int side)
@@ -60,6 +42,67 @@ static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element,
     vec2 uv[3];
     smesh_get_triangle_uv(mesh, support.corners, uv);
     return length2(uv[tip] - mesh.vertex_supports[support.corners[tip]].uv) > 0;
+}
+
+// Whether a side goes round the tip of a slender cone, of which a triangle on it has one of its long sides.
+static bool goes_round_slender_tip(const smesh &mesh, int i, int side)
+{
+    const auto is_slender_tip = [&](const smesh_element &element, int k) {
+        return is_opposite_to_pole(mesh, element, k) && smesh_longest_side(mesh, element) != k;
+    };
+    const smesh_element &element = mesh.element(i);
+    if (is_slender_tip(element, side))
+        return true;
+    const int neighbour = smesh_element_neighbour(mesh, i, side);
+    if (!neighbour || face_of(mesh, mesh.element(neighbour)) != face_of(mesh, element))
+        return false;
+    const smesh_element &beside = mesh.element(neighbour); // runs the other way
+    return is_slender_tip(beside, corner_of(beside, element.corners[element.next(side)]));
+}
+
+// The larger of the sizes wanted at two vertices, the smallest one of a metric.
+static double wanted_size(const smesh &mesh, const int (&ends)[2])
+{
+    double wanted = 0;
+    for (const int vertex : ends) {
+        const aniso_metric &size = mesh.sizes[vertex - 1];
+        const int count = mesh.has_option(smesh_option_anisotropic) ? 3 : 1;
+        wanted = std::max<double>(wanted, *std::min_element(size.sizes, size.sizes + count));
+    }
+    return wanted;
+}
+
+// How far below the surface a side may lie: a quarter of its length, which it exceeds when it takes more than some 100
+// degrees of a circle. More where smaller triangles would be needles: three show the tip of a cone, and a groove
+// between two curves needs no row of its own as long as it is narrow beside the sizes.
+static double deepest_place(const smesh &mesh, int i, int side, const int (&ends)[2], bool between_curves)
+{
+    constexpr double usual = 0.25, round_tip = 0.3, in_groove = 0.35; // of the side
+    constexpr double shallow = 0.2;                                   // of the size wanted
+    const double length = std::sqrt(smesh_side_length2(mesh, mesh.element(i), side));
+    const double deepest = (goes_round_slender_tip(mesh, i, side) ? round_tip : usual) * length;
+    return between_curves ? std::max(deepest, std::min(in_groove * length, shallow * wanted_size(mesh, ends)))
+                          : deepest;
+}
+
+// Whether a side lies deeper below the surface than that. Not where an edge lies beside its surface: more points would
+// make such places worse.
+static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
+{
+    constexpr double beside = 0.15; // of the side
+    const smesh_element &element = mesh.element(i);
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int next = element.next(side), ends[2] = {element.corners[side], element.corners[next]};
+    const int supports[2] = {support.corners[side], support.corners[next]};
+    const vec3 &a = mesh.vertex(ends[0]).xyz, &b = mesh.vertex(ends[1]).xyz;
+    vec2 uv[2];
+    smesh_get_side_uv(mesh, supports, uv);
+    const auto is_near = [&](const vec2 &at, const vec3 &point, double distance) {
+        vec3 xyz;
+        return surface_point(support.face->cad, at, xyz) != status_ok || length(xyz - point) <= distance;
+    };
+    return !is_near(0.5 * (uv[0] + uv[1]), 0.5 * (a + b), deepest_place(mesh, i, side, ends, between_curves)) &&
+           is_near(uv[0], a, beside * length(b - a)) && is_near(uv[1], b, beside * length(b - a));
 }
 
 // ---- Folded triangles ----
@@ -97,12 +140,7 @@ static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
     const int side = smesh_longest_side(mesh, element);
     const int ends[2] = {element.corners[side], element.corners[element.next(side)]};
     const double length2 = smesh_side_length2(mesh, element, side);
-    double wanted = 0;
-    for (const int vertex : ends) {
-        const aniso_metric &size = mesh.sizes[vertex - 1];
-        const int count = mesh.has_option(smesh_option_anisotropic) ? 3 : 1;
-        wanted = std::max<double>(wanted, *std::min_element(size.sizes, size.sizes + count));
-    }
+    const double wanted = wanted_size(mesh, ends);
     return length2 > much_shorter * much_shorter * wanted * wanted ? sides.append({i, ends[0], ends[1], length2})
                                                                    : status_ok;
 }
@@ -119,7 +157,7 @@ static int find_sides(const smesh &mesh, int i, const buffer<surroundings> &arou
         const int a = element.corners[side], b = element.corners[element.next(side)];
         if (around[a].is_suspect() && around[b].is_suspect() &&
             (!smesh_find_curve_edge(mesh, a, b) || is_opposite_to_pole(mesh, element, side)) &&
-            is_too_deep(mesh, element, side))
+            is_too_deep(mesh, i, side, around[a].on_curve && around[b].on_curve))
             TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
     }
     return status_ok;

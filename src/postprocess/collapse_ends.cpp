@@ -81,9 +81,10 @@ static bool is_held_by_entities(const smesh &mesh, int v, const smesh_held_edges
         return true;
     if (!mesh.has_option(smesh_option_respect_required))
         return false;
-    if (edges.classified > 0 && !(edges.classified == 2 && along_required))
+    const bool is_ghost = mesh.vertex(v).flags & smesh_vertex_ghost; // a mere cut of a required edge
+    if (edges.classified > 0 && !(is_ghost && edges.classified == 2 && along_required))
         return true;
-    return !(mesh.vertex(v).flags & smesh_vertex_ghost) && !options.relaxed && edges.several_objects;
+    return !is_ghost && !options.relaxed && edges.several_objects;
 }
 
 // Whether a third vertex is joined to both ends by edges that may not become one.

@@ -2,6 +2,7 @@
 // are refused for them; only then is the collapse planned in full, and tried against what lies around.
 
 #include "postprocess/collapse.h"
+#include "postprocess/facing.h"
 #include "postprocess/intersection.h"
 #include "postprocess/jacobian.h"
 #include "run/smesh_setup.h"
@@ -147,6 +148,16 @@ static bool smesh_collapse_check_intersections(const smesh &mesh, const smesh_co
     });
 }
 
+// Whether an element comes to lie on its back, or more so than before. Where faces merge nobody can tell.
+static bool folds_over(const smesh &mesh, const smesh_collapse_plan &plan)
+{
+    return !plan.end.is_pinned &&
+           std::any_of(plan.elements.begin(), plan.elements.end(), [&](const smesh_collapsed_element &made) {
+               return face_of(mesh, mesh.element(made.element)) &&
+                      smesh_fold_of(mesh, made.supports, made.corner_count) > smesh_fold_of(mesh, made.element);
+           });
+}
+
 // ---- The decision ----
 
 // Plans the removal of one end, and tries it against its surroundings.
@@ -164,7 +175,7 @@ static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_co
     if (!ok)
         return status_ok;
     TRY(smesh_plan_elements(mesh, options.allow_special_ends, plan, ok));
-    if (!ok || makes_long_edge(mesh, plan))
+    if (!ok || makes_long_edge(mesh, plan) || (options.keeps_facing && folds_over(mesh, plan)))
         return status_ok;
     const bool looks_around =
         options.check_intersections && mesh.element_grid && mesh.has_option(smesh_option_tiny_edge_avoid_intersections);

@@ -16,6 +16,7 @@ struct smesh_collapse_options {
     bool allow_special_ends = false;  // also remove an end where curves meet
     bool check_intersections = false; // with an element grid
     bool relaxed = false;             // for the regularisation of boundaries
+    bool keeps_facing = false;        // fold no element over its surface
 };
 
 // Merges a into b when it is allowed and does no harm. A deleted end is refused.

@@ -252,15 +252,18 @@ static bool keeps_sense(const side_split &s, smesh_element_cut &cut, bool &flips
     return !flips;
 }
 
-// Whether the parts of a triangle cross anything but the triangles of the side.
+// Whether the parts of a triangle cross anything but the triangles of the side. One that does so already, as where
+// parts touch, would stay whole for nothing.
 static bool smesh_split_would_intersect(const side_split &s, const smesh_element_cut &cut)
 {
-    const auto is_old = [&](int item) { return item == s.cuts[0].element || item == s.cuts[1].element; };
-    return std::any_of(cut.parts, cut.parts + cut.part_count, [&](const smesh_part &part) {
-        const int *v = part.corners;
-        const smesh_element &element = s.mesh.element(cut.element);
+    const smesh_element &element = s.mesh.element(cut.element);
+    const auto crosses = [&](const int *v) {
+        const auto is_old = [&](int item) { return item == s.cuts[0].element || item == s.cuts[1].element; };
         return smesh_trial_intersects(s.mesh, smesh_trial_triangle(s.mesh, element, v[0], v[1], v[2]), is_old);
-    });
+    };
+    return std::any_of(cut.parts, cut.parts + cut.part_count,
+                       [&](const smesh_part &part) { return crosses(part.corners); }) &&
+           !crosses(element.corners);
 }
 
 // ---- The split ----

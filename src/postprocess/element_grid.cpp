@@ -486,6 +486,36 @@ bool smesh_grid_is_near_border(const smesh &mesh, int element)
     return false;
 }
 
+// ---- Changes ----
+
+int smesh_grid_watch_changes(smesh &mesh)
+{
+    smesh_grid &grid = *mesh.element_grid;
+    grid.changed.clear();
+    return grid.changed.resize(grid.cells->heads.count);
+}
+
+bool smesh_grid_has_changed_near(const smesh &mesh, int element)
+{
+    const smesh_grid &grid = *mesh.element_grid;
+    if (grid.changed.empty())
+        return true;
+    vec3 min, max;
+    smesh_element_bbox(mesh, mesh.element(element), min, max);
+    bool changed = false;
+    cell_range(*grid.cells, in_cells(grid, min, max, box_tolerance * mesh.diagonal))
+        .for_each(*grid.cells, [&](int cell) { changed = changed || grid.changed[cell]; });
+    return changed;
+}
+
+// Registers an item at its new place.
+static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item)
+{
+    if (!grid.changed.empty())
+        cell_range(*grid.cells, box).for_each(*grid.cells, [&](int cell) { grid.changed[cell] = 1; });
+    return insert(*grid.cells, box, item);
+}
+
 // ---- Upkeep ----
 
 static void smesh_triangle_update_normal(smesh &mesh, smesh_element &element)
@@ -545,7 +575,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
         if (i >= grid.boxes.count)
             TRY(grid.boxes.resize(i + 1));
         grid.boxes[i] = element_box(mesh, element);
-        TRY(insert(*grid.cells, grid.boxes[i], i));
+        TRY(insert_changed(grid, grid.boxes[i], i));
     }
     const smesh_element_support &support = mesh.support(element, 0);
     return support.face && support.face->grid ? register_on_face(mesh, support, i) : status_ok;
@@ -556,7 +586,7 @@ int smesh_grid_update_edge(smesh &mesh, int i)
     const smesh_edge &edge = mesh.edge(i);
     if (!mesh.element_grid || !is_free_wire_edge(mesh, edge))
         return status_ok;
-    return insert(*mesh.element_grid->cells, edge_box(mesh, edge), -i);
+    return insert_changed(*mesh.element_grid, edge_box(mesh, edge), -i);
 }
 
 int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark)

@@ -70,6 +70,12 @@ struct smesh_cell_pairs {
 // Whether a triangle reaches into cells where it is not registered.
 bool smesh_grid_is_near_border(const smesh &mesh, int element);
 
+// From now on the grid keeps in mind where triangles and wire edges change.
+[[nodiscard]] int smesh_grid_watch_changes(smesh &mesh);
+
+// Whether a walk around an element may come upon something that has changed since then; true when nobody has watched.
+bool smesh_grid_has_changed_near(const smesh &mesh, int element);
+
 void smesh_element_bbox(const smesh &mesh, const smesh_element &element, vec3 &min, vec3 &max);
 void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 &max);
 

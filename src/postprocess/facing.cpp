@@ -1,6 +1,7 @@
 #include "postprocess/facing.h"
 
 #include "foundation/geometry.h"
+#include "postprocess/cuts.h"
 #include "postprocess/poles.h"
 
 constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
@@ -35,4 +36,25 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3])
     const double sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
     return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),
                     sense * dot(normal, in_middle));
+}
+
+double smesh_fold_of(const smesh &mesh, const int *s, int corner_count)
+{
+    if (corner_count < 3)
+        return 0;
+    double facing = smesh_facing(mesh, {s[0], s[1], s[2]});
+    if (corner_count == 4)
+        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}));
+    return facing < 0 ? 1 - facing : 0;
+}
+
+double smesh_fold_of(const smesh &mesh, int i)
+{
+    const smesh_element &element = mesh.element(i);
+    if (!is_live(element) || !face_of(mesh, element))
+        return 0;
+    int supports[4] = {0, 0, 0, 0};
+    for (int k = 0; k < element.corner_count; k++)
+        supports[k] = smesh_corner_support(mesh, element, k);
+    return smesh_fold_of(mesh, supports, element.corner_count);
 }

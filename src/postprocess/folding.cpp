@@ -36,6 +36,7 @@ struct folding {
     int most_moves = 0;  // of the nodes of the last element
     int density = 2;     // of the samples
     double window = 0.1; // how far from the middle they may lie, relative to the side
+    bool spares_beside = false;
 };
 
 // An element of the side, to be tried with the node elsewhere.
@@ -51,7 +52,8 @@ struct node_search {
     node_element folded, beside;
     vec3 ends[2];
     double window;
-    vec2 start{}; // uv of the node
+    bool spares_beside; // no place counts that folds the other element of the side
+    vec2 start{};       // uv of the node
     bool found = false, is_sound = false;
     double value = 0;            // of the folded element, at most 0 while it stays so
     double distance2 = INFINITY; // in the parameter plane, from the start
@@ -98,7 +100,8 @@ static double judge(node_search &search, const vec3 &xyz)
     const smesh_jacobian jacobian = try_node(search.mesh, search.folded, xyz);
     if (!jacobian.valid)
         return std::min(jacobian.worst_value, 0.0);
-    return search.beside.slot < 0 || try_node(search.mesh, search.beside, xyz).valid ? 2 : 1;
+    const bool both = search.beside.slot < 0 || try_node(search.mesh, search.beside, xyz).valid;
+    return both ? 2 : search.spares_beside ? 0 : 1;
 }
 
 // The CAD may fail at a sample: then it is none.
@@ -411,7 +414,8 @@ static int mpp_untangle_element(folding &f, int element, int corner)
                            {smesh_get_element_points(f.mesh, f.mesh.element(element)), place.slot},
                            find_beside(f.mesh, place),
                            {f.mesh.vertex(place.pivot).xyz, f.mesh.vertex(place.other).xyz},
-                           f.window};
+                           f.window,
+                           f.spares_beside};
         search.start = support->uv;
         TRY(find_place(f, place, search));
         buffer<node_move> moves;
@@ -443,9 +447,10 @@ static void adapt(folding &f)
     }
 }
 
-int mpp_correct_folding(smesh &mesh)
+static int unfold(smesh &mesh, bool spares_beside)
 {
     folding f{mesh};
+    f.spares_beside = spares_beside;
     TRY(f.moves.resize(mesh.vertices.count + 1));
     TRY(mpp_work_list_start(mesh, f.list));
     for (int round = 0; round < most_rounds && !f.list.current.empty(); round++) {
@@ -461,4 +466,16 @@ int mpp_correct_folding(smesh &mesh)
             break;
     }
     return status_ok;
+}
+
+int mpp_correct_folding(smesh &mesh)
+{
+    // A node moves only to places that reach the threshold, and where an element folds the caller's may be out of
+    // reach. What falls short of his alone is improved as long as nothing else suffers for it.
+    constexpr double folded = 0.001;
+    const double wanted = mesh.scaled_jacobian_threshold;
+    mesh.scaled_jacobian_threshold = std::min(wanted, folded);
+    const int status = unfold(mesh, false);
+    mesh.scaled_jacobian_threshold = wanted;
+    return status == status_ok && wanted > folded ? unfold(mesh, true) : status;
 }

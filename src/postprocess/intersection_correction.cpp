@@ -9,6 +9,7 @@
 #include "postprocess/intersection_repair.h"
 #include "postprocess/mesh_backup.h"
 #include "postprocess/passes.h"
+#include "postprocess/point_insertion.h"
 #include "run/smesh_setup.h"
 #include "sizing/process.h"
 
@@ -20,6 +21,7 @@ constexpr int last_cycle = 26;
 constexpr int steps_of_progress = 28;
 constexpr int items_between_checks = 2000;
 constexpr int tests_between_checks = 500;
+constexpr int kept_feet = 4096;
 constexpr int cells_at_once = 512;      // of the element grid, in the first look
 constexpr int elements_a_thread = 5000; // there; fewer are not worth one
 constexpr double least_geometric_factor = 1e-11;
@@ -33,12 +35,14 @@ struct correction {
     double start_time = veldra_clock_seconds();
     int element_count;  // before anything was repaired
     int last_stamp = 0; // what carries it or a later one is looked at
-    int first = 1;      // element to be looked at in the first cycle
     int last_percentage;
+    mpp_first_crossings crossings{};
+    int crossing_count = 0;   // of triangles and wire edges, then
     int first_count = 0;      // of elements that crossed in the first cycle
     int first_repairs = 0;    // of elements that it changed
     bool found_any = false;   // crossing, in any cycle
     smesh_backup before{};    // the first repair
+    buffer<mpp_known_foot> feet{};
     bool interrupted = false; // by the user: nothing is reported
     bool late = false;        // out of time: only the report is left
 
@@ -192,6 +196,8 @@ static int prepare_repairs(correction &c)
     for (int v = 1; v <= mesh.vertices.count; v++)
         if (is_live(mesh.vertex(v)))
             mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
+    TRY(c.feet.resize(kept_feet));
+    c.params.feet = &c.feet;
     return smesh_keep(mesh, c.before);
 }
 
@@ -270,86 +276,89 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
 
 // ---- The first look ----
 // Most meshes cross nowhere, and then a look at them is all there is to do. It changes nothing. So it can take the
-// elements cell by cell, where those around them are still near in memory, and on all threads.
+// elements cell by cell, where those around them are still near in memory, and on all threads. Whatever crosses nothing
+// here is looked at again only where something changes.
 
-// Whether an element crosses one behind it or a wire edge.
-static bool crosses_another(const smesh &mesh, int e, int &tested)
+namespace
 {
-    const smesh_element &element = mesh.element(e);
-    vec3 min, max;
-    smesh_element_bbox(mesh, element, min, max);
-    smesh_grid_walk walk(mesh, min, max, e);
-    while (walk.next()) {
-        tested++;
-        if (walk.item > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(walk.item))
-                          : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-walk.item)))
-            return true;
+
+struct first_look {
+    const smesh &mesh;
+    mpp_first_crossings &found;
+
+    void test(int triangle, int other) const
+    {
+        const std::atomic_ref<uint8_t> marks[2] = {std::atomic_ref(found.mark(triangle)),
+                                                   std::atomic_ref(found.mark(other))};
+        const smesh_element &element = mesh.element(triangle);
+        if ((marks[0] && marks[1]) || !(other > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(other))
+                                                  : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-other))))
+            return;
+        marks[0] = 1;
+        marks[1] = 1;
     }
-    return false;
-}
+};
 
-static void lower(std::atomic<int> &first, int element)
-{
-    int known = first;
-    while (element < known && !first.compare_exchange_weak(known, element))
-        ;
-}
+} // namespace
 
-// Lowers `first` to the first triangle that crosses one behind it, or a wire edge, in some cells.
-static int look_at_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
+static int look_at_cells(const first_look &look, int begin, int end)
 {
     int tested = 0;
-    smesh_cell_pairs pairs(mesh);
+    smesh_cell_pairs pairs(look.mesh);
     for (int cell = begin; cell < end; cell++) {
-        if (!mesh.element_grid->cells->heads[cell])
+        if (!look.mesh.element_grid->cells->heads[cell])
             continue;
         pairs.enter(cell);
-        while (pairs.next()) {
-            const smesh_element &element = mesh.element(pairs.triangle);
-            if (pairs.triangle >= first)
-                continue;
-            tested++;
-            if (pairs.other > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(pairs.other))
-                                : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-pairs.other)))
-                lower(first, pairs.triangle);
-        }
+        for (; pairs.next(); tested++)
+            look.test(pairs.triangle, pairs.other);
     }
     return tested;
 }
 
 // The same for those of some elements that have to look beyond their cells.
-static int look_beyond_cells(const smesh &mesh, int begin, int end, std::atomic<int> &first)
+static int look_beyond_cells(const first_look &look, int begin, int end)
 {
     int tested = 0;
-    for (int e = begin; e < end && e < first; e++)
-        if (is_live(mesh.element(e)) && mesh.element(e).corner_count == 3 && smesh_grid_is_near_border(mesh, e) &&
-            crosses_another(mesh, e, tested))
-            lower(first, e);
+    for (int e = begin; e < end; e++) {
+        const smesh_element &element = look.mesh.element(e);
+        if (!is_live(element) || element.corner_count != 3 || !smesh_grid_is_near_border(look.mesh, e))
+            continue;
+        vec3 min, max;
+        smesh_element_bbox(look.mesh, element, min, max);
+        smesh_grid_walk walk(look.mesh, min, max, e);
+        for (; walk.next(); tested++)
+            look.test(e, walk.item);
+    }
     return tested;
 }
 
-// Finds the first element that crosses one behind it: the scan can begin there.
-static void look_first(correction &c)
+static int look_first(correction &c)
 {
     smesh &mesh = c.mesh;
     const int cells = mesh.element_grid->cells->heads.count;
     const int parts = (cells + cells_at_once - 1) / cells_at_once;
     const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
     const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
-    std::atomic<int> first = mesh.elements.count + 1, tested = 0;
+    const first_look look{mesh, c.crossings};
+    std::atomic<int> tested = 0;
     std::atomic<bool> ended = false;
+    c.crossings.first = mesh.edges.count;
+    TRY(c.crossings.marks.resize(mesh.edges.count + mesh.elements.count + 1));
     run_in_parallel(threads, parts, [&](int part) {
         const auto begin_of = [parts](int count, int i) { return static_cast<int>(int64_t{count} * i / parts); };
         if (ended)
             return;
-        tested += look_at_cells(mesh, begin_of(cells, part), begin_of(cells, part + 1), first);
-        tested += look_beyond_cells(mesh, begin_of(mesh.elements.count, part) + 1,
-                                    begin_of(mesh.elements.count, part + 1) + 1, first);
+        tested += look_at_cells(look, begin_of(cells, part), begin_of(cells, part + 1));
+        tested += look_beyond_cells(look, begin_of(mesh.elements.count, part) + 1,
+                                    begin_of(mesh.elements.count, part + 1) + 1);
         if (std::this_thread::get_id() == caller && c.must_end())
             ended = true;
     });
     mesh.tested_intersections += tested;
-    c.first = first;
+    if (ended) // not all of them are known
+        c.crossings.marks.clear();
+    c.crossing_count = static_cast<int>(std::count(c.crossings.marks.begin(), c.crossings.marks.end(), 1));
+    return c.crossing_count > 0 ? smesh_grid_watch_changes(mesh) : status_ok;
 }
 
 // ---- Scans ----
@@ -386,7 +395,7 @@ static int scan_elements(correction &c, bool &any)
         if (!is_live(element) || element.corner_count != 3 || element.pass_stamp < c.last_stamp)
             continue;
         any = true;
-        if (c.params.cycle > 1 || e >= c.first)
+        if (c.params.cycle > 1 || (c.crossing_count > 0 && c.crossings.may_cross(c.mesh, e)))
             TRY(scan_element(c, e, count));
     }
     return status_ok;
@@ -434,7 +443,7 @@ static int run_cycle(correction &c, int cycle, bool &any)
     if (cycle == 21)
         multimap_clear(mesh.vertex_links);
     if (cycle == 1)
-        look_first(c);
+        TRY(look_first(c));
     TRY(scan_elements(c, any));
     TRY(scan_wires(c, any));
     if (cycle == 1 && c.found_any)
@@ -474,7 +483,7 @@ static int look_again(correction &c, int &count)
 {
     smesh &mesh = c.mesh;
     TRY(smesh_refill_element_grid(mesh));
-    TRY(mpp_list_intersections(mesh, c.interrupted));
+    TRY(mpp_list_intersections(mesh, c.crossings, c.interrupted));
     count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
     return status_ok;
 }
@@ -482,15 +491,11 @@ static int look_again(correction &c, int &count)
 // Where little could be parted, the repairs have left slivers that cross as well: the mesh as it was is better.
 static int take_back_vain_repairs(correction &c, int left)
 {
-    int before = 0, again = 0;
-    if (left == 0 || c.before.empty() || c.interrupted)
+    if (left == 0 || c.before.empty() || c.interrupted || c.crossing_count >= 2 * left)
         return status_ok;
     TRY(smesh_exchange(c.mesh, c.before));
-    TRY(look_again(c, before));
-    if (before <= left || c.interrupted)
-        return status_ok;
-    TRY(smesh_exchange(c.mesh, c.before));
-    return look_again(c, again);
+    TRY(smesh_grid_watch_changes(c.mesh)); // none since the first look
+    return look_again(c, left);
 }
 
 static int correct(smesh &mesh)

@@ -4,6 +4,8 @@
 
 #include "postprocess/intersection.h"
 
+struct mpp_known_foot; // of point_insertion.h
+
 // What a cycle allows its repairs. The cycles go on from careful to ruthless.
 struct mpp_intersection_params {
     int cycle = 0;
@@ -17,6 +19,8 @@ struct mpp_intersection_params {
     double swap_fold_tolerance = 0.00015;
     double move_quality_floor = 0.3; // lowest factor of the quality that a move keeps
     double move_reach = 0;           // of a move onto a point, over the squared length of a side
+
+    buffer<mpp_known_foot> *feet = nullptr; // found so far; may be null
 };
 
 // Elements that no repair may change.
@@ -34,8 +38,23 @@ inline bool mpp_is_on_flat_face(const smesh &mesh, int element)
 // Whether the user asks to stop.
 bool mpp_is_interrupted(const smesh &mesh);
 
+// What crossed before anything was repaired. Since then the element grid has watched for changes.
+struct mpp_first_crossings {
+    buffer<uint8_t> marks; // of wire edges by minus their number, then of triangles; empty while it is not known
+    int first = 0;         // place of the number 0
+
+    uint8_t &mark(int item) { return marks[first + item]; }
+
+    // Whether a triangle may cross something by now.
+    bool may_cross(const smesh &mesh, int triangle) const
+    {
+        return first + triangle >= marks.count || marks[first + triangle] ||
+               smesh_grid_has_changed_near(mesh, triangle);
+    }
+};
+
 // Finds everything that crosses and lists it in the mesh. An interrupt leaves the lists as they are.
-[[nodiscard]] int mpp_list_intersections(smesh &mesh, bool &interrupted);
+[[nodiscard]] int mpp_list_intersections(smesh &mesh, const mpp_first_crossings &before, bool &interrupted);
 
 // ---- Two triangles that cross ----
 

@@ -96,7 +96,8 @@ static double touching_distance2(const smesh &mesh, int e, int f)
 
 // On which side of the other face a corner belongs, -1 or 1; 0 when it touches it or has no foot there. The surface
 // counts beyond the border of the face as well. A vertex inside a face belongs where its uv lies, wherever it stands.
-static int side_of_face(const smesh &mesh, const corner_record &corner, double touching2)
+static int side_of_face(const smesh &mesh, const corner_record &corner, const mpp_intersection_params &params,
+                        double touching2)
 {
     const smesh_vertex &v = mesh.vertex(corner.vertex);
     const smesh_face_info *face = face_of(mesh, mesh.element(corner.other));
@@ -108,7 +109,8 @@ static int side_of_face(const smesh &mesh, const corner_record &corner, double t
         const smesh_vertex_support &own = mesh.support(v, 0);
         if (surface_point(own.face(), own.uv, xyz) != status_ok)
             return 0;
-        if (length2(xyz - v.xyz) > touching2 && mpp_project_on_element_face(mesh, xyz, corner.other, foot) != status_ok)
+        if (length2(xyz - v.xyz) > touching2 &&
+            mpp_project_on_element_face(mesh, xyz, corner.other, params, foot) != status_ok)
             return 0;
     }
     vec3 at, su, sv;
@@ -121,23 +123,24 @@ static int side_of_face(const smesh &mesh, const corner_record &corner, double t
     return std::abs(height) < foot_cosine * length(way) * length(normal) ? 0 : height > 0 ? 1 : height < 0 ? -1 : 0;
 }
 
-static bool do_faces_cross(const smesh &mesh, const corner_record (&corners)[6], const smesh_shared_corners &shared,
-                           double touching2)
+// Finds the feet of an element's corners on the face of the other one. When the corners belong on both sides of it, the
+// faces themselves cross.
+static int project_corners(const smesh &mesh, corner_record *corners, const smesh_shared_corners &shared,
+                           const mpp_intersection_params &params, double touching2, bool &do_faces_cross)
 {
-    for (int first = 0; first < 6; first += 3) {
-        bool below = false, above = false;
-        for (int k = first; k < first + 3; k++) {
-            const int *end = shared.vertices + shared.count;
-            if (std::find(shared.vertices, end, corners[k].vertex) != end)
-                continue;
-            const int side = side_of_face(mesh, corners[k], touching2);
-            below = below || side < 0;
-            above = above || side > 0;
-        }
-        if (below && above)
-            return true;
+    bool below = false, above = false;
+    for (int k = 0; k < 3; k++) {
+        corner_record &corner = corners[k];
+        TRY(mpp_project_on_element_face(mesh, mesh.vertex(corner.vertex).xyz, corner.other, params, corner.foot));
+        const int *end = shared.vertices + shared.count;
+        if (std::find(shared.vertices, end, corner.vertex) != end)
+            continue;
+        const int side = side_of_face(mesh, corner, params, touching2);
+        below = below || side < 0;
+        above = above || side > 0;
     }
-    return false;
+    do_faces_cross = below && above;
+    return status_ok;
 }
 
 // Whatever that does to the shapes around: the corner does not belong there.
@@ -202,9 +205,9 @@ int mpp_intersection_insert_corners(smesh &mesh, int e, int f, const smesh_share
         corners[i].element = i < 3 ? e : f;
         corners[i].other = i < 3 ? f : e;
         corners[i].vertex = mesh.element(corners[i].element).corners[i % 3];
-        TRY(mpp_project_on_element_face(mesh, mesh.vertex(corners[i].vertex).xyz, corners[i].other, corners[i].foot));
     }
-    unrepairable = do_faces_cross(mesh, corners, shared, touching2);
+    for (int first = 0; first < 6 && !unrepairable; first += 3)
+        TRY(project_corners(mesh, corners + first, shared, params, touching2, unrepairable));
     if (unrepairable)
         return status_ok;
 

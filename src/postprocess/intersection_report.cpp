@@ -1,5 +1,5 @@
 // The last look at a mesh whose intersections were corrected: it tests every pair of neighbours in the element grid
-// once, repairs nothing and lists what still crosses.
+// that may cross, repairs nothing and lists what still crosses.
 
 #include "foundation/interrupt.h"
 #include "postprocess/intersection.h"
@@ -40,14 +40,14 @@ static void clear_marks(smesh &mesh)
         edge.flags &= ~smesh_edge_intersecting;
 }
 
-static void mark_all(smesh &mesh, bool &interrupted)
+static void mark_all(smesh &mesh, const mpp_first_crossings &before, bool &interrupted)
 {
     for (int e = 1; e <= mesh.elements.count; e++) {
         interrupted = e % elements_between_interrupts == 0 && mpp_is_interrupted(mesh);
         if (interrupted)
             return;
         const smesh_element &element = mesh.element(e);
-        if (!is_live(element) || element.corner_count != 3)
+        if (!is_live(element) || element.corner_count != 3 || !before.may_cross(mesh, e))
             continue;
         vec3 min, max;
         smesh_element_bbox(mesh, element, min, max);
@@ -68,10 +68,10 @@ template <class record> static int list_marked(const buffer<record> &records, un
     return status_ok;
 }
 
-int mpp_list_intersections(smesh &mesh, bool &interrupted)
+int mpp_list_intersections(smesh &mesh, const mpp_first_crossings &before, bool &interrupted)
 {
     clear_marks(mesh);
-    mark_all(mesh, interrupted);
+    mark_all(mesh, before, interrupted);
     if (interrupted)
         return status_ok;
     TRY(list_marked(mesh.elements, smesh_element_intersecting, mesh.intersecting_elements));

@@ -4,6 +4,7 @@
 #include "postprocess/original_geometry.h"
 
 #include "foundation/geometry.h"
+#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "foundation/thread_pool.h"
 #include "postprocess/element_grid.h"
@@ -415,7 +416,7 @@ static void settle_all(projection &p)
     smesh &mesh = p.mesh;
     const int count = mesh.vertices.count;
     std::atomic<int> settled = 0;
-    run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, [&](int part) {
+    const auto settle_part = [&](int part) {
         int here = 0;
         for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++) {
             const smesh_vertex &vertex = mesh.vertex(i);
@@ -424,7 +425,9 @@ static void settle_all(projection &p)
             here += is_awaited(vertex) && settle(p, i);
         }
         settled += here;
-    });
+    };
+    run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, settle_part,
+                    mesh.on_cad_thread);
     p.counts.on_surfaces += settled;
 }
 
@@ -497,6 +500,7 @@ static int project_all(projection &p)
         is_done = true;
         for (int i = 1; i <= mesh.vertices.count; i++)
             if (is_awaited(mesh.vertex(i))) {
+                TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
                 TRY(visit_vertex(p, i));
                 is_done = is_done && !is_awaited(mesh.vertex(i));
             }

@@ -12,6 +12,8 @@
 #include "postprocess/vertex_move.h"
 #include "run/smesh_setup.h"
 
+#include <bit>
+
 constexpr double moved_quality_share = 0.1; // of the quality at the start, that a move may go down to
 constexpr double least_move_cosine = 0.8;
 constexpr double side_reach = 0.5;   // of a move, in squared sides of the receiving element
@@ -39,7 +41,38 @@ static int nearest_corner(const smesh &mesh, const smesh_element &element, const
 
 // ---- Points of a face ----
 
-int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int element, mpp_face_point &nearest)
+static int find_foot(orvel_cad_face *face, const vec2 &start, const vec3 &target, mpp_face_point &nearest)
+{
+    nearest = {};
+    nearest.uv = start;
+    TRY(surface_point(face, start, nearest.xyz));
+    const double distance2 = length2(nearest.xyz - target);
+    surface_projection search;
+    search.near[0] = &start;
+    search.stop_without_gain = true; // at the foot only rounding is left to follow
+    mpp_face_point foot = nearest;
+    if (surface_newton_project(face, target, foot.uv, foot.xyz, 0, &search) != status_ok ||
+        !std::isfinite(search.residual))
+        return status_ok;
+    nearest = foot;
+    nearest.improved = length2(foot.xyz - target) <= distance2;
+    int inside = 0;
+    nearest.outside = orvel_cad_face_check_uv(face, foot.uv.data(), 0, &inside) == status_ok && !inside;
+    return status_ok;
+}
+
+static mpp_known_foot &place_of(const std::array<double, 5> &from, buffer<mpp_known_foot> &feet)
+{
+    uint64_t mixed = 0;
+    for (const double x : from) {
+        mixed = (mixed ^ std::bit_cast<uint64_t>(x)) * 0x9e3779b97f4a7c15u;
+        mixed ^= mixed >> 32;
+    }
+    return feet[static_cast<int>(mixed % static_cast<unsigned>(feet.count))];
+}
+
+int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int element,
+                                const mpp_intersection_params &params, mpp_face_point &nearest)
 {
     nearest = {};
     const smesh_element &e = mesh.element(element);
@@ -50,20 +83,15 @@ int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int eleme
         mesh.vertex_supports[mesh.support(e, 0).corners[nearest_corner(mesh, e, target)]];
     if (corner.object != face->cad)
         return status_ok;
-    const vec2 start = nearest.uv = corner.uv;
-    TRY(surface_point(face->cad, start, nearest.xyz));
-    const double distance2 = length2(nearest.xyz - target);
-    surface_projection search;
-    search.near[0] = &start;
-    search.stop_without_gain = true; // at the foot only rounding is left to follow
-    mpp_face_point foot = nearest;
-    if (surface_newton_project(face->cad, target, foot.uv, foot.xyz, 0, &search) != status_ok ||
-        !std::isfinite(search.residual))
-        return status_ok;
-    nearest = foot;
-    nearest.improved = length2(foot.xyz - target) <= distance2;
-    int inside = 0;
-    nearest.outside = orvel_cad_face_check_uv(face->cad, foot.uv.data(), 0, &inside) == status_ok && !inside;
+    if (!params.feet)
+        return find_foot(face->cad, corner.uv, target, nearest);
+    const std::array<double, 5> from = {corner.uv.x, corner.uv.y, target.x, target.y, target.z};
+    mpp_known_foot &known = place_of(from, *params.feet);
+    if (known.face != face->cad || known.from != from) {
+        TRY(find_foot(face->cad, corner.uv, target, nearest));
+        known = {face->cad, from, nearest};
+    }
+    nearest = known.foot;
     return status_ok;
 }
 

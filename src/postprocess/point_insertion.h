@@ -3,6 +3,8 @@
 
 #include "postprocess/intersection_repair.h"
 
+#include <array>
+
 struct mpp_face_point {
     vec2 uv;
     vec3 xyz;
@@ -10,9 +12,17 @@ struct mpp_face_point {
     bool outside = false;  // of the trimmed face
 };
 
+// Triangles that cross have most of their corners in common, and cycle after cycle asks for the same feet. Each is kept
+// with all that it depends on, at a place that follows from that; a later one there replaces it.
+struct mpp_known_foot {
+    const orvel_cad_face *face = nullptr;
+    std::array<double, 5> from{}; // where the search began in uv, and the target
+    mpp_face_point foot;
+};
+
 // The point of an element's face nearest to `target`, seen from the nearest corner. Without a face nothing is improved.
 [[nodiscard]] int mpp_project_on_element_face(const smesh &mesh, const vec3 &target, int element,
-                                              mpp_face_point &nearest);
+                                              const mpp_intersection_params &params, mpp_face_point &nearest);
 
 // The element that holds a uv on the face of another one, 0 for none. Makes the grid of the face when it is missing.
 [[nodiscard]] int smesh_face_locate_uv(smesh &mesh, int element, const vec2 &uv, int &found);

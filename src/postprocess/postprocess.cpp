@@ -116,9 +116,9 @@ static int remove_ghosts(smesh &mesh)
     return status_ok;
 }
 
-static int remove_tiny_edges(smesh &mesh)
+// `left` counts the flat elements that stay.
+static int remove_tiny_edges(smesh &mesh, int &left)
 {
-    int left = 0;
     TRY(mpp_remove_tiny_edges(mesh, true, left));
     return left > 0 ? mpp_remove_tiny_edges(mesh, false, left) : status_ok;
 }
@@ -127,16 +127,22 @@ static int remove_tiny_edges(smesh &mesh)
 static int clean_up(smesh &mesh)
 {
     const bool glued_later = mesh.has_option(smesh_option_patch_independent);
+    int flat = 0;
     if (!glued_later) {
         TRY(remove_ghosts(mesh));
-        TRY(remove_tiny_edges(mesh));
+        TRY(remove_tiny_edges(mesh, flat));
     }
     smesh_stamp_elements_near_edges(mesh);
     if (glued_later)
         return status_ok;
     if (mesh.has_option(smesh_option_optimisation))
         TRY(optimise(mesh, true));
-    return remove_tiny_edges(mesh);
+    TRY(remove_tiny_edges(mesh, flat));
+    if (flat > 0 && mesh.has_option(smesh_option_remove_slivers))
+        smesh_message(mesh, 0, {&flat, 1},
+                      "%ld elements stay flatter than bad_surface_element_aspect_ratio: they cannot be removed\n",
+                      flat);
+    return status_ok;
 }
 
 static int finish_nodes(smesh &mesh)

@@ -20,23 +20,46 @@ static int split_side(smesh &mesh, int element, int a, int b, bool &any_split)
 
 // ---- Distance from the CAD ----
 
-// The squared distance from the middle of a triangle to its face; 0 when it cannot be told.
-static double deviation2(const smesh &mesh, const smesh_element &element)
+namespace
 {
+
+// How a triangle lies off its face: at its middle or that of a side.
+struct chordal_gap {
+    double distance2 = 0; // the largest; 0 when it cannot be told
+    int side = 0;         // whose middle lies farthest: to split another one changes little
+};
+
+} // namespace
+
+static chordal_gap find_gap(const smesh &mesh, const smesh_element &element)
+{
+    constexpr double clearly_farther2 = 1.01;
     const smesh_element_support &support = mesh.support(element, 0);
+    const double allowed2 = mesh.forced_chordal_error * mesh.forced_chordal_error;
+    chordal_gap gap;
     vec2 uv[3];
-    vec3 middle;
-    smesh_surface_point nearest;
+    vec3 xyz[3];
     for (int k = 0; k < 3; k++) {
         if (!support.face || mesh.vertex_supports[support.corners[k]].object != support.face->cad)
-            return 0;
+            return gap;
         uv[k] = mesh.vertex_supports[support.corners[k]].uv;
-        nearest.uv += uv[k] / 3;
-        middle += mesh.vertex(element.corners[k]).xyz / 3;
+        xyz[k] = mesh.vertex(element.corners[k]).xyz;
     }
-    const double allowed2 = mesh.forced_chordal_error * mesh.forced_chordal_error;
-    const int status = smesh_surface_deviation(support.face->cad, uv, middle, allowed2, nearest);
-    return status == status_ok ? nearest.distance2 : 0;
+    const auto distance2 = [&](const vec2 &near, const vec3 &point) {
+        smesh_surface_point nearest;
+        nearest.uv = near;
+        const int status = smesh_surface_deviation(support.face->cad, uv, point, allowed2, nearest);
+        return status == status_ok ? nearest.distance2 : 0;
+    };
+    const int longest = smesh_longest_side(mesh, element);
+    for (const int side : {longest, element.next(longest), element.previous(longest)}) {
+        const int next = element.next(side);
+        const double of_side = distance2(0.5 * (uv[side] + uv[next]), 0.5 * (xyz[side] + xyz[next]));
+        if (side == longest || of_side > clearly_farther2 * gap.distance2)
+            gap = {of_side, side};
+    }
+    gap.distance2 = std::max(gap.distance2, distance2((uv[0] + uv[1] + uv[2]) / 3, (xyz[0] + xyz[1] + xyz[2]) / 3));
+    return gap;
 }
 
 int mpp_refine_chordal_error(smesh &mesh)
@@ -54,11 +77,11 @@ int mpp_refine_chordal_error(smesh &mesh)
             const smesh_element &element = mesh.element(i);
             if (is_fine[i] || !is_live(element) || element.corner_count != 3)
                 continue;
-            is_fine[i] = deviation2(mesh, element) <= allowed2;
+            const chordal_gap gap = find_gap(mesh, element);
+            is_fine[i] = gap.distance2 <= allowed2;
             if (is_fine[i])
                 continue;
-            const int longest = smesh_longest_side(mesh, element);
-            TRY(split_side(mesh, i, element.corners[longest], element.corners[element.next(longest)], any_split));
+            TRY(split_side(mesh, i, element.corners[gap.side], element.corners[element.next(gap.side)], any_split));
         }
     }
     return status_ok;

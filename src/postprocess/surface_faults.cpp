@@ -11,28 +11,6 @@
 
 // ---- Folded elements ----
 
-// How much an element with these vertex supports is folded over, 0 when it isn't. Of a quadrangle one half may be.
-static double fold_of(const smesh &mesh, const int *s, int corner_count)
-{
-    if (corner_count < 3)
-        return 0;
-    double facing = smesh_facing(mesh, {s[0], s[1], s[2]});
-    if (corner_count == 4)
-        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}));
-    return facing < 0 ? 1 - facing : 0;
-}
-
-static double fold_of(const smesh &mesh, int i)
-{
-    const smesh_element &element = mesh.element(i);
-    if (!is_live(element) || !face_of(mesh, element))
-        return 0;
-    int supports[4] = {0, 0, 0, 0};
-    for (int k = 0; k < element.corner_count; k++)
-        supports[k] = smesh_corner_support(mesh, element, k);
-    return fold_of(mesh, supports, element.corner_count);
-}
-
 static vec3 normal_of(const smesh &mesh, const smesh_element &element)
 {
     vec3 normal = mesh.normal(element);
@@ -64,7 +42,7 @@ static int find_folded(const smesh &mesh, buffer<int> &folded)
     for (int i = 1; i <= mesh.elements.count; i++) {
         const int *corners = mesh.element(i).corners;
         if (is_live(mesh.element(i)) && std::any_of(corners, corners + mesh.element(i).corner_count, is_suspect) &&
-            fold_of(mesh, i) > 0)
+            smesh_fold_of(mesh, i) > 0)
             TRY(folded.append(i));
     }
     return status_ok;
@@ -80,7 +58,7 @@ static double find_gain(const smesh &mesh, const smesh_collapse_plan &plan)
         const smesh_face_info *face = face_of(mesh, mesh.element(made.element));
         if (!face || face->flags & smesh_face_full_quads || mesh.has_option(smesh_option_full_quadrangles))
             return 0;
-        gain += fold_of(mesh, made.element) - fold_of(mesh, made.supports, made.corner_count);
+        gain += smesh_fold_of(mesh, made.element) - smesh_fold_of(mesh, made.supports, made.corner_count);
     }
     return gain;
 }
@@ -168,7 +146,7 @@ static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
     if (!best.kept)
         return status_ok;
     for (const smesh_collapsed_element &made : best.elements)
-        if (fold_of(mesh, made.supports, made.corner_count) > 0 && !(fold_of(mesh, made.element) > 0))
+        if (smesh_fold_of(mesh, made.supports, made.corner_count) > 0 && !(smesh_fold_of(mesh, made.element) > 0))
             TRY(folded.append(made.element));
     changed = true;
     return smesh_carry_out(mesh, best);
@@ -184,7 +162,7 @@ int mpp_pass_over_faults(smesh &mesh)
     for (bool changed = true; changed;) {
         changed = false;
         for (int k = 0; k < folded.count; k++)
-            if (fold_of(mesh, folded[k]) > 0)
+            if (smesh_fold_of(mesh, folded[k]) > 0)
                 TRY(coarsen(mesh, folded[k], folded, changed));
     }
     return status_ok;

@@ -46,6 +46,7 @@ static smesh_collapse_options options_of(const major_round &round, double qualit
     options.either_end = options.allow_special_ends = options.check_intersections = true;
     options.constrained = round.is_constrained;
     options.quality_factor = quality_factor;
+    options.keeps_facing = quality_factor >= least_gain; // an edge that need not go
     return options;
 }
 

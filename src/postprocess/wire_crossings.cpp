@@ -94,7 +94,7 @@ static int mpp_intersection_insert_wire_vertex(smesh &mesh, int f, int w, const 
     for (const int end : ends) {
         mpp_face_point foot;
         int container = 0;
-        TRY(mpp_project_on_element_face(mesh, mesh.vertex(end).xyz, f, foot));
+        TRY(mpp_project_on_element_face(mesh, mesh.vertex(end).xyz, f, params, foot));
         if (!foot.improved)
             continue;
         if (length2(foot.xyz - mesh.vertex(end).xyz) <= touching2 * length2_of(mesh, w)) {

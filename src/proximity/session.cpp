@@ -161,10 +161,7 @@ int orvel_proximity_compute(prox_session &session)
         return status_error;
     if (params.accelerator == 'o')
         return prox_compute_octree(session);
-    if (params.accelerator != 'T' && params.accelerator != 't')
-        return refuse_accelerator(session, "orvel_proximity_compute");
-    TRY(print_text(stdout, " Pas de prox tetra\n"));
-    return status_error;
+    return refuse_accelerator(session, "orvel_proximity_compute");
 }
 
 // ---- Sizes ----

@@ -14,6 +14,7 @@ struct space_finder {
     prox_surface &surface;
     buffer<int> same = {};       // the least number of each space, known after flatten()
     buffer<double> volumes = {}; // six times; not positive for what lies around a piece of the surface
+    int shortest = 0, longest = 0; // axes of the surface's box
 
     static int before(int component) { return 2 * component; } // from 2; 0 is the air
     static int behind(int component) { return 2 * component + 1; }
@@ -33,7 +34,8 @@ struct space_finder {
     }
 };
 
-// A line along x through a piece of the surface, to see what that lies in.
+// A line through a piece of the surface, to see what that lies in. It runs along the shortest axis, where it meets the
+// fewest other pieces.
 struct space_probe {
     int space; // around the piece
     double width = -1;
@@ -42,7 +44,7 @@ struct space_probe {
 
 struct probe_hit {
     int probe;
-    double x;
+    double at;
     int from, to; // spaces
 };
 
@@ -88,7 +90,7 @@ static int measure(space_finder &spaces)
     return status_ok;
 }
 
-// One for each space that lies around something, ordered by y.
+// One for each space that lies around something, ordered along the longest axis.
 static int place_probes(const space_finder &spaces, buffer<space_probe> &probes)
 {
     const prox_surface &surface = spaces.surface;
@@ -98,7 +100,7 @@ static int place_probes(const space_finder &spaces, buffer<space_probe> &probes)
         const prox_triangle &t = surface.triangles[i];
         const vec3 &a = surface.vertices[t.vertices[0]].xyz, &b = surface.vertices[t.vertices[1]].xyz,
                    &c = surface.vertices[t.vertices[2]].xyz;
-        const double width = std::abs(cross(b - a, c - a).x);
+        const double width = std::abs(cross(b - a, c - a)[spaces.shortest]);
         for (const int side : {spaces.before(t.component), spaces.behind(t.component)}) {
             const int space = spaces.same[side];
             if (spaces.volumes[space] > 0)
@@ -113,15 +115,17 @@ static int place_probes(const space_finder &spaces, buffer<space_probe> &probes)
             }
         }
     }
-    std::sort(probes.begin(), probes.end(), [](const space_probe &p, const space_probe &q) { return p.at.y < q.at.y; });
+    std::sort(probes.begin(), probes.end(),
+              [axis = spaces.longest](const space_probe &p, const space_probe &q) { return p.at[axis] < q.at[axis]; });
     return status_ok;
 }
 
-// Where the probes pass from one space into another, probe by probe and ordered by x.
+// Where the probes pass from one space into another, probe by probe and in the order of their way.
 static int find_hits(const space_finder &spaces, const buffer<space_probe> &probes, buffer<probe_hit> &hits)
 {
     const prox_surface &surface = spaces.surface;
-    const auto lies_below = [](const space_probe &probe, double y) { return probe.at.y < y; };
+    const int along = spaces.shortest, across = spaces.longest;
+    const auto lies_below = [across](const space_probe &probe, double level) { return probe.at[across] < level; };
     for (int i = 1; i < surface.triangles.count; i++) {
         const prox_triangle &t = surface.triangles[i];
         const int before = spaces.same[spaces.before(t.component)], behind = spaces.same[spaces.behind(t.component)];
@@ -129,41 +133,41 @@ static int find_hits(const space_finder &spaces, const buffer<space_probe> &prob
             continue;
         const vec3 *const corners[3] = {&surface.vertices[t.vertices[0]].xyz, &surface.vertices[t.vertices[1]].xyz,
                                         &surface.vertices[t.vertices[2]].xyz};
-        const auto [low, high] = std::minmax({corners[0]->y, corners[1]->y, corners[2]->y});
+        const auto [low, high] = std::minmax({(*corners[0])[across], (*corners[1])[across], (*corners[2])[across]});
         for (const space_probe *probe = std::lower_bound(probes.begin(), probes.end(), low, lies_below);
-             probe < probes.end() && probe->at.y <= high; probe++) {
-            double parts[3], whole = 0, x = 0; // of the triangle as seen along the line
+             probe < probes.end() && probe->at[across] <= high; probe++) {
+            double parts[3], whole = 0, height = 0; // of the triangle as seen along the line
             for (int k = 0; k < 3; k++) {
-                parts[k] = cross(*corners[(k + 1) % 3] - probe->at, *corners[(k + 2) % 3] - probe->at).x;
+                parts[k] = cross(*corners[(k + 1) % 3] - probe->at, *corners[(k + 2) % 3] - probe->at)[along];
                 whole += parts[k];
-                x += parts[k] * corners[k]->x;
+                height += parts[k] * (*corners[k])[along];
             }
             if (whole == 0 || std::any_of(parts, parts + 3, [&](double part) { return part * whole < 0; }))
                 continue;
             const int number = static_cast<int>(probe - probes.begin());
-            TRY(hits.append({number, x / whole, whole > 0 ? behind : before, whole > 0 ? before : behind}));
+            TRY(hits.append({number, height / whole, whole > 0 ? behind : before, whole > 0 ? before : behind}));
         }
     }
     std::sort(hits.begin(), hits.end(), [](const probe_hit &p, const probe_hit &q) {
-        return p.probe != q.probe ? p.probe < q.probe : p.x < q.x;
+        return p.probe != q.probe ? p.probe < q.probe : p.at < q.at;
     });
     return status_ok;
 }
 
-// A place on a probe as deep as possible inside the piece of the surface that it goes through: bodies that touch lie a
-// little in each other at their facets.
-static double deepest(const space_probe &probe, const probe_hit *first, const probe_hit *last)
+// The place on a probe that lies deepest inside the piece of the surface around which its space lies: bodies that touch
+// lie a little in each other at their facets.
+static double deepest(int space, double start, const probe_hit *first, const probe_hit *last)
 {
-    double x = probe.at.x, entered = x, longest = 0;
+    double middle = start, entered = start, longest = 0;
     for (const probe_hit *hit = first; hit < last; hit++) {
-        if (hit->from == probe.space)
-            entered = hit->x;
-        else if (hit->to == probe.space && hit->x - entered > longest) {
-            longest = hit->x - entered;
-            x = entered + longest / 2;
+        if (hit->from == space)
+            entered = hit->at;
+        else if (hit->to == space && hit->at - entered > longest) {
+            longest = hit->at - entered;
+            middle = entered + longest / 2;
         }
     }
-    return x;
+    return middle;
 }
 
 // A piece inside one larger body is a cavity of it. Inside two it is a body of its own, in the cavity of the outer one.
@@ -180,9 +184,9 @@ static int find_surroundings(space_finder &spaces)
         for (last = first; last < hits.end() && last->probe == number;)
             last++;
         const space_probe &probe = probes[number];
-        const double x = deepest(probe, first, last);
+        const double place = deepest(probe.space, probe.at[spaces.shortest], first, last);
         int depth = 0, around = 0;
-        const probe_hit *hit = std::partition_point(first, last, [&](const probe_hit &h) { return h.x < x; });
+        const probe_hit *hit = std::partition_point(first, last, [&](const probe_hit &h) { return h.at < place; });
         while (hit > first) {
             hit--;
             for (const int space : {hit->from, hit->to}) {
@@ -202,6 +206,11 @@ static int find_surroundings(space_finder &spaces)
 int prox_find_spaces(prox_surface &surface)
 {
     space_finder spaces{surface};
+    const vec3 extent = surface.high - surface.low;
+    for (const int axis : {1, 2}) {
+        spaces.shortest = extent[axis] < extent[spaces.shortest] ? axis : spaces.shortest;
+        spaces.longest = extent[axis] >= extent[spaces.longest] ? axis : spaces.longest; // a cube's differ, too
+    }
     TRY(spaces.same.resize(2 * surface.components.count));
     for (int i = 0; i < spaces.same.count; i++)
         spaces.same[i] = i;

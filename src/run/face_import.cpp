@@ -294,15 +294,22 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
         face.flags |= dcm_face_traced;
         return status_ok;
     }
-    if (status != status_ok || !(mesher.mesher->flags & patch_folded))
+    const int folded = mesher.mesher->folded_count;
+    if (status != status_ok || folded == 0 || !face.wants_full_quads())
         return status;
-    veldra_message_format(*face.model->run,
-                          "The face with Id %ld gets some triangles: quadrangles alone would lie folded over there\n",
-                          cad_known_id(face.cad));
     face.flags |= dcm_face_some_triangles;
     face.elements = wanted_elements::mostly_quadrangles;
     face.mesh->elements.clear();
-    return compute_again(face, mesher);
+    TRY(compute_again(face, mesher));
+    if (mesher.mesher->folded_count >= folded) { // triangles are no help
+        face.flags &= ~dcm_face_some_triangles;
+        face.elements = wanted_elements::quadrangles;
+        return compute_again(face, mesher);
+    }
+    veldra_message_format(*face.model->run,
+                          "The face with Id %ld gets some triangles: quadrangles alone would lie folded over there\n",
+                          cad_known_id(face.cad));
+    return status_ok;
 }
 
 // Counts the elements with 3 and with 4 corners apart in space. On a surface that closes in itself, as a sphere does,

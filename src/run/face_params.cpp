@@ -9,7 +9,6 @@
 #include "sizing/process.h"
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
-#include "sizing/size_face.h"
 
 namespace
 {
@@ -125,7 +124,6 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         mesher.flags |= patch_anisotropic;
     mesher.size = params.anisotropic() ? size_aniso_at_point : size_iso_at_point;
     mesher.size_data = &face;
-    face.coarsest = size_to_show_shape(face);
     mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
     parameters.set("respect_chordal_error", "%ld", params.force_chordal_error);
     parameters.set("max_size", "%.17g", face.model->forced_max_size);
@@ -148,6 +146,8 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
     }
 
     set_element_parameters(face, parameters);
+    if (face.wants_full_quads() || (face.flags & dcm_face_some_triangles))
+        mesher.flags |= patch_count_folded;
     if (face.layer_count() > 0) {
         mesher.layer_count = face.layer_count();
         mesher.layer_specs = face.layers.data;

@@ -57,6 +57,8 @@ static int make_line_mesher(veldra_process &run)
     lines.context = run.context;
     lines.message = run.message;
     lines.message_data = run.message_data;
+    lines.interrupt = run.interrupt;
+    lines.interrupt_data = run.interrupt_data;
     lines.element_code = run.element_code;
     lines.element_generation = run.element_generation;
     lines.verbose = run.verbose;
@@ -147,6 +149,8 @@ int pass_loop_update(veldra_process &run)
     if (run.lines) { // the caller may have replaced his function since
         run.lines->message = run.message;
         run.lines->message_data = run.message_data;
+        run.lines->interrupt = run.interrupt;
+        run.lines->interrupt_data = run.interrupt_data;
     }
     bool changed = false;
     TRY(pass_begin_update(model, changed));

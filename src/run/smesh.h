@@ -14,6 +14,7 @@
 #include "foundation/metric.h"
 #include "foundation/multimap.h"
 #include "foundation/text.h"
+#include "foundation/thread_pool.h"
 #include "foundation/vec.h"
 
 #include <array>
@@ -80,7 +81,7 @@ constexpr unsigned smesh_face_periodic = 0x1;   // the surface is periodic
 constexpr unsigned smesh_face_full_quads = 0x2; // the element-generation map asks for quadrangles only
 constexpr unsigned smesh_face_flat = 0x4;       // so the CAD says: exempt from part of the intersection repair
 constexpr unsigned smesh_face_degenerate = 0x8; // one of its edges is degenerated
-constexpr unsigned smesh_face_exported = 0x10;  // its subdomains are written
+constexpr unsigned smesh_face_of_group = 0x10;  // made for a group of faces that was meshed as one
 
 // What the elements of one CAD face share.
 struct smesh_face_info {
@@ -234,6 +235,7 @@ struct smesh_grid {
     buffer<double> bounds[3];     // of the cells along each axis, where they are not all of one width
     buffer<smesh_grid_box> boxes; // of element i at i
     int filled = 0;               // registrations when it was last filled
+    buffer<uint8_t> changed;      // cells in which something has changed; empty while nobody wants to know
 
     // A coordinate in units of cells.
     double place(int axis, double x) const
@@ -376,6 +378,7 @@ struct smesh {
     int verbosity = 0;
     int threads = 1;                             // that may look at the mesh at once
     int cad_threads = 1;                         // that may ask the CAD at once
+    thread_callbacks on_cad_thread;              // for each of them
     double progress_start = 0, progress_end = 0; // percent
     double intersection_seconds = 0;             // the intersection pass may take
     unsigned option_flags = 0;                   // smesh_option_, smesh_built_

@@ -2,6 +2,7 @@
 
 #include "run/smesh_build.h"
 
+#include "foundation/interrupt.h"
 #include "run/run.h"
 #include "run/smesh_assembly.h"
 
@@ -26,8 +27,9 @@ int smesh_build(dcm &model, smesh &mesh, model_use use)
     a.threads = pass_thread_count(model);
     const int tags = 13 * model.faces.count + 11;
     TRY(int_set_resize(a.tags, tags, tags));
-    TRY(smesh_assemble_vertices(a));
-    TRY(smesh_assemble_edges(a));
-    TRY(smesh_assemble_elements(a));
+    for (const auto step : {smesh_assemble_vertices, smesh_assemble_edges, smesh_assemble_elements}) {
+        TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+        TRY(step(a));
+    }
     return make_tag_system(a);
 }

@@ -293,8 +293,26 @@ static int write_elements(const smesh &mesh, const buffer<int> &elements, const 
     return status_ok;
 }
 
+// The face that tells the subdomains beside an element; null when it is not known. A group of faces that was meshed as
+// one has several: the caller's, of which that under the middle counts.
+static orvel_cad_face *find_described_face(const smesh &mesh, const smesh_element &element)
+{
+    const smesh_face_info *face = is_live(element) ? face_of(mesh, element) : nullptr;
+    if (!face || !(face->flags & smesh_face_of_group))
+        return face ? face->cad : nullptr;
+    vec2 middle, at;
+    for (const int corner : mesh.support(element, 0).corners) {
+        if (corner == smesh_no_support || !has_setup_supports(element))
+            return nullptr;
+        middle += mesh.vertex_supports[corner].uv / 3;
+    }
+    orvel_cad_face *original = nullptr;
+    const int status = orvel_cad_face_get_original_geometry(face->cad, middle.data(), &original, at.data());
+    return status == status_ok ? original : nullptr;
+}
+
 // Describes the subdomains beside each CAD face on one of its elements.
-static int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
+static int smesh_export_subdomains(const smesh &mesh, orvel_mesh *out)
 {
     struct subdomain_side {
         int element, subdomain, side;
@@ -302,14 +320,18 @@ static int smesh_export_subdomains(smesh &mesh, orvel_mesh *out)
     if (!out)
         return status_error;
     buffer<subdomain_side> sides;
+    ptr_hash described;
+    TRY(ptr_hash_resize(described, mesh.faces.count + 1, mesh.faces.count + 1));
     for (int i = 1; i <= mesh.elements.count; i++) {
-        const smesh_element &element = mesh.element(i);
-        smesh_face_info *face = element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
-        if (!is_live(element) || !face || face->flags & smesh_face_exported)
+        orvel_cad_face *face = find_described_face(mesh, mesh.element(i));
+        const int known = described.count();
+        if (!face)
             continue;
-        face->flags |= smesh_face_exported;
+        TRY(hash_stored(hash_insert(described, static_cast<const void *>(face))));
+        if (described.count() == known)
+            continue;
         int32_t front = 0, back = 0;
-        TRY(orvel_cad_face_get_sd_info(face->cad, &front, &back));
+        TRY(orvel_cad_face_get_sd_info(face, &front, &back));
         if (front > 0)
             TRY(sides.append({i, front, 1}));
         if (back > 0)

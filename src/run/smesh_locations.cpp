@@ -113,6 +113,21 @@ static int first_support(const smesh &mesh, const buffer<int> &exported, int num
     return support->face ? status_ok : status_error;
 }
 
+// Where a group of faces was meshed as one, an element may lie across the seam of a surface: its corners then answer
+// the period next to the first.
+static int bring_together(const smesh_element_support &support, int corners, smesh_element_location &at)
+{
+    vec2 period;
+    if (!at.found || !(support.face->flags & smesh_face_of_group))
+        return status_ok;
+    TRY(orvel_cad_face_get_surface_periodicity(at.face, nullptr, nullptr, &period.x, &period.y));
+    for (int k = 1; k < corners; k++)
+        for (int axis = 0; axis < 2; axis++)
+            if (period[axis] > 0)
+                at.uv[k][axis] = at.uv[0][axis] + std::remainder(at.uv[k][axis] - at.uv[0][axis], period[axis]);
+    return status_ok;
+}
+
 // An element that was made across faces of the original geometry lies on none of them.
 static int locate_corners(const smesh &mesh, const smesh_element_support &support, smesh_element_location &out)
 {
@@ -140,7 +155,10 @@ int smesh_triangle_location_on_face(const smesh &mesh, int triangle, smesh_eleme
     const smesh_element_support *support = nullptr;
     TRY(first_support(mesh, mesh.output.triangles, triangle, support));
     out.found = false;
-    return support ? locate_corners(mesh, *support, out) : status_ok;
+    if (!support)
+        return status_ok;
+    TRY(locate_corners(mesh, *support, out));
+    return bring_together(*support, 3, out);
 }
 
 int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_element_location &out)
@@ -159,5 +177,5 @@ int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_e
     TRY(locate_corners(mesh, *first, out));
     out.found = out.found && mesh.vertex_supports[fourth].original == out.face;
     out.uv[3] = mesh.vertex_supports[fourth].original_uv;
-    return status_ok;
+    return bring_together(*first, 4, out);
 }

@@ -240,8 +240,7 @@ int surface_mesher_run_threaded(dcm &model)
 
     face_jobs work;
     TRY(work.jobs.make(list.count));
-    work.pool = thread_pool_new(run.params.thread_count, run.start_thread, run.start_thread_data, run.stop_thread,
-                                run.stop_thread_data);
+    work.pool = thread_pool_new(run.params.thread_count, run.on_thread);
     if (!work.pool)
         return status_no_memory;
     int running = 0;
@@ -249,7 +248,6 @@ int surface_mesher_run_threaded(dcm &model)
         dcm_face &face = model.faces[list[i].id];
         surface_mesher_job &job = work.jobs[i];
         job.cancelled = &work.cancelled;
-        TRY(check_interrupt(run.interrupt, run.interrupt_data));
         if (const int status = configure(face, job); status != status_ok) {
             job.release();
             TRY(give_up(face, status));

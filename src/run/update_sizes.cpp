@@ -141,6 +141,10 @@ static int find_overlooked_sizes(const dcm &model, buffer<aniso_metric> &referen
 
 int pass_begin_update(dcm &model, bool &changed)
 {
+    // The caller knows the sizes that the face meshers had. After a gradation those of the points are others.
+    for (int point = 0; point < std::min(model.point_count(), model.boundary_sizes.count); point++)
+        if (model.boundary_sizes[point].size() > 0)
+            model.sizes[point] = model.boundary_sizes[point];
     buffer<aniso_metric> reference;
     TRY(reference.copy_from(model.sizes));
     TRY(pass_update_point_sizes(model, true));

@@ -71,13 +71,15 @@ static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge
 
 static int read_uses(cad_check &check)
 {
-    TRY(cad_visit_faces(check.session.used.cad, [&](orvel_cad_face *face) {
+    const auto read_face = [&](orvel_cad_face *face) {
         orvel_cad_surface_fn surface = nullptr;
         void *data = nullptr;
+        TRY(check_interrupt_in_loop(veldra_session_ask_to_stop, &check.session));
         if (orvel_cad_face_get_surf(face, &surface, &data) != status_ok || !surface)
             return status_ok; // given by a mesh
         return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return read_use(check, face, edge); });
-    }));
+    };
+    TRY(cad_visit_faces(check.session.used.cad, read_face));
     vec3 low{INFINITY, INFINITY, INFINITY}, high = -low;
     for (const edge_use &use : check.uses)
         for (const vec3 &p : use.at)
@@ -471,6 +473,7 @@ int veldra_session_check_cad(veldra_session &session)
     TRY(check_extent(session));
     TRY(read_uses(check));
     for (const edge_use &use : check.uses) {
+        TRY(check_interrupt_in_loop(veldra_session_ask_to_stop, &session));
         TRY(check_given_points(check, use));
         check_edge_function(check, use);
     }

@@ -33,10 +33,12 @@ static int checked_passes(const veldra_session &session, int status, const char 
 static int generate_output(veldra_session &session)
 {
     if (session.settled.allow_patch_independent && !(session.run->model->flags & dcm_hyperpatches)) {
-        std::fputs("No hyperpatch detected\n", stdout);
+        veldra_session_message_text(&session, "allow_patch_independent changes nothing: no faces that share a tag have "
+                                              "an edge without one between them\n");
         session.settled.allow_patch_independent = 0;
     }
-    return session.settled.hyperpatch_processing ? status_ok : smesh_generate_output(&session);
+    const bool is_sewn_later = session.settled.hyperpatch_processing && session.hyperpatch;
+    return is_sewn_later ? status_ok : smesh_generate_output(&session);
 }
 
 // Groups of faces are meshed as one after everything else.
@@ -110,6 +112,7 @@ struct session_work {
     explicit session_work(veldra_session &s) : session(s)
     {
         session.is_running = true;
+        session.has_refused = false;
         orvel_memory_begin_reuse();
     }
     session_work(const session_work &) = delete;

@@ -133,8 +133,7 @@ static int hyperpatch_mesh_threaded(veldra_session &parent, hyperpatch_context &
     const int workers =
         parent.run->params.thread_safe ? std::min(parent.settled.max_number_of_threads, tasks.count) : 1;
     // The pool ends its jobs before the tasks go.
-    const owned<thread_pool> pool = thread_pool_new(workers, parent.start_thread, parent.start_thread_data,
-                                                    parent.stop_thread, parent.stop_thread_data);
+    const owned<thread_pool> pool = thread_pool_new(workers, parent.on_thread);
     if (!pool)
         return status_no_memory;
     for (hyperpatch_task &task : tasks)
@@ -175,8 +174,6 @@ static int write_dump(const hyperpatch_context &context, smesh &merged)
     const int order = std::exchange(merged.element_order, 1);
     const int status = smesh_export(merged, &out);
     merged.element_order = order;
-    for (smesh_face_info *face : merged.faces)
-        face->flags &= ~smesh_face_exported;
     TRY(status);
     const int written = orvel_mesh_write_mesh(out, path.c_str());
     orvel_mesh_delete(out);

@@ -259,7 +259,7 @@ int orvel_veldra_get_edge_location_on_edge_count(orvel_veldra_session *session, 
 
 static const smesh_edge_support *curve_support(const smesh &mesh, const smesh_edge &edge, int32_t index)
 {
-    for (int k = 0; k < edge.supports.count; k++)
+    for (int k = 0; k < edge.supports.count && index > 0; k++)
         if (mesh.support(edge, k).kind == smesh_edge_on_curve && --index == 0)
             return &mesh.support(edge, k);
     return nullptr;

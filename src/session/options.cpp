@@ -121,7 +121,9 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Sizes"),
     {"physical_size_mode", "physic_size", as::keyword, &o::physical_size_mode, readable,
-     "Sizes given by the program: none, one for the whole model, or the size maps. Without any size mode it is global.",
+     "Sizes given by the program: none, one for the whole model, or the size maps, with `max_size` where they want "
+     "none. "
+     "Without any size mode it is global.",
      size_modes},
     {"geometric_size_mode", "geometric_size", as::keyword, &o::geometric_size_mode, readable,
      "Sizes that follow the curvature: none, one rule for the whole model, or the size maps.", size_modes},
@@ -137,7 +139,9 @@ static constexpr option<o> table[] = {
     {"size_max", "", as::absolute_length, &o::max_size, 0, "`max_size` as a length only."},
     {"size_max_relative", "", as::relative_length, &o::max_size, 0, "`max_size` relative to the model."},
     {"min_size", "", as::length, &o::min_size, readable,
-     "Smallest size wanted anywhere; 0.00001r at first with `metric` at \"anisotropic\".", no_words, nullptr,
+     "Smallest size wanted anywhere; 0.00001r at first with `metric` at \"anisotropic\". Where elements crossed their "
+     "repair may leave shorter sides.",
+     no_words, nullptr,
      [](const o &v) { return unless_set(v.min_size, v.metric ? standard_min_aniso_size : standard_min_size); }},
     {"size_min", "", as::absolute_length, &o::min_size, 0, "`min_size` as a length only."},
     {"size_min_relative", "", as::relative_length, &o::min_size, 0, "`min_size` relative to the model."},
@@ -322,12 +326,13 @@ static constexpr option<o> table[] = {
      "Keep what `orvel_veldra_update_mesh` needs to mesh again."},
     {"use_kordo", "", as::boolean, &o::use_kordo, readable | of_preprocessing, "Preprocess the CAD before meshing."},
     {"hyperpatch_processing", "", as::boolean, &o::hyperpatch_processing, 0,
-     "Set by the mesher itself in the sessions that it makes for groups of faces."},
+     "Set by the mesher itself in the sessions that it makes for groups of faces; without effect in others."},
     {"use_deprecated_memory_management", "", as::boolean, &o::use_deprecated_memory_management, 0,
      "Free what only the meshing needs as soon as the mesh is there."},
 
     option_heading<o>("Diagnostics"),
-    {"verbose", "verb", as::integer, &o::verbose, readable | shared, "How much the mesher says, 0 to 10."},
+    {"verbose", "verb", as::integer, &o::verbose, readable | shared,
+     "How much the mesher says of its work, 0 to 10; progress from 1. What is wrong with a model it tells at 0, too."},
     {"valid", "", as::integer, &o::valid, shared, "1: send the counters that validate a run."},
     {"debug", "", as::boolean, &o::debug, readable | shared, "Write debug files; sets `valid` to 1, `verbose` to 10.",
      no_words, set_debug},

@@ -116,6 +116,7 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
     mesh.verbosity = o.verbose;
     mesh.threads = o.max_number_of_threads;
     mesh.cad_threads = run.params.thread_safe ? o.max_number_of_threads : 1;
+    mesh.on_cad_thread = run.on_thread;
     mesh.progress_start = std::floor(run.progress_end);
     mesh.progress_end = 100;
     mesh.intersection_seconds = std::max(session.run_seconds, 1.0) * o.surface_intersections_processing_max_cost;

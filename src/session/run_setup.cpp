@@ -152,10 +152,7 @@ static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
 void veldra_take_callbacks(veldra_session &session, veldra_process &run)
 {
     session_share_callbacks(session, session.context, run);
-    run.start_thread = session.start_thread;
-    run.start_thread_data = session.start_thread_data;
-    run.stop_thread = session.stop_thread;
-    run.stop_thread_data = session.stop_thread_data;
+    run.on_thread = session.on_thread;
 }
 
 static unsigned run_flags(const veldra_session &session)

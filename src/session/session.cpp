@@ -128,7 +128,7 @@ orvel_veldra_session *orvel_veldra_session_new(orvel_context *context)
 
 bool veldra_session_is_busy(veldra_session &session)
 {
-    if (session.is_running)
+    if (session.is_running && !session.has_refused.exchange(true)) // the one who hears it may call again
         (void)veldra_session_message_text(
             &session, "The session is meshing: no callback can compute, update or delete it meanwhile\n");
     return session.is_running;
@@ -194,8 +194,8 @@ int orvel_veldra_set_start_thread_callback(orvel_veldra_session *session, orvel_
 {
     if (!session)
         return status_error;
-    session->start_thread = function;
-    session->start_thread_data = user_data;
+    session->on_thread.start = function;
+    session->on_thread.start_data = user_data;
     return status_ok;
 }
 
@@ -204,8 +204,8 @@ int orvel_veldra_set_stop_thread_callback(orvel_veldra_session *session, orvel_v
 {
     if (!session)
         return status_error;
-    session->stop_thread = function;
-    session->stop_thread_data = user_data;
+    session->on_thread.stop = function;
+    session->on_thread.stop_data = user_data;
     return status_ok;
 }
 

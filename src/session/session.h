@@ -91,12 +91,10 @@ struct veldra_session {
     void *message_data = nullptr;
     orvel_interrupt_fn interrupt = nullptr;
     void *interrupt_data = nullptr;
-    std::atomic<bool> stopped = false; // by that function, until the next call begins
-    bool is_running = false;           // a compute or update call, of which callbacks may call back
-    run_thread_fn start_thread = nullptr;
-    void *start_thread_data = nullptr;
-    run_thread_fn stop_thread = nullptr;
-    void *stop_thread_data = nullptr;
+    std::atomic<bool> stopped = false;     // by that function, until the next call begins
+    bool is_running = false;               // a compute or update call, of which callbacks may call back
+    std::atomic<bool> has_refused = false; // such a call back, which is told once a run
+    thread_callbacks on_thread;
     int banner = 0;
     std::FILE *debug_file = nullptr;
 
@@ -140,7 +138,7 @@ void veldra_session_drop_run(veldra_session *session);
 void veldra_process_delete(veldra_process *run);
 void veldra_process_drop_lines(veldra_process &run); // the line meshes alone
 
-// Whether a compute or update call is under way, which a message then tells: what a callback asks for must wait.
+// Whether a compute or update call is under way, which a message tells once: what a callback asks for must wait.
 [[nodiscard]] bool veldra_session_is_busy(veldra_session &session);
 
 // Asks the caller whether to stop, until he says so. The user data is the session. Any thread may ask.

@@ -45,7 +45,8 @@ constexpr unsigned dcm_edge_required_count = 0x80; // its number of points is im
 constexpr unsigned dcm_edge_inside_hyperpatch = 0x100;
 constexpr unsigned dcm_edge_hyperpatch_border = 0x200;
 constexpr unsigned dcm_edge_ridge = 0x400;
-constexpr unsigned dcm_edge_unsized = 0x800; // the CAD frees it from size constraints
+constexpr unsigned dcm_edge_unsized = 0x800;       // the CAD frees it from size constraints
+constexpr unsigned dcm_edge_face_on_left = 0x1000; // in the parameter plane; known when ridges have a size
 
 // One edge of a face.
 struct dcm_edge {

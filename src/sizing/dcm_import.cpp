@@ -6,6 +6,7 @@
 #include "sizing/dcm.h"
 #include "sizing/dcm_specs.h"
 #include "sizing/process.h"
+#include "sizing/size_face.h"
 
 #include <algorithm>
 
@@ -299,6 +300,7 @@ static int import_faces(dcm &model)
     TRY(multimap_init(model.curves, std::max(count, edge_count), edge_count, 2, 1));
     TRY(model.faces.make(count));
     for (int i = 0; i < count; i++) {
+        TRY(veldra_check_interrupt(*model.run));
         TRY(import_face(model, i));
         TRY(find_fixed_sides(model, model.faces[i]));
     }
@@ -457,6 +459,7 @@ static int read_elements(dcm &model)
             }
             face.elements = static_cast<wanted_elements>(answer);
         }
+        face.coarsest = size_to_show_shape(face);
     }
     return status_ok;
 }

@@ -96,6 +96,14 @@ static void read_curve_spec(const veldra_params &params, int id, dcm_curve_spec 
     }
 }
 
+// Sizes along a curve that its boundary layers want.
+static void read_layer_size(const dcm_edge &edge, dcm_curve_spec &spec)
+{
+    for (const mesh2d_layer_spec &layer : edge.face->layers)
+        if (layer.edge_id == edge.id && layer.tangential_size > 0)
+            spec.layer_size = layer.tangential_size;
+}
+
 // Unit direction in which a polyline leaves its first point, or its last one; false when it has no length.
 static bool leaving_direction(const dcm_edge &edge, bool from_end, vec3 &direction)
 {
@@ -164,6 +172,7 @@ int dcm_read_curve_specs(dcm &model)
                 spec.reference = &edge;
             }
             edge.curve_index = curve - 1;
+            read_layer_size(edge, spec);
         }
         spec.reference->flags |= dcm_edge_reference;
         dcm_correct_coorientation(model, curve, *spec.reference);

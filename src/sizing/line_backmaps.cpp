@@ -423,8 +423,10 @@ int dcm_compute_line_backmaps(dcm &model)
     if (run.pass > 1 && !run.sizes_come_from_points())
         return status_ok; // the rules want what they wanted in the first pass
     TRY(size_boundary_layer_build(model));
-    for (dcm_curve_spec &spec : model.curve_specs)
+    for (dcm_curve_spec &spec : model.curve_specs) {
+        TRY(veldra_check_interrupt(run));
         TRY(dcm_curve_compute_backmap(model, spec));
+    }
     TRY(dcm_point_sizes_from_faces(model));
     if (run.sizes_come_from_points())
         return status_ok;

@@ -6,6 +6,7 @@
 #include "foundation/memory.h"
 #include "foundation/message.h"
 #include "foundation/text.h"
+#include "foundation/thread_pool.h"
 #include "orvel_core.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/dcm.h"
@@ -108,8 +109,8 @@ struct veldra_params {
     bool anisotropic() const { return flags & params_anisotropic; }
     bool graded() const { return gradation != 0 || volume_gradation != 0; }
 
-    // Asks for a size that the run cannot do without. A refusal is kept, to be told: the status alone doesn't say whose it
-    // is.
+    // Asks for a size that the run cannot do without. A refusal is kept, to be told: the status alone doesn't say whose
+    // it is.
     template <class function, class... values> int ask(const size_function<function> &size, values... v) const
     {
         const int status = size.call(v..., size.data);
@@ -150,18 +151,13 @@ constexpr unsigned run_rectangle_triangles = 0x8000;
 constexpr unsigned run_ridges_ralm_scope = 0x20000;
 constexpr unsigned run_sequential_progress = 0x40000;
 
-using run_thread_fn = int (*)(void *user_data);
-
 struct veldra_process {
     orvel_context *context = nullptr;
     orvel_message_fn message = nullptr;
     void *message_data = nullptr;
     orvel_interrupt_fn interrupt = nullptr;
     void *interrupt_data = nullptr;
-    run_thread_fn start_thread = nullptr; // on each worker as it starts
-    void *start_thread_data = nullptr;
-    run_thread_fn stop_thread = nullptr; // and as it ends
-    void *stop_thread_data = nullptr;
+    thread_callbacks on_thread; // for every worker that asks the CAD
 
     veldra_params params;
     owned<dcm> model;
@@ -219,13 +215,20 @@ template <class... values> int veldra_message_format(veldra_process &run, const 
     return veldra_message_emit(run, 0, text);
 }
 
-// The status of a step; when it failed, and not because the caller stopped it, a sentence that may hold the number of
-// the pass is sent.
+// The status of a step, after which the caller may stop the run. When it failed for another reason, a sentence that may
+// hold the number of the pass is sent.
 inline int veldra_checked(veldra_process &run, int status, const char *format)
 {
-    if (status != status_ok && check_interrupt(run.interrupt, run.interrupt_data) == status_ok)
+    const int wish = check_interrupt(run.interrupt, run.interrupt_data);
+    if (status != status_ok && wish == status_ok)
         veldra_message_format(run, format, run.pass);
-    return status;
+    return status == status_ok ? wish : status;
+}
+
+// For loops over points, curves or faces.
+[[nodiscard]] inline int veldra_check_interrupt(const veldra_process &run)
+{
+    return check_interrupt_in_loop(run.interrupt, run.interrupt_data);
 }
 
 // Wall-clock seconds; only differences mean something.

@@ -1,5 +1,6 @@
 // Ridges: the curves along which the surface folds, as the ways into the two faces tell at some places, and those where
 // other than two face sides meet. They can have a size of their own.
+#include "foundation/grid.h"
 #include "sizing/cad_properties.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
@@ -9,27 +10,74 @@
 constexpr int ridge_samples = 5; // along a curve
 constexpr double pi = 3.141593;  // in these digits: more of them would turn angles at the very limit
 
-// Whether the face of an edge lies to its left in the parameter plane: who sets out there from the middle of the edge
-// crosses the boundary an odd number of times.
-static bool has_face_on_left(const dcm_edge &edge)
+namespace
 {
-    const vec2 *middle = edge.support_uv + (edge.support_count - 1) / 2, start = 0.5 * (middle[0] + middle[1]);
-    const vec2 left{middle[0].y - middle[1].y, middle[1].x - middle[0].x};
+
+struct uv_segment {
+    vec2 ends[2];
+};
+
+} // namespace
+
+// Whether the face lies to the left of a segment of its boundary in the parameter plane: who sets out there crosses the
+// boundary an odd number of times. Not from the middle: symmetric holes have the ends of their edges straight across
+// from it, and these meet but for rounding.
+static bool has_face_on_left(const buffer<uv_segment> &segments, const grid2d &grid, int own)
+{
+    constexpr double part_way = 0.43;
+    const vec2 *ends = segments[own].ends, start = ends[0] + part_way * (ends[1] - ends[0]);
+    const vec2 left{ends[0].y - ends[1].y, ends[1].x - ends[0].x};
+    const int along = std::abs(left.x) > std::abs(left.y) ? 0 : 1, across = 1 - along; // the way there
+    vec2 low = start, high = start;
+    (left[along] > 0 ? high : low)[along] = left[along] > 0 ? INFINITY : -INFINITY;
+
     bool inside = false;
-    for (const dcm_edge &other : edge.face->edges)
-        for (int k = 1; k < other.support_count && !(other.flags & dcm_edge_both_sides); k++) {
-            const vec2 *segment = other.support_uv + k - 1;
-            const vec2 a = segment[0] - start, b = segment[1] - start;
-            const double side_a = cross(left, a), side_b = cross(left, b);
-            const bool ahead = (cross(b, a) > 0) == (side_a > side_b);
-            if (segment != middle && (side_a > 0) != (side_b > 0) && ahead)
-                inside = !inside;
-        }
+    grid2d_box_iter it;
+    grid2d_box_iter_begin(it, grid, low, high);
+    while (grid2d_box_iter_next(it)) {
+        const vec2 &a = segments[it.item()].ends[0], &b = segments[it.item()].ends[1];
+        if (it.item() == own || (a[across] > start[across]) == (b[across] > start[across]))
+            continue;
+        const double part = (start[across] - a[across]) / (b[across] - a[across]);
+        const double crossing = std::clamp(a[along] + part * (b[along] - a[along]), std::min(a[along], b[along]),
+                                           std::max(a[along], b[along]));
+        // A segment stands in several cells, and counts in the one where it is crossed.
+        if (crossing > low[along] && crossing < high[along] && grid.index(along, crossing) == it.cell[along])
+            inside = !inside;
+    }
     return inside;
 }
 
+// Marks the edges that have their face on the left.
+static int mark_sides(dcm_face &face)
+{
+    buffer<uv_segment> segments;
+    for (const dcm_edge &edge : face.edges)
+        for (int k = 1; k < edge.support_count && !(edge.flags & dcm_edge_both_sides); k++)
+            TRY(segments.append({{edge.support_uv[k - 1], edge.support_uv[k]}}));
+    if (segments.empty())
+        return status_ok;
+    const owned<grid2d> grid = grid2d_new(face.uv_min, face.uv_max, segments.count, segments.count, 0);
+    if (!grid)
+        return status_no_memory;
+    for (int i = 0; i < segments.count; i++) {
+        const vec2 &a = segments[i].ends[0], &b = segments[i].ends[1];
+        const vec2 low{std::min(a.x, b.x), std::min(a.y, b.y)}, high{std::max(a.x, b.x), std::max(a.y, b.y)};
+        TRY(grid2d_insert_box(*grid, low, high, i));
+    }
+    int first = 0; // segment of an edge
+    for (dcm_edge &edge : face.edges) {
+        if (edge.flags & dcm_edge_both_sides)
+            continue;
+        if (has_face_on_left(segments, *grid, first + (edge.support_count - 1) / 2))
+            edge.flags |= dcm_edge_face_on_left;
+        first += edge.support_count - 1;
+    }
+    return status_ok;
+}
+
 // The unit vector along the surface that leads square from an edge into its face.
-static int way_into_face(const dcm_edge &edge, bool left, double t, vec3 &way)
+static int way_into_face(const dcm_edge &edge, double t, vec3 &way)
 {
     vec2 uv, along;
     vec3 point, su, sv;
@@ -37,7 +85,7 @@ static int way_into_face(const dcm_edge &edge, bool left, double t, vec3 &way)
     TRY(orvel_cad_face_surface(edge.face->cad, uv.data(), point.data(), su.data(), sv.data(), nullptr, nullptr,
                                nullptr));
     const vec3 normal = cross(su, sv), tangent = along.x * su + along.y * sv;
-    way = left ? cross(normal, tangent) : cross(tangent, normal);
+    way = edge.flags & dcm_edge_face_on_left ? cross(normal, tangent) : cross(tangent, normal);
     const double size = length(way);
     if (!(size > 0))
         return status_error;
@@ -53,7 +101,6 @@ static int is_folded(const dcm_edge &a, const dcm_edge &b, double cosine, bool &
     TRY(orvel_cad_edge_get_range(a.cad, &start, &end));
     if (end - start == 0)
         return status_error;
-    const bool left_a = has_face_on_left(a), left_b = has_face_on_left(b);
     folded = false;
     int search = 0;
     for (int k = 1; k <= ridge_samples && !folded; k++) {
@@ -61,8 +108,8 @@ static int is_folded(const dcm_edge &a, const dcm_edge &b, double cosine, bool &
         double other = 0;
         vec3 way_a, way_b;
         TRY(dcm_edge_map_parameter(a, b, t, search, other));
-        TRY(way_into_face(a, left_a, t, way_a));
-        TRY(way_into_face(b, left_b, other, way_b));
+        TRY(way_into_face(a, t, way_a));
+        TRY(way_into_face(b, other, way_b));
         folded = cosine >= std::clamp(-dot(way_a, way_b), -1.0, 1.0);
     }
     return status_ok;
@@ -91,6 +138,8 @@ static int is_ridge(const dcm_edge *const *edges, int count, const veldra_proces
 
 int pass_mark_ridge_edges(dcm &model)
 {
+    for (dcm_face &face : model.faces)
+        TRY(mark_sides(face));
     for (int curve = 1; curve <= model.curve_count(); curve++) {
         const dcm_edge *edges[2] = {};
         int count = 0;

@@ -56,17 +56,14 @@ static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
     aniso_metric here;
     here.size() = size_background_interp_iso(*face.background, run.params, at.uv, triangle);
     TRY(size_take_update(run.params, xyz, size_points_are_lowered(*face.model), here));
-    size = here.size();
+    size = size_lower_to_show_shape(face, here.size());
     return status_ok;
 }
 
-// The size that the face mesher gets. Quadrangles can't be split later where they hide the shape of their face: that
-// may halve the size.
+// The size that the face mesher gets.
 static float working_size(const dcm_face &face, float size)
 {
-    constexpr float most_lowered = 0.5F;
-    return static_cast<float>(face.working_size_factor()) *
-           std::min(size, std::max(face.coarsest, most_lowered * size));
+    return static_cast<float>(face.working_size_factor()) * size;
 }
 
 int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)

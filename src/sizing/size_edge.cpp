@@ -240,13 +240,17 @@ static int size_edge_physical_metric(const curve_place &at, aniso_metric &out)
         out = size_isotropic_metric(global_physical_size(params), at.edge ? edge_weight : 0);
         return status_ok;
     }
-    if (!params.sizes.edge_aniso.call) {
+    const double of_layers = at.spec().layer_size;
+    if (!params.sizes.edge_aniso && of_layers == 0) {
         out = size_isotropic_metric(params.max_size, 0);
         return status_ok;
     }
     double along = -1, across = -1;
-    if (params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
+    if (params.sizes.edge_aniso &&
+        params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
         along = across = -1;
+    if (of_layers > 0)
+        along = along > 0 ? std::min(along, of_layers) : of_layers;
     TRY(tangent_metric(at, along > 0 ? along : params.max_size, across > 0 ? across : params.max_size,
                        at.edge ? edge_weight : wire_weight, out));
     size_clamp_metric(params, out);
@@ -348,6 +352,8 @@ int size_edge_iso(const dcm_edge &edge, double t, const vec2 *uv, float &size)
     } else if (params.physical_mode == size_mode_local) {
         double physical = params.max_size;
         TRY(params.lower(physical, params.sizes.edge_size, edge.id, t));
+        if (const double of_layers = edge.face->model->curve_specs[edge.curve_index].layer_size; of_layers > 0)
+            physical = std::min(physical, of_layers);
         h = std::min(h, size_clamp_given(params, physical));
     }
     if (params.size_on_ridges > 0 && (edge.flags & dcm_edge_ridge))

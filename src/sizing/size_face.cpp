@@ -94,10 +94,12 @@ float size_to_show_shape(const dcm_face &face)
 {
     constexpr double ball = 0.618;      // size that shows one of radius 1; of a thin ring's section twice that will do
     constexpr double least_bend = 0.02; // along the straighter parameter, over the curvature
+    constexpr double half_turn = 3;     // along the other one: a rounding takes a quarter
     constexpr int samples = 5;          // in each direction
-    if (!face.wants_quads() || !(face.flags & dcm_face_seam))
+    if (face.elements != wanted_elements::mostly_quadrangles || !(face.flags & dcm_face_seam))
         return INFINITY;
-    double curvature = 0, along_u = 0, along_v = 0;
+    double curvature = 0;
+    vec2 bend, turn; // along each parameter: by length, and from end to end
     int count = 0;
     for (int i = 0; i < samples * samples; i++) {
         const vec2 part{(i % samples + 0.5) / samples, (i / samples + 0.5) / samples};
@@ -106,13 +108,21 @@ float size_to_show_shape(const dcm_face &face)
         if (cad_eval_face_curvatures(face, uv, at) != status_ok)
             continue;
         curvature += 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
-        along_u += length(at.at.suu) / length2(at.at.su);
-        along_v += length(at.at.svv) / length2(at.at.sv);
+        bend += {length(at.at.suu) / length2(at.at.su), length(at.at.svv) / length2(at.at.sv)};
+        turn += {length(at.at.suu) / length(at.at.su) * face.uv_extent.x,
+                 length(at.at.svv) / length(at.at.sv) * face.uv_extent.y};
         count++;
     }
-    return std::min(along_u, along_v) > least_bend * curvature && curvature > 0
+    const bool is_round = (bend.x > bend.y ? turn.x : turn.y) > half_turn * count;
+    return is_round && std::min(bend.x, bend.y) > least_bend * curvature && curvature > 0
                ? static_cast<float>(ball * count / curvature)
                : INFINITY;
+}
+
+float size_lower_to_show_shape(const dcm_face &face, float size)
+{
+    constexpr float most_lowered = 0.5F;
+    return std::min(size, std::max(face.coarsest, most_lowered * size));
 }
 
 // Whether the metric's directions are more than those of the parameter lines. Quadrangles that follow the directions do
@@ -241,6 +251,7 @@ static int own_size(size_place &place, float &size)
 int size_place_iso(size_place &place, float &size)
 {
     TRY(own_size(place, size));
+    size = size_lower_to_show_shape(place.face, size);
     for (const dcm_face_image &image : place.face.images) {
         size_place there{*image.face, place_on(image, place.uv)};
         float wanted = size;

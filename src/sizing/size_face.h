@@ -23,13 +23,16 @@ struct size_place {
     vec3 point = {};                   // what xyz points to once it was evaluated here
 };
 
-// The smaller one of the geometric and the physical size, at most the largest size of the run. A failure of the second
-// one leaves the first.
+// The smaller one of the geometric and the physical size, at most the largest size of the run and such that the
+// elements show the shape of the face. A failure of the second one leaves the first.
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
 // The largest size with which quadrangles show the shape of a face that closes around something and bends both ways, as
-// balls and bent pipes do; infinity for all other faces.
+// balls and bent pipes do; infinity for all other faces, and for those of quadrangles alone, whose sides are halved.
 float size_to_show_shape(const dcm_face &face);
+
+// A size, or down to half of it where it is above that one: quadrangles can't be split later.
+float size_lower_to_show_shape(const dcm_face &face, float size);
 
 // The geometric size and the metric at such a place, as above.
 [[nodiscard]] int size_geometric_iso_at_point(size_place &place, float &size);

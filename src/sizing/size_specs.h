@@ -37,6 +37,7 @@ struct dcm_curve_spec {
     geometric_size_spec geometric;
     bool has_aniso = false;
     aniso_edge_spec aniso;
+    double layer_size = 0;              // along the curve, from rows of boundary layers; 0 is none
     buffer<aniso_metric> backmap_sizes; // the size field sampled along the curve
     buffer<double> backmap_abscissae;   // from 0 at the start of the curve
 };

@@ -407,11 +407,28 @@ TEST(update, fills_a_face_that_had_no_vertex_inside)
         orvel_sizemap *same = nullptr;
         ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &same), 0);
         update(on, same);
-        EXPECT_EQ(mesh_numbers(on.mesh()) == made, true);
+        EXPECT_TRUE(mesh_numbers(on.mesh()) == made);
         ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
-        EXPECT_EQ(mesh_numbers(on.mesh()) == made, true);
+        EXPECT_TRUE(mesh_numbers(on.mesh()) == made);
         EXPECT_NE(on.said.find("No sizemaps have been updated"), std::string::npos);
     }
+}
+
+// The sizes that a mesh was given are those that the caller reads, also where a gradation lowered them.
+TEST(update, keeps_a_graded_mesh_that_has_its_sizes)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("physical_size_mode", "local");
+    on.set("gradation", "1.3");
+    on.set_sizes(sizemap::in_space,
+                 [](const double *xyz, double *size, void *) { return *size = xyz[0] < 2 ? 0.3 : 3, 0; });
+    ASSERT_EQ(on.compute(), 0);
+    const std::vector<double> made = mesh_numbers(on.mesh());
+    orvel_sizemap *same = nullptr;
+    ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &same), 0);
+    update(on, same);
+    EXPECT_TRUE(mesh_numbers(on.mesh()) == made);
 }
 
 // Whatever gave the sizes that the mesh has.

@@ -449,10 +449,10 @@ struct two_squares : session_on_model {
         declare_faces(*this, declared);
         set("global_physical_size", "0.3");
     }
-    void add_edge(int face, const vec2 &a, const vec2 &b, int first, int last)
+    orvel_cad_edge *add_edge(int face, const vec2 &a, const vec2 &b, int first, int last)
     {
         edges.push_back({a, b});
-        edges.back().add_to(faces[face], 100 + static_cast<int>(edges.size()), first, last);
+        return edges.back().add_to(faces[face], 100 + static_cast<int>(edges.size()), first, last);
     }
 };
 
@@ -462,9 +462,9 @@ TEST(declared_periodicity, inner_edges_and_points)
 {
     two_squares on;
     const vec2 ends[2] = {{0.3, 0.5}, {0.7, 0.5}}, middle{0.45, 0.5}, points[2] = {{0.3, 0.8}, {0.71, 0.2}};
-    on.add_edge(0, ends[0], ends[1], 7, 8);
-    on.add_edge(1, ends[1], middle, 17, 18);
-    on.add_edge(1, middle, ends[0], 18, 19);
+    for (orvel_cad_edge *inside : {on.add_edge(0, ends[0], ends[1], 7, 8), on.add_edge(1, ends[1], middle, 17, 18),
+                                   on.add_edge(1, middle, ends[0], 18, 19)})
+        orvel_cad_edge_set_property(inside, 1);
     for (int f = 0; f < 2; f++)
         for (int k = 0; k < 2; k++)
             orvel_cad_point_new(on.faces[f], 20 + 2 * f + k, points[f == k].data());

@@ -2,6 +2,7 @@
 // is left of them is sound, and the session goes on like any other.
 #include "function_edges.h"
 
+#include <atomic>
 #include <random>
 #include <set>
 #include <thread>
@@ -251,6 +252,28 @@ TEST(interruption, reaches_into_a_face)
     EXPECT_EQ(on.mesh(), nullptr);
 }
 
+// ---- Threads ----
+
+static thread_local bool is_set_up = false; // as some CAD kernels want to be on each thread
+
+TEST(threads, are_set_up_before_they_ask_the_cad)
+{
+    static std::atomic<int> unprepared;
+    for (const session_on_model::maker make : {model_drilled_box, model_periodic_box}) {
+        session_on_model on(make, {.callbacks = true});
+        for (model_surface &surface : on.model->surfaces)
+            surface.is_missing = [](const vec2 &) { return unprepared += !is_set_up, false; };
+        orvel_cad_set_thread_safety(on.model->cad, 1);
+        orvel_veldra_set_start_thread_callback(
+            on.session, [](void *) { return is_set_up = true, 0; }, nullptr);
+        on.set("max_number_of_threads", "4");
+        on.set("global_physical_size", "0.008r"); // that gives each stage work for several threads
+        is_set_up = true;
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(unprepared, 0) << on.model->name;
+    }
+}
+
 // ---- Sessions side by side ----
 
 TEST(sessions, on_two_threads_give_the_meshes_that_they_give_alone)
@@ -298,4 +321,13 @@ TEST(disturbances, callbacks_cannot_pull_the_session_from_under_its_run)
     EXPECT_NEAR(measure_mesh(on.mesh(), on.model.get(), faults).area, 6, 1e-6);
     EXPECT_EQ(faults, "");
     EXPECT_NE(on.said.find("The session is meshing"), std::string::npos);
+
+    // Also whoever hears that.
+    const auto call_again = [](orvel_message *, void *data) {
+        return orvel_veldra_compute_mesh(static_cast<orvel_veldra_session *>(data));
+    };
+    ASSERT_EQ(orvel_veldra_set_message_callback(on.session, call_again, on.session), 0);
+    on.set("verbose", "1");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_GT(on.vertex_count(), 100);
 }

@@ -1,5 +1,5 @@
 // What elements look like at awkward places: poles, thin bodies, edges that the caller has given points.
-#include "session_on_model.h"
+#include "function_edges.h"
 
 // Towards its apex a cone gets as thin as two elements; they must not fall together.
 TEST(elements, goes_round_thin_bodies)
@@ -227,22 +227,103 @@ TEST(elements, reach_points_beside_the_boundary)
         }
 }
 
-// Elements as large as the radius of what they go round.
+// Elements as large as the radius of what they go round, or twice that.
 TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
 {
-    for (const session_on_model::maker make : {model_sphere, model_torus}) {
+    const std::pair<session_on_model::maker, const char *> cases[] = {
+        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}};
+    for (const auto &[make, size] : cases) {
         double area = 0; // in triangles
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
             session_on_model on(make);
             on.set("element_generation", elements);
-            on.set("global_physical_size", "1");
-            on.set("max_size", "1");
+            on.set("global_physical_size", size);
+            on.set("max_size", size);
             ASSERT_EQ(on.compute(), 0) << on.said;
             std::string faults;
             const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
             area = std::max(area, std::string(elements) == "triangle" ? facts.area : 0);
-            EXPECT_GT(facts.area, 0.95 * area) << on.model->name << ' ' << elements;
+            EXPECT_GT(facts.area, 0.95 * area) << on.model->name << ' ' << size << ' ' << elements;
             EXPECT_EQ(faults, "");
         }
+    }
+}
+
+// The smallest corner of all elements but those that stand on curves alone: these are as flat as the face between.
+static double smallest_free_corner(orvel_mesh *mesh)
+{
+    int32_t vertices = 0, edges = 0, counts[2] = {0, 0};
+    orvel_mesh_get_vertex_count(mesh, &vertices);
+    orvel_mesh_get_edge_count(mesh, &edges);
+    orvel_mesh_get_triangle_count(mesh, &counts[0]);
+    orvel_mesh_get_quadrangle_count(mesh, &counts[1]);
+    std::vector<char> on_curve(static_cast<size_t>(vertices) + 1);
+    for (int32_t i = 1; i <= edges; i++) {
+        int32_t v[2];
+        orvel_mesh_get_edge_vertices(mesh, i, v);
+        on_curve[static_cast<size_t>(v[0])] = on_curve[static_cast<size_t>(v[1])] = 1;
+    }
+    double smallest = 180;
+    for (const int corners : {3, 4})
+        for (int32_t i = 1; i <= counts[corners - 3]; i++) {
+            int32_t v[4];
+            (corners == 3 ? orvel_mesh_get_triangle_vertices : orvel_mesh_get_quadrangle_vertices)(mesh, i, v);
+            if (std::all_of(v, v + corners, [&](int32_t id) { return on_curve[static_cast<size_t>(id)]; }))
+                continue;
+            vec3 p[4];
+            for (int k = 0; k < corners; k++)
+                orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
+            for (int k = 0; k < corners; k++) {
+                const vec3 a = p[(k + 1) % corners] - p[k], b = p[(k + corners - 1) % corners] - p[k];
+                smallest = std::min(smallest, std::atan2(length(cross(a, b)), dot(a, b)) * 180 / M_PI);
+            }
+        }
+    return smallest;
+}
+
+static cad_model_ptr narrow_fillet(orvel_context *context, const model_options &options)
+{
+    return model_patches(context, {{{.kind = model_surface::cylinder, .r = 0.136}, {0, 0}, {2.2, 10}}}, options);
+}
+
+// Half pipes on either side of a plane, in which their ends cross.
+static cad_model_ptr crossing_outlines(orvel_context *context, const model_options &options)
+{
+    return model_patches(context,
+                         {{{.kind = model_surface::cylinder}, {0, 0}, {M_PI, 2}},
+                          {{.kind = model_surface::cylinder, .o = {0.7, 0.2, 0}}, {0, -2}, {M_PI, 0}}},
+                         options);
+}
+
+// A strip along the inside of a torus.
+static cad_model_ptr bent_strip(orvel_context *context, const model_options &options)
+{
+    static model_surface torus{.kind = model_surface::torus, .r = 0.2, .R = 0.3};
+    static function_edge sides[] = {
+        {{0, 1.5}, {3.2, 1}}, {{3.2, 1}, {2.9, 3.1}}, {{2.9, 3.1}, {-0.6, 3.1}}, {{-0.6, 3.1}, {0, 1.5}}};
+    cad_model_ptr model = empty_model(context, options);
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_model_surface, &torus);
+    for (int i = 0; i < 4; i++)
+        sides[i].add_to(face, i + 1, i + 1, (i + 1) % 4 + 1);
+    return model;
+}
+
+TEST(elements, have_no_bad_corner_that_the_model_does_not_force)
+{
+    const struct {
+        const char *what;
+        session_on_model::maker make;
+        const char *size, *elements;
+    } cases[] = {{"slender cone", model_cone, "0.6", "triangle"},
+                 {"fillet 0.3 sizes wide", narrow_fillet, "1", "triangle"},
+                 {"outlines that cross", crossing_outlines, "0.3", "triangle"},
+                 {"outlines that cross", crossing_outlines, "0.3", "quad_dominant"},
+                 {"bent strip", bent_strip, "0.095", "full_quad"}};
+    for (const auto &c : cases) {
+        session_on_model on(c.make);
+        on.set("element_generation", c.elements);
+        on.set("global_physical_size", c.size);
+        ASSERT_EQ(on.compute(), 0) << c.what << on.said;
+        EXPECT_GT(smallest_free_corner(on.mesh()), 25) << c.what << ' ' << c.elements;
     }
 }

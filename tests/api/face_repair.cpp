@@ -139,6 +139,44 @@ static double add_cylinder_with_some_points(loose_model &on)
     return 2 * turn;
 }
 
+// A square on a cylinder that is almost flat, where it takes next to nothing of the period.
+static double add_square_on_a_large_cylinder(loose_model &on)
+{
+    constexpr double r = 1e7, w = 4 / r;
+    on.add({.kind = model_surface::cylinder, .o = {-r, 0, 0}, .r = r},
+           {{{0, 0}, {w, 0}}, {{w, 0}, {w, 4}}, {{w, 4}, {0, 4}}, {{0, 4}, {0, 0}}});
+    return 16;
+}
+
+// A splinter of which one edge lies a period away.
+static double add_splinter_in_two_periods(loose_model &on)
+{
+    on.add({model_surface::cylinder},
+           {{{0, 0}, {0.026, 0.11}}, {{0.026, 0.11}, {0.005, 0}}, {{turn + 0.005, 0}, {turn, 0}}});
+    return 0.5 * 0.005 * 0.11;
+}
+
+// A whole sphere whose seam is drawn twice, the second time a hair beside the first.
+static double add_sphere_between_banks(loose_model &on)
+{
+    constexpr double hair = 1.2e-5;
+    orvel_cad_face *face =
+        on.add({model_surface::sphere}, {{{0, -pi / 2}, {0, pi / 2}}, {{hair, pi / 2}, {hair, -pi / 2}}});
+    const double u[] = {0, turn}, v[] = {-pi / 2, pi / 2};
+    orvel_cad_face_set_surface_parametric_range(face, u, v);
+    return 2 * turn;
+}
+
+// A pipe cut along a helix that goes round once; its step lies where the other circle closes.
+static double add_pipe_with_a_step(loose_model &on)
+{
+    on.add({model_surface::cylinder}, {{{turn, 0}, {2 * turn, 0}},
+                                       {{2 * turn, 3}, {turn, 2}},
+                                       {{turn, 2}, {turn, 2.7}},
+                                       {{2 * turn, 2.7}, {2 * turn, 3}}});
+    return 2.5 * turn;
+}
+
 // A cone with a hole, and an edge inside that ends beside the apex.
 static double add_cone_with_inner_edge(loose_model &on)
 {
@@ -180,7 +218,11 @@ TEST(face_repair, meshes_what_is_drawn_carelessly)
         {"a cylinder whose angles start again", add_angles_that_start_again<model_surface::cylinder>},
         {"a bend whose angles start again", add_angles_that_start_again<model_surface::torus>},
         {"a cylinder with some points", add_cylinder_with_some_points},
+        {"a pipe with a step", add_pipe_with_a_step},
         {"a strip with an edge across", add_strip, "2"},
+        {"a square on an almost flat cylinder", add_square_on_a_large_cylinder},
+        {"a splinter in two periods", add_splinter_in_two_periods, "0.05"},
+        {"a sphere between the banks of its seam", add_sphere_between_banks},
         {"a cone with an inner edge at its apex", add_cone_with_inner_edge, "0.1"},
     };
     for (const auto &[what, add, size] : cases) {
@@ -193,19 +235,31 @@ TEST(face_repair, meshes_what_is_drawn_carelessly)
     }
 }
 
+static bool has_vertex_at(session_on_model &on, const vec3 &place)
+{
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        if (length(p - place) < 1e-9)
+            return true;
+    }
+    return false;
+}
+
 TEST(face_repair, makes_a_vertex_of_a_point_on_an_edge)
 {
     loose_model on;
     add_plate_with_points(on, {{4, 2.2}});
+    orvel_cad_face *pipe =
+        on.add({.kind = model_surface::cylinder, .o = {9, 0, 0}}, {{{0, 0}, {turn, 0}}, {{turn, 2}, {0, 2}}});
+    for (const double u : {0.0, 2.5}) { // where a circle closes, and elsewhere on it
+        const vec2 uv{u, 0};
+        orvel_cad_point_new(pipe, 60 + static_cast<int>(u), uv.data());
+    }
     on.set("global_physical_size", "1");
     ASSERT_EQ(on.compute(), 0) << on.said;
-    bool found = false;
-    for (int32_t i = 1; i <= on.vertex_count(); i++) {
-        vec3 p;
-        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
-        found |= length(p - vec3{4, 2.2, 0}) < 1e-9;
-    }
-    EXPECT_TRUE(found);
+    for (const vec3 &p : {vec3{4, 2.2, 0}, vec3{10, 0, 0}, vec3{9 + std::cos(2.5), std::sin(2.5), 0}})
+        EXPECT_TRUE(has_vertex_at(on, p)) << p.x;
 }
 
 // The vertices at a height, which have to stand at n even steps around the axis.
@@ -311,8 +365,20 @@ TEST(face_repair, discards_a_face_that_lacks_a_side_and_meshes_the_others)
         on.set("global_physical_size", "0.1");
         EXPECT_GE(on.compute(), 0) << on.said;
         EXPECT_NEAR(on.measure().area, 1, 1e-9);
-        EXPECT_EQ(on.said_times("The CAD face with id 1 was discarded because of its unrecoverable defintion"), 1);
+        EXPECT_EQ(on.said_times("The CAD face with id 1 was discarded because of its unrecoverable definition"), 1);
     }
+}
+
+TEST(face_repair, tells_of_edges_that_bound_nothing)
+{
+    loose_model on;
+    std::vector<function_edge> edges = plate;
+    edges.insert(edges.end(), {{{1, 1}, {1, 2}}, {{1, 2}, {2, 2}}}); // of a hole that lacks its longest side
+    on.add({}, edges);
+    on.set("global_physical_size", "0.5");
+    EXPECT_EQ(on.compute(), 1);
+    EXPECT_NEAR(on.measure().area, 16, 1e-9);
+    EXPECT_EQ(on.said_times("meets no other edge: the mesh lacks it"), 2);
 }
 
 // Else the border of the wall would spoil the disc that shares it.

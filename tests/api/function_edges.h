@@ -19,9 +19,11 @@ struct function_edge {
         }
         return 0;
     }
-    void add_to(orvel_cad_face *face, int id, int first, int last)
+    orvel_cad_edge *add_to(orvel_cad_face *face, int id, int first, int last)
     {
-        orvel_cad_edge_set_extremities(orvel_cad_edge_new(face, id, 0, range, at, this), first, last);
+        orvel_cad_edge *edge = orvel_cad_edge_new(face, id, 0, range, at, this);
+        orvel_cad_edge_set_extremities(edge, first, last);
+        return edge;
     }
 };
 

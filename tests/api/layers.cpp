@@ -89,6 +89,26 @@ TEST(layers, that_stop_are_told)
     }
 }
 
+TEST(layers, have_their_size_along_the_edge)
+{
+    const auto plate = [](orvel_context *context, const model_options &) {
+        return model_plane(context, {polygon({{0, 0}, {30, 0}, {30, 10}, {0, 10}})});
+    };
+    for (const char *metric : {"isotropic", "anisotropic"}) {
+        session_on_model on(plate);
+        std::set<int32_t> curves = {1};
+        on.set_sizes(sizemap::layers, layers_on_edge, &curves);
+        on.set("physical_size_mode", "local");
+        on.set("structured_boundary_layers", "yes");
+        on.set("metric", metric);
+        on.set("max_size", "3");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        const mesh_sides sides(on.mesh());
+        EXPECT_EQ(sides.curves.at(1).size(), 31u);
+        EXPECT_LT(sides.curves.at(3).size(), 20u);
+    }
+}
+
 TEST(layers, stand_on_the_edges_that_ask_for_them)
 {
     const struct {

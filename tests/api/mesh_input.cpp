@@ -521,6 +521,19 @@ TEST(mesh_input, sizes_act_where_they_were_given)
     }
 }
 
+TEST(mesh_input, size_that_a_vertex_cannot_have_is_told)
+{
+    session_on_mesh s(input_sheet(4, 2), "0.5", {{"physical_size_mode", "local"}});
+    const orvel_size_point_fn refuse_one = [](int32_t vertex, double *size, void *) {
+        *size = 1;
+        return vertex == 3 ? 1 : 0;
+    };
+    orvel_sizemap *map = orvel_sizemap_new(s.given, 4, reinterpret_cast<orvel_any_fn>(refuse_one), nullptr);
+    ASSERT_EQ(orvel_veldra_set_sizemap(s.session, map), 0);
+    EXPECT_EQ(orvel_veldra_compute_mesh(s.session), -1);
+    EXPECT_NE(s.said.find("mesh vertex 3 cannot be had: a size function answered 1"), std::string::npos) << s.said;
+}
+
 TEST(mesh_input, sizes_between_vertices_are_no_smaller_than_there)
 {
     const input_mesh ball = sphere(12);

@@ -356,6 +356,13 @@ const mistake mistakes[] = {
      [](auto &on) { on.set("geometric_size_mode", "global"); },
      {"face with id 1 gives a wrong second derivative", "face with id 1 gives a wrong second derivative"},
      cylinder_of<surface_with_wrong_bends<true>>},
+    {"a period that would cut an edge into thousands of pieces",
+     [](auto &on) {
+         orvel_cad_face *face = nullptr;
+         orvel_cad_get_face(on.model->cad, 2, &face);
+         orvel_cad_face_set_surface_periodicity(face, 1, 0, 1e-5, 0);
+     },
+     {"is left aside: an edge is more than 1000 times as long", ""}},
     {"a size that no mesh can have",
      [](auto &on) { on.set("min_size", "1e-9r"), on.set("global_physical_size", "1e-9r"); },
      {"more than a mesh can have", "more than a mesh can have"}},

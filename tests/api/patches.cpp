@@ -93,6 +93,92 @@ TEST(patches, triangles_cross_the_edges_between_faces_of_one_tag)
     }
 }
 
+template <class function> static void for_each_edge(const cad_model &model, function &&visit)
+{
+    int32_t faces = 0;
+    orvel_cad_get_face_count(model.cad, &faces);
+    for (int32_t f = 1; f <= faces; f++) {
+        orvel_cad_face *face = nullptr;
+        int32_t edges = 0;
+        orvel_cad_get_face(model.cad, f, &face);
+        orvel_cad_face_get_edge_count(face, &edges);
+        for (int32_t e = 1; e <= edges; e++) {
+            orvel_cad_edge *edge = nullptr;
+            orvel_cad_face_get_edge(face, e, &edge);
+            visit(edge);
+        }
+    }
+}
+
+TEST(patches, the_caller_finds_his_points_and_subdomains)
+{
+    session_on_groups s(
+        two_tiles, [](int) { return 3; }, "0.3");
+    for (int32_t f = 1; f <= 4; f++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(s.model->cad, f, &face);
+        orvel_cad_face_set_sd_info(face, f, 0);
+    }
+    for_each_edge(*s.model, [](orvel_cad_edge *edge) {
+        int32_t first = 0, last = 0;
+        orvel_cad_edge_get_extremities(edge, &first, &last);
+        orvel_cad_edge_set_extremities_tag(edge, 100 + first, 100 + last);
+    });
+    const mesh_facts facts = s.run();
+
+    int points = 0;
+    for (int32_t i = 1; i <= facts.vertices; i++) {
+        int32_t tag = 0;
+        vec3 p;
+        orvel_mesh_get_vertex_tag(s.mesh(), i, &tag);
+        orvel_mesh_get_vertex_coordinates(s.mesh(), i, p.data());
+        points +=
+            tag == 101 + std::lround(p.x) + 3 * std::lround(p.y) && p.x == std::round(p.x) && p.y == std::round(p.y);
+    }
+    EXPECT_EQ(points, 9);
+
+    int32_t descriptions = 0;
+    orvel_mesh_get_subdomain_count(s.mesh(), &descriptions);
+    EXPECT_EQ(descriptions, 4);
+    for (int32_t i = 1; i <= descriptions; i++) {
+        int32_t subdomain = 0, type = 0, element = 0, side = 0, v[3];
+        vec3 middle;
+        orvel_mesh_get_subdomain_description(s.mesh(), i, &subdomain, &type, &element, &side);
+        orvel_mesh_get_triangle_vertices(s.mesh(), element, v);
+        for (const int32_t corner : v) {
+            vec3 p;
+            orvel_mesh_get_vertex_coordinates(s.mesh(), corner, p.data());
+            middle += p / 3;
+        }
+        EXPECT_EQ(subdomain, 1 + (middle.x > 1) + 2 * (middle.y > 1));
+    }
+}
+
+TEST(patches, the_caller_can_stop_them)
+{
+    session_on_groups s(
+        two_tiles, [](int) { return 3; }, "0.1");
+    const auto stop_at_groups = [](int32_t *stop, void *said) {
+        *stop = static_cast<const std::string *>(said)->find("Generating 1-th hyperpatch mesh") != std::string::npos;
+        return 0;
+    };
+    s.set("max_number_of_threads", "1"); // the text is read meanwhile
+    orvel_veldra_set_interrupt_callback(s.session, stop_at_groups, &s.said);
+    EXPECT_EQ(s.compute(), -1);
+    EXPECT_EQ(s.said.find("Final mesh"), std::string::npos);
+}
+
+TEST(patches, messages_name_the_callers_faces)
+{
+    session_on_groups s(
+        two_tiles, [](int f) { return f > 2 ? 3 : 0; }, "0.3");
+    s.set("element_generation", "full_quad");
+    for_each_edge(*s.model, [](orvel_cad_edge *edge) { orvel_cad_edge_set_property(edge, 2); });
+    s.compute();
+    for (const char *text : {"face with id 3 cannot", "face with id 4 cannot"})
+        EXPECT_NE(s.said.find(text), std::string::npos) << s.said;
+}
+
 // A cube whose top is cut into slivers.
 static cad_model_ptr slivers(orvel_context *context, const model_options &options)
 {
@@ -133,6 +219,33 @@ TEST(patches, round_faces)
         EXPECT_NEAR(facts.area, s.model->area, 0.02 * s.model->area) << s.model->name;
         EXPECT_EQ(location_check(s, 1e-4, true).run(), "") << s.model->name;
     }
+}
+
+TEST(patches, elements_across_a_seam_answer_places_side_by_side)
+{
+    session_on_groups s(
+        cylinder, [](int) { return 1; }, "0.2");
+    constexpr double turn = 6.283185307179586;
+    const auto is_round = [&](int face) { return s.model->surfaces[face - 1].kind == model_surface::cylinder; };
+    for (int32_t f = 1; f <= 3; f++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(s.model->cad, f, &face);
+        orvel_cad_face_set_surface_periodicity(face, is_round(f), 0, is_round(f) ? turn : 0, 0);
+    }
+    const mesh_facts facts = s.run();
+    int across = 0;
+    for (int32_t i = 1; i <= facts.triangles; i++) {
+        uint32_t found = 0, uid = 0;
+        vec2 uv[3];
+        orvel_veldra_get_triangle_location_on_face(s.session, i, &found, &uid, uv[0].data(), uv[1].data(),
+                                                   uv[2].data());
+        if (!found || !is_round(uid))
+            continue;
+        const auto [low, high] = std::minmax({uv[0].x, uv[1].x, uv[2].x});
+        EXPECT_LT(high - low, turn / 8);
+        across += std::floor(low / turn) != std::floor(high / turn);
+    }
+    EXPECT_GT(across, 0);
 }
 
 // A box of 3 x 3 x 3 faces a side that are of very different widths.

@@ -44,11 +44,11 @@ static cad_model_ptr cylinders_turned(orvel_context *context, const model_option
                                   {{0.7, 2}, {turn + 0.7, 2}, 2, {counted, 3, 4, 3}, {3, 3, 4, 4}}});
 }
 
-// A thread of 18 turns, and a shorter one that ends on its lower line.
-static cad_model_ptr threads(orvel_context *context, const model_options &)
+// A thread of many turns, and a shorter one that ends on its lower line.
+template <int turns, int shorter> static cad_model_ptr threads(orvel_context *context, const model_options &)
 {
-    return model_strips(context, {{{0, 0}, {18 * turn, 18}, 0.5, {counted, 2, 3, 4}, {1, 2, 3, 4}},
-                                  {{0, -0.4}, {10 * turn, 9.6}, 0.4, {6, 7, 8, 9}, {5, 6, 7, 1}}});
+    return model_strips(context, {{{0, 0}, {turns * turn, turns}, 0.5, {counted, 2, 3, 4}, {1, 2, 3, 4}},
+                                  {{0, -0.4}, {shorter * turn, shorter - 0.4}, 0.4, {6, 7, 8, 9}, {5, 6, 7, 1}}});
 }
 
 TEST(required_counts, are_kept_and_fold_nothing)
@@ -62,7 +62,8 @@ TEST(required_counts, are_kept_and_fold_nothing)
     } cases[] = {
         {"hole", plate_with_hole, {6, 8, 12}, {"0.3", "1"}, true},
         {"circle", cylinders_turned, {3, 7, 25}, {"0.5"}, true},
-        {"helix", threads, {200}, {"0.5"}, false},
+        {"helix", threads<18, 10>, {200}, {"0.5"}, false},
+        {"fine helix", threads<128, 37>, {768}, {"2"}, false},
     };
     for (const auto &c : cases)
         for (const int segments : c.segments)

@@ -125,6 +125,29 @@ TEST(sizes, numbers_of_points_count_with_either_mode)
 }
 
 // Without a gradation small sizes on one edge of a box stay on that edge, and nothing coarsens it.
+// A table of the caller's ends where the face does.
+TEST(sizes, are_asked_for_on_the_face_alone)
+{
+    const auto plate = [](orvel_context *context, const model_options &) {
+        return model_plane(context, {polygon({{0, 0}, {6, 0}, {6, 3}, {0, 3}})});
+    };
+    const auto look_up = [](int32_t, const double *uv, double *size, void *) {
+        constexpr double rounding = 1e-9;
+        *size = 0.5;
+        return std::abs(uv[0] - 3) > 3 + rounding || std::abs(uv[1] - 1.5) > 1.5 + rounding ? 9 : 0;
+    };
+    for (const char *elements : {"triangle", "full_quad"})
+        for (const char *preprocessing : {"yes", "no"}) {
+            session_on_model on(plate);
+            on.set("physical_size_mode", "local");
+            on.set("element_generation", elements);
+            on.set("use_kordo", preprocessing);
+            on.set_sizes(sizemap::on_faces, look_up);
+            EXPECT_EQ(on.compute(), 0) << on.said;
+            EXPECT_EQ(on.said, "");
+        }
+}
+
 TEST(sizes, of_one_edge_hold_beside_coarse_faces)
 {
     session_on_model on(model_box);

@@ -137,16 +137,16 @@ int answer_metric(const double *, double *metric, void *data)
     return 0;
 }
 
-int refuse(const double *, double *, void *)
+int refuse(const double *, double *, void *data)
 {
-    return 7;
+    return *static_cast<int *>(data);
 }
 
 } // namespace
 
 TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
 {
-    const char *const discarded = "The CAD face with id 2 was discarded because of its unrecoverable defintion\n";
+    const char *const discarded = "The CAD face with id 2 was discarded because of its unrecoverable definition\n";
     const char *const not_meshed = "The CAD face with id 2 cannot be meshed";
     const struct {
         const char *name;
@@ -158,7 +158,7 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
         {"lost corner", two_faces<add_lost_corner>, discarded},
         {"no answer", two_faces<add_plane<answer::none>>, not_meshed},
         {"no numbers", two_faces<add_plane<answer::no_numbers>>, not_meshed},
-        {"torn side", two_faces<add_torn_side>, "with id 2 was discarded because of its unrecoverable defintion on"},
+        {"torn side", two_faces<add_torn_side>, "with id 2 was discarded because of its unrecoverable definition on"},
         {"no edges", two_faces<add_without_edges>, "The CAD face with id 2 has no edges"},
         {"wire with a warning", two_faces<add_wire<1>>, "The function of the CAD wire with id 2 fails"},
         {"wire without numbers", two_faces<add_wire<0>>, "The function of the CAD wire with id 2 fails"},
@@ -301,12 +301,14 @@ TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
     metric.set_sizes(sizemap::metric_in_space, answer_metric, &value);
     EXPECT_EQ(metric.compute(), -1);
     EXPECT_NE(metric.said, "");
-    session_on_model callback(model_box);
-    callback.set("physical_size_mode", "local");
-    callback.set_sizes(sizemap::in_space, refuse);
-    EXPECT_EQ(callback.compute(), 7); // the caller's own status
-    EXPECT_NE(callback.said, "");
-    EXPECT_EQ(callback.mesh(), nullptr);
+    for (int answer : {7, -1, 1}) {
+        session_on_model on(model_box);
+        on.set("physical_size_mode", "local");
+        on.set_sizes(sizemap::in_space, refuse, &answer);
+        EXPECT_EQ(on.compute(), answer == 7 ? 7 : -1); // 1 would stand for a mesh with warnings
+        EXPECT_NE(on.said.find("a size function answered " + std::to_string(answer)), std::string::npos) << on.said;
+        EXPECT_EQ(on.mesh(), nullptr);
+    }
 }
 
 TEST(wrong_input, a_global_size_is_brought_within_its_bounds)

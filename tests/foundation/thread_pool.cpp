@@ -22,7 +22,7 @@ TEST(thread_pool, runs_every_job_once)
     std::atomic<int> started = 0, stopped = 0;
     std::vector<int> jobs(10000, 0);
     {
-        const owned<thread_pool> pool = thread_pool_new(8, count_up, &started, count_up, &stopped);
+        const owned<thread_pool> pool = thread_pool_new(8, {count_up, &started, count_up, &stopped});
         ASSERT_TRUE(pool);
         for (int &job : jobs)
             ASSERT_EQ(thread_pool_submit(*pool, add_one, &job), 0);

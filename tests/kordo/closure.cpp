@@ -152,3 +152,27 @@ TEST(closure, does_not_depend_on_the_description)
             EXPECT_EQ(euler(face), c.euler);
         }
 }
+
+// A line inside a cylinder, near the place where it closes, is neither the seam nor a side.
+TEST(closure, keeps_lines_beside_the_seam)
+{
+    for (const double way : {0.01, 0.05, 0.95, 0.99})
+        for (const description &d : all_descriptions()) {
+            SCOPED_TRACE(testing::Message() << way << (d.oriented ? ", oriented" : "")
+                                            << (d.exchanged ? ", exchanged" : "") << (d.reversed ? ", reversed" : ""));
+            kordo_fixture fixture;
+            std::vector<kordo_polyline> curves = circles;
+            curves.push_back(kordo_segment({way * turn, 0.5}, {way * turn, 1.5}, 10));
+            kordo_face &face = add_face(fixture, {.kind = model_surface::cylinder}, curves, d);
+            kordo_curve &line = *face.curves[2];
+            line.flags &= ~kordo_curve_boundary;
+            const vec2 start = kordo_curve_end(line, kordo_first_end).uv;
+            ASSERT_EQ(close_face(face), 0);
+            EXPECT_EQ(check_kordo_model(fixture.model), "");
+            EXPECT_TRUE(is_closed(face));
+            EXPECT_NEAR(kordo_enclosed_area(face), 2 * turn, 0.01);
+            EXPECT_TRUE(kordo_curve_is_present(face.curves[2]));
+            EXPECT_LT(length(kordo_curve_end(*face.curves[2], kordo_first_end).uv - start), 1e-9);
+            EXPECT_NEAR(face.curves[2]->xyz_length, 1, 1e-9);
+        }
+}

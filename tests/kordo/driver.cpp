@@ -140,7 +140,7 @@ TEST(open_face, is_lost_with_a_warning)
         EXPECT_FALSE(kordo_face_is_present(model.faces[0]));
         EXPECT_TRUE(kordo_face_is_present(model.faces[1]));
         EXPECT_EQ(std::count(fresh.texts.begin(), fresh.texts.end(),
-                             "The CAD face with id 1 was discarded because of its unrecoverable defintion\n"),
+                             "The CAD face with id 1 was discarded because of its unrecoverable definition\n"),
                   1);
     }
 }

@@ -78,7 +78,7 @@ TEST(face_discard, tells_every_face_that_it_stood_for)
         int reason, lost;
         const char *end;
     } cases[] = {{kordo_discard_optimised, 0, "was optimized out\n"},
-                 {kordo_discard_undefined, 1, "unrecoverable defintion\n"},
+                 {kordo_discard_undefined, 1, "unrecoverable definition\n"},
                  {kordo_discard_undefined_curves, 1, "on curve(s)\n"},
                  {kordo_discard_sliver, 0, "sliver patch \n"}};
     for (const auto &[reason, lost, end] : cases) {

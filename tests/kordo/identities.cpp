@@ -254,8 +254,7 @@ TEST(identities, distance_of_curves_sampled_differently)
                 EXPECT_GE(std::sqrt(max2), least);
                 EXPECT_LE(mean2, max2);
             }
-        double max2 = 0, mean2 = 0;
-        EXPECT_EQ(kordo_curves_uv_distance(*face.curves[0], *face.curves[1], 1e-2, 1, max2, mean2), least < 0.1);
+        EXPECT_EQ(kordo_curves_are_near_in_uv(*face.curves[0], *face.curves[1], 1e-2, 1), least < 0.1);
     }
 }
 

@@ -95,11 +95,13 @@ TEST(uv_cleaning, joins_the_ends_of_loops_not_of_short_edges)
 {
     kordo_fixture fixture;
     kordo_face &face = *add_kordo_face(
-        fixture, {}, {{{0, 0}, {0.001, 0}}, {{0.5, 0}, {0.6, 0}, {0.5, 0.1}, {0.5, 0.001}}, {{1, 1}, {0, 1}}});
+        fixture, {},
+        {{{0, 1}, {0, 0}}, {{0, 0}, {0.001, 0}}, {{0.5, 0}, {0.6, 0}, {0.5, 0.1}, {0.5, 0.001}}, {{1, 1}, {1, 0.5}}});
     number_kordo_model(fixture);
     ASSERT_EQ(kordo_face_reject_reflex(face), 0);
-    EXPECT_EQ(count_points(face), 5);
-    EXPECT_EQ(face.uv_points[3], face.uv_points[4]);
+    EXPECT_EQ(count_points(face), 6);
+    EXPECT_EQ(face.uv_points[2], face.uv_points[3]); // the short edge starts where another one ends
+    EXPECT_EQ(face.uv_points[5], face.uv_points[6]);
 }
 
 TEST(uv_cleaning, folds_only_what_is_drawn_several_times)

@@ -199,7 +199,8 @@ TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
     int status = 0;
     const int whole = run(0, 0, status);
     EXPECT_EQ(status, 0);
-    const int part = run(n * n + 3, whole / 3, status); // every face was prepared, three came back
+    const int steps = 8;                                        // of the lines
+    const int part = run(steps + n * n + 3, whole / 3, status); // every face was prepared, three came back
     EXPECT_EQ(status, -1);
     EXPECT_LT(part, 0.5 * whole);
 }

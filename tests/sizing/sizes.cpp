@@ -405,7 +405,7 @@ TEST(edge_size, ridges)
                  {model_sphere_patch, 45, false, 4},
                  {model_capped_cylinder, 45, false, 2},
                  {model_sphere, 45, false, 0},
-                 {model_sheets, 45, false, 6},
+                 {model_sheets, 45, false, 8},
                  {model_tee, 45, false, 8},
                  {model_cone, 45, false, 1}};
     for (const auto &c : cases) {

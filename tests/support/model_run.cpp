@@ -40,9 +40,8 @@ model_run::model_run(orvel_context *context, const cad_model &cad, const run_opt
     run.message = keep_message;
     run.interrupt = poll;
     run.message_data = run.interrupt_data = this;
-    run.start_thread = [](void *data) { return ++static_cast<model_run *>(data)->started, 0; };
-    run.stop_thread = [](void *data) { return ++static_cast<model_run *>(data)->stopped, 0; };
-    run.start_thread_data = run.stop_thread_data = this;
+    run.on_thread = {[](void *data) { return ++static_cast<model_run *>(data)->started, 0; }, this,
+                     [](void *data) { return ++static_cast<model_run *>(data)->stopped, 0; }, this};
     run.verbose = options.verbose;
     run.optimisation_level = 1;
     run.progress_end = run.progress_span = 95;

@@ -365,7 +365,11 @@ cad_model_ptr model_sheets(orvel_context *context, const model_options &options)
     orvel_cad_edge_set_property(m.add_edge(8, {{0.3, 0.5}, {0.7, 0.5}}, 7, 8, q + 1, q + 2), 1);
     m.add_face({model_surface::plane, {2, 0, 0}, {-1, 0, 0}, {0, 1, 0}});
     m.add_rectangle({0, 0}, {1, 1}, {5, 2, 6, 7}, {5, 2, 3, 6});
-    return m.done(2, 1, false, {2, 1, 0});
+    const int r = m.last_uv_id;
+    m.last_uv_id += 2;
+    m.add_edge(9, {{0.5, 0.5}, {2 * pi, pi}, 0.2}, 9, 10, r + 1, r + 2);
+    m.add_edge(10, {{0.5, 0.5}, {pi, 0}, 0.2}, 10, 9, r + 2, r + 1);
+    return m.done(2 - 0.04 * pi, 0, false, {2, 1, 0});
 }
 
 static int helix(double t, double xyz[3], double dxyz[3], double ddxyz[3], void *data)

@@ -83,7 +83,7 @@ cad_model_ptr model_box(orvel_context *, const model_options & = {});           
 cad_model_ptr model_periodic_box(orvel_context *, const model_options & = {});   // the same, periodic in x, y and z
 cad_model_ptr model_drilled_box(orvel_context *, const model_options & = {});    // 2 x 2 x 1 with a hole of radius 0.5
 cad_model_ptr model_tee(orvel_context *, const model_options & = {});            // a sheet on the middle of another one
-// Two squares side by side that look to opposite sides, with a line inside the first.
+// Two squares side by side that look to opposite sides, with a line inside the first and a round hole in the second.
 cad_model_ptr model_sheets(orvel_context *, const model_options & = {});
 cad_model_ptr model_wire(orvel_context *, const model_options & = {});           // a free helix, no face
 cad_model_ptr model_embedded_point(orvel_context *, const model_options & = {}); // the square with a point inside

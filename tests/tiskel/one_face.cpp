@@ -181,10 +181,17 @@ TEST(one_face, refuses_what_is_no_boundary)
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
         face_mesher mesher;
+        std::string said;
+        const auto hear = [](orvel_message *message, void *to) {
+            const char *text = nullptr;
+            return orvel_message_get_text(message, &text), *static_cast<std::string *>(to) += text, 0;
+        };
+        EXPECT_EQ(orvel_tiskel_set_message_callback(mesher.session, hear, &said), 0);
         EXPECT_EQ(orvel_tiskel_compute_mesh(mesher.session), -1);
         EXPECT_EQ(mesher.give(c.given), c.answer);
         EXPECT_EQ(mesher.give(square()), -1) << "a boundary is given once";
         EXPECT_EQ(orvel_tiskel_compute_mesh(mesher.session), -1);
+        EXPECT_NE(said.find("Invalid input boundary mesh"), std::string::npos);
         orvel_mesh *mesh = nullptr;
         EXPECT_EQ(orvel_tiskel_get_mesh(mesher.session, &mesh), -1);
     }

@@ -202,8 +202,7 @@ static int sample_between(const curve_geometry &g, kordo_curve &curve, const cur
     curve.flags &= ~kordo_curve_refinement_incomplete;
     curve.discretization_deviation = 0;
     curve.midsample_adapt_count = 0;
-    buffer<curve_sample> &samples = g.face->model->new_samples;
-    samples.clear();
+    buffer<curve_sample> samples;
     bool whole = false;
     int status = curve_refine(g, curve, first, last, samples, whole);
     if (status == status_ok && whole)

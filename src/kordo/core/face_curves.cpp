@@ -236,18 +236,34 @@ static int read_required_discretization(kordo_curve &curve, orvel_cad_edge *edge
 
 // ---- Faces ----
 
-static int add_edge_curve(kordo_face &face, orvel_cad_edge *edge, int number)
+// Calls work(edge, number) for the edges of a face.
+template <class function> static int for_every_edge(const kordo_face &face, const function &work)
 {
-    owned<kordo_curve> curve = kordo_curve_new(face, edge);
-    if (!curve)
-        return status_no_memory;
-    TRY(sample_edge(*curve, edge, number));
-    TRY(read_edge_properties(*curve, edge));
-    TRY(read_end_properties(*curve, edge));
-    curve->lt1 = curve->xyz_length;
-    TRY(read_required_discretization(*curve, edge, number));
-    curve->index_in_face = face.curves.count();
-    return face.curves.append(std::move(curve));
+    int32_t count = 0;
+    TRY(orvel_cad_face_get_edge_count(face.cad_face, &count));
+    for (int number = 1; number <= count; number++) {
+        orvel_cad_edge *edge = nullptr;
+        TRY(orvel_cad_face_get_edge(face.cad_face, number, &edge));
+        TRY(work(edge, number));
+    }
+    return status_ok;
+}
+
+int kordo_face_add_edge_curves(kordo_face &face)
+{
+    return for_every_edge(face, [&](orvel_cad_edge *edge, int) {
+        owned<kordo_curve> curve = kordo_curve_new(face, edge);
+        if (!curve)
+            return status_no_memory;
+        curve->index_in_face = face.curves.count();
+        return face.curves.append(std::move(curve));
+    });
+}
+
+int kordo_face_sample_edge_curves(kordo_face &face)
+{
+    return for_every_edge(
+        face, [&](orvel_cad_edge *edge, int number) { return sample_edge(*face.curves[number - 1], edge, number); });
 }
 
 static int add_point_curve(kordo_face &face, orvel_cad_point *point)
@@ -275,17 +291,18 @@ static int add_point_curve(kordo_face &face, orvel_cad_point *point)
     return face.curves.append(std::move(curve));
 }
 
-int kordo_face_discretize_edges(kordo_face &face)
+int kordo_face_finish_curves(kordo_face &face)
 {
-    int32_t edge_count = 0, point_count = 0;
-    TRY(orvel_cad_face_get_edge_count(face.cad_face, &edge_count));
+    const auto finish = [&](orvel_cad_edge *edge, int number) {
+        kordo_curve &curve = *face.curves[number - 1];
+        TRY(read_edge_properties(curve, edge));
+        TRY(read_end_properties(curve, edge));
+        curve.lt1 = curve.xyz_length;
+        return read_required_discretization(curve, edge, number);
+    };
+    TRY(for_every_edge(face, finish));
+    int32_t point_count = 0;
     TRY(orvel_cad_face_get_point_count(face.cad_face, &point_count));
-    TRY(face.curves.reserve(edge_count + point_count));
-    for (int number = 1; number <= edge_count; number++) {
-        orvel_cad_edge *edge = nullptr;
-        TRY(orvel_cad_face_get_edge(face.cad_face, number, &edge));
-        TRY(add_edge_curve(face, edge, number));
-    }
     for (int number = 1; number <= point_count; number++) {
         orvel_cad_point *point = nullptr;
         TRY(orvel_cad_face_get_point(face.cad_face, number, &point));

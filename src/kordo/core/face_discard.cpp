@@ -17,12 +17,12 @@ static void report_reason(const kordo_face &face, int reason)
         break;
     case kordo_discard_undefined:
         kordo_report_face(face, message_undefined_face,
-                          "The CAD face with id %ld was discarded because of its unrecoverable defintion\n");
+                          "The CAD face with id %ld was discarded because of its unrecoverable definition\n");
         break;
     case kordo_discard_undefined_curves:
         kordo_report_face(
             face, message_undefined_face,
-            "The CAD face with id %ld was discarded because of its unrecoverable defintion on curve(s)\n");
+            "The CAD face with id %ld was discarded because of its unrecoverable definition on curve(s)\n");
         break;
     case kordo_discard_sliver:
         kordo_report_face(face, message_optimised_face,

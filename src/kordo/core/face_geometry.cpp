@@ -277,7 +277,7 @@ static int check_segment(contact_search &search, int i)
             continue;
         t.stamp = stamp;
         const bool neighbours = t.curve == s.curve && std::abs(t.sample - s.sample) <= 1;
-        if (neighbours || share_corner(s, t) || !touch(s, t, search.uv))
+        if (neighbours || !touch(s, t, search.uv) || share_corner(s, t)) // few touch
             continue;
         contacts++;
         kordo_trace(*search.face.model, 30, "contact@%ld : curves %ld and %ld\n", search.face.face_id,
@@ -293,8 +293,10 @@ static int check_segment(contact_search &search, int i)
 static int kordo_face_check_close_adjacent_edges(contact_search &search)
 {
     kordo_face &face = search.face;
-    for (int i = 0; i < search.segments.segments.count; i++)
+    for (int i = 0; i < search.segments.segments.count; i++) {
+        TRY(kordo_check_interrupt_in_loop(*face.model->process));
         TRY(check_segment(search, i));
+    }
     if (search.contacts > 0) {
         kordo_report_by_original_ids(face, [&](int id) {
             char text[513];

@@ -316,7 +316,7 @@ static int number_curve(kordo_model &model, kordo_curve &curve)
     TRY(orvel_cad_edge_get_sid(curve.cad_edge, &sid));
     TRY(orvel_cad_edge_get_lsid(curve.cad_edge, &lsid));
     if (lsid != 0)
-        curve.edge_key = -lsid;
+        curve.edge_key = static_cast<int>(-int64_t{lsid});
     return link_input_edge(model, curve.edge_key, sid ? sid : cad_id);
 }
 
@@ -406,11 +406,13 @@ static bool is_real_end(const kordo_curve &curve, int end)
 // Numbers the real ends, or all others.
 static int number_ends(kordo_model &model, bool real)
 {
-    for (kordo_face *face : model.faces)
+    for (kordo_face *face : model.faces) {
+        TRY(kordo_check_interrupt_in_loop(*model.process));
         for (kordo_curve *curve : face->curves)
             for (const int end : {kordo_first_end, kordo_last_end})
                 if (is_real_end(*curve, end) == real)
                     TRY(number_end(model, curve->xyz_edge_id, face->face_id, !real, curve->xyz_vertex_ids[end]));
+    }
     for (kordo_wire *wire : model.wires)
         for (const int end : {kordo_first_end, kordo_last_end})
             if (!(wire->flags & kordo_wire_end_artificial[end]) == real)

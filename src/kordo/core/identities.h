@@ -32,13 +32,13 @@ int kordo_curve_remove(kordo_curve &curve);
 // Whether the options allow that two curves become one.
 bool kordo_curves_can_identify(const kordo_curve &a, const kordo_curve &b);
 
-// How far the inner samples of two curves lie from the other curve, in space or in the parameter plane: whether all are
-// within the tolerance, with the largest and the mean distance, all squared. The direction is 1 when both run the same
-// way.
+// How far the inner samples of two curves lie from the other curve: whether all are within the tolerance, with the
+// largest and the mean distance, all squared. The direction is 1 when both run the same way.
 bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
                                double &max2, double &mean2);
-bool kordo_curves_uv_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
-                              double &max2, double &mean2);
+
+// The same in the parameter plane, without the distances: the first sample out of tolerance tells.
+bool kordo_curves_are_near_in_uv(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction);
 
 // Takes back the ids given after `count`, for an edit that fails half-way. They may have been merged with each other,
 // never with older ones, and none may have been dissociated. The references of xyz edges are cut by the caller.

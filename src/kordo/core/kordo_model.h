@@ -460,7 +460,7 @@ struct kordo_model {
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;
-    int lost_count = 0;              // faces, wires and elements that the mesh should have
+    int lost_count = 0;              // faces, edges, wires and elements that the mesh should have
     int removed_duplicate_count = 0; // faces
     int removed_undefined_count = 0; // faces that could not be closed
     int removed_face_collapsed_count = 0;
@@ -471,8 +471,6 @@ struct kordo_model {
     int folded_required_point_count = 0;
     int output_required_point_count = 0;
     int inserted_ghost_count = 0;
-
-    buffer<curve_sample> new_samples; // of the curve that is being sampled, kept for its memory
 
     ~kordo_model();
 };

@@ -68,7 +68,7 @@ static constexpr option<o> table[] = {
     {"eps_sewing", "eps_xyz_global_absolute", as::absolute_length, &o::sewing_tolerance, 0,
      "`sewing_tolerance` as a length only."},
     {"sewing_tolerance", "eps_sewing_relative eps_xyz_global", as::length, &o::sewing_tolerance, readable,
-     "Edges closer than this are sewn."},
+     "Edges closer than this are sewn. A share of the model needs the `r`, also as `eps_sewing_relative`."},
     {"sewing_tolerance_discrete", "", as::length, &o::sewing_tolerance_discrete, readable,
      "Edges closer than this are sewn where faces of a CAD are given as meshes."},
     {"merge_edges", "", as::boolean, &o::merge_edges, readable, "Join edges that continue each other smoothly."},

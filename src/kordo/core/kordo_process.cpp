@@ -68,6 +68,11 @@ int kordo_check_interrupt(const kordo_process &process)
     return check_interrupt(process.interrupt, process.interrupt_data);
 }
 
+int kordo_check_interrupt_in_loop(const kordo_process &process)
+{
+    return check_interrupt_in_loop(process.interrupt, process.interrupt_data);
+}
+
 int kordo_message_emit(kordo_process *process, int code, const char *text)
 {
     return process ? message_send(target_of(*process), code, code, text) : status_error;

@@ -5,6 +5,7 @@
 #include "foundation/hash.h"
 #include "foundation/message.h"
 #include "foundation/option.h"
+#include "foundation/thread_pool.h"
 #include "orvel_veldra.h"
 
 // ---- Options ----
@@ -99,6 +100,7 @@ struct kordo_process {
     void *message_data = nullptr;
     orvel_interrupt_fn interrupt = nullptr;
     void *interrupt_data = nullptr;
+    thread_callbacks on_thread; // for every worker that asks the CAD
     int banner = 0;
     std::FILE *debug_file = nullptr;
 
@@ -141,6 +143,7 @@ int kordo_set_param(kordo_process *process, const char *key, const char *value);
 
 // -1 when the caller wants the run to end.
 [[nodiscard]] int kordo_check_interrupt(const kordo_process &process);
+[[nodiscard]] int kordo_check_interrupt_in_loop(const kordo_process &process); // of short steps
 
 // Send a text under its code as it is, or with data under the number of the code. They answer the callback's status.
 int kordo_message_emit(kordo_process *process, int code, const char *text);

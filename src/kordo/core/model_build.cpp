@@ -83,6 +83,7 @@ static int add_faces(kordo_model &model)
     TRY(model.faces.reserve(count));
     for (int32_t i = 1; i <= count; i++) {
         orvel_cad_face *cad_face = nullptr;
+        TRY(kordo_check_interrupt_in_loop(*model.process));
         TRY(orvel_cad_get_face(model.cad, i, &cad_face));
         TRY(add_face(model, cad_face));
     }
@@ -106,12 +107,40 @@ static void measure_face(kordo_face &face, int64_t &count)
     }
 }
 
+// Samples the edges of all faces, on several threads where the CAD allows it. The status is that of the first face that
+// fails, as those before it are always sampled.
+static int sample_edges(const kordo_model &model)
+{
+    const kordo_process &process = *model.process;
+    const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
+    int32_t safe = 0;
+    buffer<int> statuses;
+    std::atomic<bool> ended = false;
+    TRY(orvel_cad_get_thread_safety(model.cad, &safe));
+    TRY(statuses.resize(model.faces.count()));
+    const auto sample = [&](int f) {
+        if (ended)
+            return;
+        if (std::this_thread::get_id() == caller)
+            statuses[f] = kordo_check_interrupt(process);
+        if (statuses[f] == status_ok)
+            statuses[f] = kordo_face_sample_edge_curves(*model.faces[f]);
+        if (statuses[f] != status_ok)
+            ended = true;
+    };
+    run_in_parallel(safe ? process.options.max_number_of_threads : 1, statuses.count, sample, process.on_thread);
+    for (const int status : statuses)
+        TRY(status);
+    return status_ok;
+}
+
 static int sample_faces(kordo_model &model, int64_t &count)
 {
-    for (kordo_face *face : model.faces) {
-        TRY(kordo_check_interrupt(*model.process));
-        TRY(kordo_face_discretize_edges(*face));
-    }
+    for (kordo_face *face : model.faces)
+        TRY(kordo_face_add_edge_curves(*face));
+    TRY(sample_edges(model));
+    for (kordo_face *face : model.faces)
+        TRY(kordo_face_finish_curves(*face));
     model.box.clear();
     for (kordo_face *face : model.faces) {
         measure_face(*face, count);

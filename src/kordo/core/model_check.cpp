@@ -118,7 +118,8 @@ static int check_face(const kordo_face &face, report &out)
     check_aliases(face.uv_points, "uv point", face.face_id, out);
     struct ends {
         int count;
-        const vec3 *at; // the first one
+        const vec3 *at; // the first one whose place in the parameter plane the caller didn't name: named ones may be
+                        // apart by his mistake, and not by that of a step
     };
     buffer<ends> met; // by uv point
     TRY(met.resize(face.uv_points.count() + 1));
@@ -126,11 +127,14 @@ static int check_face(const kordo_face &face, report &out)
         if (!face.curves[i] || !check_curve(face, i, out))
             continue;
         const kordo_curve &curve = *face.curves[i];
+        int named = 0;
         for (const int end : {kordo_first_end, kordo_last_end}) {
             const int id = kordo_curve_uv_point(curve, end).id;
             const vec3 &xyz = kordo_curve_end(curve, end).xyz;
             ends &here = met[id];
             here.count++;
+            if (int_map_get(face.uv_point_id_map, curve.uv_point_ids[end], named))
+                continue;
             if (!here.at)
                 here.at = &xyz;
             else if (length(xyz - *here.at) > joining_distance(face))

@@ -17,9 +17,11 @@ static int build_cad(output_build &build, bool with_dcad)
     build.dcad = with_dcad ? orvel_dcad_new(build.cad) : nullptr;
     if (with_dcad && !build.dcad)
         return status_no_memory;
-    for (const kordo_face *face : model.faces)
+    for (const kordo_face *face : model.faces) {
+        TRY(kordo_check_interrupt_in_loop(*model.process));
         if (kordo_face_is_present(face))
             TRY(output_add_face(build, *face));
+    }
     for (const kordo_wire *wire : model.wires)
         TRY(output_add_wire(build, *wire));
     TRY(kordo_copy_polygonal_faces(model, build.cad));

@@ -2,6 +2,8 @@
 //
 // The plane goes through three far points of the boundary: one, the point farthest from it, and the one that makes the
 // largest triangle with both. What leaves the plane most, on the boundary or on the surface inside, is the deviation.
+// Where the boundary alone leaves it by more than the sewing tolerance, the surface inside isn't looked at: no plane
+// face does.
 #include "foundation/geometry.h"
 #include "kordo/core/face_geometry.h"
 
@@ -55,6 +57,9 @@ int kordo_face_analyse_plane(kordo_face &face)
     const auto offset = [&](const vec3 &p) { return std::abs(dot(p - origin, normal)); };
     if (!find_largest(face, offset, farthest, deviation))
         return abort_analysis(face, 3);
+    face.surface_analysis.deviation = deviation;
+    if (deviation > face.model->process->options.sewing_tolerance.absolute)
+        return status_ok;
 
     for (int i = first_probe; i <= last_probe; i++)
         for (int j = first_probe; j <= last_probe; j++) {

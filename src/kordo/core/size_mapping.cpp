@@ -136,14 +136,14 @@ static int evaluate(orvel_cad_edge *edge, const kordo_face &face, double t, vec3
     return surface_point(face.cad_face, uv, xyz);
 }
 
-// Length of an edge between two parameters; 0 where it can't be evaluated. A thread winds many times: the chords are
-// halved until their sum stays.
+// Length of an edge between two parameters; 0 where it can't be evaluated. A thread winds many times: the chords get
+// shorter until their sum stays, by the golden ratio, lest each of them spans whole turns again.
 static double edge_length(orvel_cad_edge *edge, const kordo_face &face, double from, double to)
 {
     constexpr int fewest_steps = 64, most_steps = 16384;
-    constexpr double least_gain = 1e-3;
+    constexpr double least_change = 1e-3;
     double before = 0, sum = 0;
-    for (int steps = fewest_steps; steps <= most_steps; steps *= 2) {
+    for (int steps = fewest_steps; steps <= most_steps; steps = static_cast<int>(1.618 * steps)) {
         vec3 last, next;
         before = std::exchange(sum, 0);
         for (int i = 0; i <= steps; i++, last = next) {
@@ -151,7 +151,7 @@ static double edge_length(orvel_cad_edge *edge, const kordo_face &face, double f
                 return 0;
             sum += i > 0 ? length(next - last) : 0;
         }
-        if (sum - before <= least_gain * sum)
+        if (std::abs(sum - before) <= least_change * sum)
             break;
     }
     return sum;

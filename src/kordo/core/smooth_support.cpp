@@ -59,7 +59,9 @@ static int remove_repeated_end(kordo_curve &curve, int end, int i)
 
 int kordo_curve_smooth_support(kordo_curve &curve)
 {
-    for (int pass = 0; pass < passes; pass++) {
+    bool changed = true;
+    for (int pass = 0; pass < passes && changed; pass++) {
+        changed = false;
         for (int i = curve.first_sample + 2; i < curve.last_sample - 1;) {
             if (!is_spike(curve, i) || bounds_source(curve, i)) {
                 i++;
@@ -68,6 +70,7 @@ int kordo_curve_smooth_support(kordo_curve &curve)
             const int first = curve.first_sample;
             TRY(remove_sample(curve, i));
             i -= first; // samples now count from 0
+            changed = true;
         }
     }
     if (curve.flags & kordo_curve_degenerated || curve.last_sample - curve.first_sample < 2)

@@ -101,9 +101,11 @@ static int original_id(const kordo_face &face)
 
 // ---- Periods ----
 
-// Whether the surface is elsewhere a period further on. The caller has been told.
+// Whether the surface is elsewhere a period further on, of which the caller has been told, or the period is so small
+// that an edge would be cut into thousands of pieces.
 static bool has_wrong_period(const kordo_face &face, const buffer<edge_ends> &edges)
 {
+    constexpr int most_turns = 1000;
     constexpr double elsewhere = 0.1; // in parts of the edge
     const vec2 periods = kordo_face_periods(face);
     for (const edge_ends &e : edges)
@@ -111,6 +113,13 @@ static bool has_wrong_period(const kordo_face &face, const buffer<edge_ends> &ed
             vec2 uv = e.middle_uv;
             vec3 again;
             uv[axis] += periods[axis];
+            if (periods[axis] > 0 && std::fabs(e.around()[axis]) > most_turns * periods[axis]) {
+                report(face,
+                       "The period %g in %s of the surface of the CAD face with id %ld is left aside: an edge is more "
+                       "than %ld times as long\n",
+                       periods[axis], axis == 0 ? "u" : "v", original_id(face), most_turns);
+                return true;
+            }
             if (periods[axis] > 0 && surface_point(face.cad_face, uv, again) == status_ok &&
                 length(again - e.middle) > elsewhere * e.size() && e.size() > 0)
                 return true;

@@ -8,6 +8,7 @@
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_edits.h"
+#include "sizing/cad_eval.h"
 
 #include <algorithm>
 
@@ -38,10 +39,24 @@ bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_
     return false;
 }
 
+// Whether all curves run along one value of an axis. On an almost flat surface a whole face may take as little of the
+// period; only its width in space tells.
+static bool is_seam_alone(const kordo_face &face, int axis)
+{
+    constexpr double no_width = 1e-3; // of the face's size
+    const kordo_box<vec2> &box = face.uv_box;
+    vec2 low = 0.5 * (box.low + box.high), high = low;
+    vec3 a, b;
+    low[axis] = box.low[axis];
+    high[axis] = box.high[axis];
+    return !box.empty() && high[axis] - low[axis] < kordo_border_slack * kordo_face_periods(face)[axis] &&
+           cad_eval_face_point(face.cad_face, low, a) == 0 && cad_eval_face_point(face.cad_face, high, b) == 0 &&
+           length(b - a) < no_width * face.size;
+}
+
 bool kordo_face_is_seam_alone(const kordo_face &face)
 {
-    const vec2 period = kordo_face_periods(face), extents = face.uv_box.extents();
-    return extents.x < kordo_border_slack * period.x || extents.y < kordo_border_slack * period.y;
+    return is_seam_alone(face, 0) || is_seam_alone(face, 1);
 }
 
 // ---- Coverage of the period ----
@@ -207,7 +222,8 @@ static bool find_common_closing(const kordo_face &face, int axis, double period,
                if (!kordo_curve_is_edge(curve))
                    return false;
                const auto [low, high] = stretch_of(*curve, axis, period);
-               const bool is_seam = high - low <= slack && std::fabs(std::remainder(low - place, period)) <= slack;
+               const bool is_seam = face.flags & kordo_face_oriented && // else its side of the window isn't known
+                                    high - low <= slack && std::fabs(std::remainder(low - place, period)) <= slack;
                const double way = place - low - period * std::floor((place - low) / period); // from its low end on
                return std::fabs(high - low - period) > slack && !is_seam &&
                       (way < high - low + beside * period || way > (1 - beside) * period);
@@ -218,7 +234,7 @@ static void least_covered_origin(const kordo_face &face, const vec2 &periods, ve
 {
     for (int k = 0; k < 2; k++) {
         origin[k] = face.uv_box.empty() ? face.working_range.low[k] : face.uv_box.low[k];
-        if (periods[k] == 0 || find_common_closing(face, k, periods[k], origin[k]))
+        if (periods[k] == 0 || is_seam_alone(face, k) || find_common_closing(face, k, periods[k], origin[k]))
             continue;
         coverage period;
         period.start = origin[k];

@@ -42,7 +42,8 @@ static bool is_point(const kordo_curve *curve)
     return kordo_curve_is_present(curve) && curve->flags & kordo_curve_point_curve;
 }
 
-// Whether another point is the same, or a curve passes through it, whatever their ids say. A curve gets an end there.
+// Whether another point is the same, or a curve passes through it, whatever their ids say. A curve gets an end there
+// that stays when edges are joined.
 static int join_another(uv_search &search, const kordo_curve &point, bool &joined)
 {
     const vec2 &uv = kordo_curve_end(point, kordo_first_end).uv;
@@ -50,13 +51,19 @@ static int join_another(uv_search &search, const kordo_curve &point, bool &joine
     joined = false;
     TRY(uv_search_around(search, uv));
     for (kordo_curve *other : search.found) {
-        const auto is_at = [&](int end) { return length2(kordo_curve_end(*other, end).uv - uv) <= near2; };
         curve_place place;
-        if (other == &point ||
-            (!is_at(kordo_first_end) && !is_at(kordo_last_end) && !(project_on_curve(*other, uv, place) <= near2)))
+        bool ends_here = false;
+        if (other == &point)
+            continue;
+        for (const int end : {kordo_first_end, kordo_last_end})
+            if (length2(kordo_curve_end(*other, end).uv - uv) <= near2) {
+                other->flags |= kordo_curve_end_required[end];
+                ends_here = true;
+            }
+        if (!ends_here && !(project_on_curve(*other, uv, place) <= near2))
             continue;
         joined = true;
-        if (is_at(kordo_first_end) || is_at(kordo_last_end) || other->flags & kordo_curve_required_discretization)
+        if (ends_here || other->flags & kordo_curve_required_discretization)
             continue;
         kordo_curve *rest = nullptr;
         TRY(kordo_curve_split(*other, place.segment, 0, place.t, false, false, rest));
@@ -137,8 +144,7 @@ static bool ends_coincide(const kordo_curve &a, const kordo_curve &b, double tol
 static bool coincide(const kordo_curve &a, const kordo_curve &b)
 {
     const double tolerance2 = square(coincident_uv * a.face->uv_diagonal);
-    double largest, mean;
-    return kordo_curves_uv_distance(a, b, tolerance2, kordo_curve_compare_orientation(a, b), largest, mean) &&
+    return kordo_curves_are_near_in_uv(a, b, tolerance2, kordo_curve_compare_orientation(a, b)) &&
            ((has_inner_sample(a) && has_inner_sample(b)) || ends_coincide(a, b, tolerance2));
 }
 

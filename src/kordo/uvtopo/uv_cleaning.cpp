@@ -113,8 +113,9 @@ static int join_to_nearest(uv_search &search, const curve_end &a)
         !within(a.uv() - b.uv(), close_by * face.uv_extents))
         return status_ok;
     TRY(uv_search_around(search, b.uv()));
-    const char *refusal = has_nearer_end(search, b, a)               ? "a nearer end"
-                          : b.curve == a.curve && !is_loop(*a.curve) ? "the ends of an edge"
+    const int own_other_end = kordo_curve_uv_point(*a.curve, 1 - a.end).id; // where b may have been joined already
+    const char *refusal = has_nearer_end(search, b, a)                          ? "a nearer end"
+                          : b.point().id == own_other_end && !is_loop(*a.curve) ? "the ends of an edge"
                           : search.in_grid() && b.curve == a.curve && !(a.curve->flags & kordo_curve_boundary)
                               ? "an inner curve"
                           : !compare_input_points(*face.model, a, b).compatible ? "input points"

@@ -20,8 +20,8 @@
 
 #include <algorithm>
 
-constexpr int error_text = -1;                  // code of a message
-constexpr double longer_than_period = 1 + 1e-3; // in periods
+constexpr int error_text = -1;                                    // code of a message
+constexpr double longer_than_period = 1 + 2 * kordo_border_slack; // in periods
 
 // Only exhausted memory ends the work on a face; all else shows in its boundary.
 static int after_step(const kordo_face &face, const char *step, int status)
@@ -216,7 +216,10 @@ static int finish_boundary(kordo_face &face)
     return status_ok;
 }
 
+constexpr int most_told = 4; // loose ends of a face
+
 struct loose_end {
+    const kordo_curve *curve;
     int edge; // the caller's id
     vec3 at;
 };
@@ -230,7 +233,7 @@ static int find_loose_ends(const kordo_face &face, buffer<loose_end> &ends)
                 kordo_face_count_oriented_at_point(face, curve->uv_point_ids[end]) != 1)
                 continue;
             TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
-            TRY(ends.append({id, kordo_curve_end(*curve, end).xyz}));
+            TRY(ends.append({curve, id, kordo_curve_end(*curve, end).xyz}));
         }
     return status_ok;
 }
@@ -238,13 +241,11 @@ static int find_loose_ends(const kordo_face &face, buffer<loose_end> &ends)
 // Tells where a boundary is open.
 static void report_loose_ends(const kordo_face &face, const buffer<loose_end> &ends)
 {
-    constexpr int most = 4;
     int32_t id = 0;
-    if (face.model->process->options.message_level == 0 ||
-        orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
+    if (orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
         return;
-    for (int i = 0; i < std::min(ends.count, most); i++) {
-        const auto &[edge, at] = ends[i];
+    for (int i = 0; i < std::min(ends.count, most_told); i++) {
+        const auto &[curve, edge, at] = ends[i];
         const int ids[2] = {id, edge};
         char text[513];
         format_text(text,
@@ -252,6 +253,34 @@ static void report_loose_ends(const kordo_face &face, const buffer<loose_end> &e
                     "(%g, %g, %g)\n",
                     id, edge, at.x, at.y, at.z);
         kordo_message_emit_data(face.model->process, kordo_message_open_boundary, ids, 2, at.data(), 3, text);
+    }
+}
+
+// Tells of the edges that were taken out of a boundary since they met nothing: lines that bound nothing, or the rest of
+// a hole. Hairs, and edges of which a piece is left, are no loss.
+static void report_left_out(const kordo_face &face, const buffer<loose_end> &ends)
+{
+    kordo_model &model = *face.model;
+    int32_t id = 0;
+    const kordo_curve *last = nullptr;
+    if (orvel_cad_face_get_original_id(face.cad_face, 1, &id) != status_ok)
+        return;
+    for (int i = 0, told = 0; i < ends.count && told < most_told; i++) {
+        const auto &[curve, edge, at] = ends[i];
+        if (curve == std::exchange(last, curve) || kordo_curve_is_present(curve) ||
+            curve->xyz_length <= model.process->options.sewing_tolerance.absolute ||
+            std::any_of(face.curves.begin(), face.curves.end(), [key = curve->edge_key](const kordo_curve *other) {
+                return kordo_curve_is_present(other) && other->edge_key == key;
+            }))
+            continue;
+        const int ids[2] = {id, edge};
+        char text[513];
+        format_text(text,
+                    "The CAD edge with id %ld on the CAD face with id %ld meets no other edge: the mesh lacks it\n",
+                    edge, id);
+        kordo_message_emit_data(model.process, kordo_message_open_boundary, ids, 2, at.data(), 3, text);
+        model.lost_count++;
+        told++;
     }
 }
 
@@ -337,6 +366,7 @@ static int attach_or_discard(kordo_face &face)
         face.flags &= ~kordo_face_uv_ok;
     if (face.flags & kordo_face_uv_ok) {
         model.suspect_face_definition_count++;
+        report_left_out(face, loose_ends);
         return status_ok;
     }
     if (kordo_face_in_periodicity(face))

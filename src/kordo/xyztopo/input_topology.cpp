@@ -170,6 +170,7 @@ static int identify_close_ends(kordo_model &model, const input_edges &input)
         return ends.append({&curve, kordo_last_end, kordo_curve_end(curve, kordo_last_end).xyz.x});
     };
     for (int key = 1; key <= input.curves.keys.count(); key++) {
+        TRY(kordo_check_interrupt_in_loop(*model.process));
         ends.clear();
         TRY(visit_curves(model, input, input.curves.keys.key(key), add_ends));
         double gap = 0;
@@ -418,6 +419,7 @@ static int identify_edges(kordo_model &model, const input_edges &input)
             if (!edge || is_taken(*curve))
                 continue;
             taken[curve->xyz_edge_id] = 1;
+            TRY(kordo_check_interrupt_in_loop(*model.process));
             TRY(find_partners(model, input, edge, *curve, is_taken, partners));
             for (const partner &p : partners) {
                 const double reach = closeness(*curve, *p.curve) * curve->xyz_length;
