@@ -14,7 +14,8 @@ struct cleaned_vertex {
     int tag = 0, required = 0, corner = 0;
     int number = 0; // in the new mesh
     bool removed = false;
-    double reach = 0;                // to the farthest vertex that became one with it
+    double reach = 0; // to the farthest vertex that became one with it
+    vec3 bend;        // of the node of a quadratic element: from the middle of its side, in squares of its length
     int first_use = 0, last_use = 0; // a list of the uses of the vertex, see `cleaning::next_use`
 };
 
@@ -192,53 +193,95 @@ static void repair(cleaning &c, cleaned_element &e)
     }
 }
 
+// ---- Nodes of quadratic elements ----
+
+// Shows a function each node that is no corner elsewhere, with the ends of its side, or of a diagonal for the centre.
+template <class function> static void visit_nodes(cleaning &c, const function &visit)
+{
+    for (const cleaned_element &e : c.elements)
+        for (int k = 0; k < e.nodes.node_count && !e.dropped; k++) {
+            const int *corners = e.nodes.corners;
+            const vec3 &a = c.vertex(corners[k % e.count]).xyz;
+            const vec3 &b = c.vertex(k < e.count ? corners[(k + 1) % e.count] : corners[2]).xyz;
+            cleaned_vertex &node = c.vertex(e.nodes.nodes[k]);
+            if (node.first_use == 0 && length2(b - a) > 0)
+                visit(node, a, b);
+        }
+}
+
+static void note_bends(cleaning &c)
+{
+    visit_nodes(c, [](cleaned_vertex &node, const vec3 &a, const vec3 &b) {
+        node.bend = (node.xyz - 0.5 * (a + b)) / length2(b - a);
+    });
+}
+
+// Where an end of a side has moved, its node follows, and the side stays as curved as it was.
+static void move_nodes(cleaning &c)
+{
+    visit_nodes(c, [](cleaned_vertex &node, const vec3 &a, const vec3 &b) {
+        node.xyz = 0.5 * (a + b) + length2(b - a) * node.bend;
+    });
+}
+
 // ---- What a merge leaves as it is ----
 
 constexpr double most_turned = 0.7; // cosine of 45 degrees
 
-static vec3 normal_of(const vec3 *corners, int count)
+// How high a triangle is for its longest side.
+static double height_of(const vec3 &a, const vec3 &b, const vec3 &c)
 {
-    return count == mesh2cad_triangle ? cross(corners[1] - corners[0], corners[2] - corners[0])
-                                      : cross(corners[2] - corners[0], corners[3] - corners[1]);
+    return length(cross(b - a, c - a)) / std::max({length2(b - a), length2(c - b), length2(a - c)});
 }
 
-// How high an element is for its longest side.
-static double height_of(const vec3 *corners, int count)
-{
-    double longest2 = 0;
-    for (int k = 0; k < count; k++)
-        longest2 = std::max(longest2, length2(corners[(k + 1) % count] - corners[k]));
-    return length(normal_of(corners, count)) / longest2;
-}
-
-// Whether an element neither turns far nor gets flat when one of its vertices goes to the place of another.
+// Whether an element neither turns far nor gets flat at any of its corners when one of them goes to the place of
+// another vertex. Corners that go with a side don't count.
 static bool keeps_shape(const cleaning &c, const cleaned_element &e, int from, int into)
 {
     constexpr double least_height = 0.25;
-    vec3 before[4], after[4];
     for (int k = 0; k < e.count; k++) {
-        const int v = e.nodes.corners[k];
-        before[k] = c.vertex(v).xyz;
-        after[k] = c.vertex(v == from ? into : v).xyz;
+        int corners[3];
+        vec3 before[3], after[3];
+        for (int i = 0; i < 3; i++) {
+            const int v = e.nodes.corners[(k + i) % e.count];
+            corners[i] = v == from ? into : v;
+            before[i] = c.vertex(v).xyz;
+            after[i] = c.vertex(corners[i]).xyz;
+        }
+        if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0])
+            continue;
+        const vec3 n = cross(before[1] - before[0], before[2] - before[0]);
+        const vec3 m = cross(after[1] - after[0], after[2] - after[0]);
+        const double height = height_of(after[0], after[1], after[2]);
+        if (dot(n, m) < most_turned * length(n) * length(m) ||
+            (height < least_height && height < height_of(before[0], before[1], before[2])))
+            return false;
     }
-    const vec3 n = normal_of(before, e.count), m = normal_of(after, e.count);
-    const double height = height_of(after, e.count);
-    return dot(n, m) >= most_turned * length(n) * length(m) &&
-           (height >= least_height || height > height_of(before, e.count));
+    return true;
 }
 
 // A side at a vertex.
 struct spoke {
-    int to = 0;           // the vertex at the other end
-    int faces = 0;        // on it
-    int tag = 0;          // of these
-    int edge_tag = 0;     // of the edge of the input there
-    bool is_line = false; // a border, a limit between tags, or an edge that the caller marked
+    int to = 0;            // the vertex at the other end
+    int faces = 0;         // on it
+    int tag = 0;           // of these
+    int edge_tag = 0;      // of the edge of the input there
+    bool is_line = false;  // a border, a limit between tags, or an edge that the caller marked
+    bool is_ridge = false; // the faces fold there
+    vec3 normal = {};      // of the last of these, turned round when the spoke is its first side and not its last one
 };
+
+// Whether two faces on a side, given by the normals of its spokes, make a ridge there. Without an area none does.
+static bool folds(const vec3 &n, const vec3 &m, double cosine)
+{
+    return -dot(n, m) < cosine * length(n) * length(m);
+}
 
 static int list_spokes(const cleaning &c, int v, buffer<spoke> &spokes)
 {
-    const bool respect_tags = c.context.settings.respect_tags;
+    const mesh2cad_settings &settings = c.context.settings;
+    const bool respect_tags = settings.respect_tags;
+    const double ridge_cosine = settings.compute_ridges ? std::cos(settings.ridge_angle * mesh2cad_degree) : -INFINITY;
     spokes.clear();
     for (int use = c.vertex(v).first_use; use; use = c.next_use[use]) {
         const cleaned_element &e = c.elements[(use - 1) / 4];
@@ -251,8 +294,11 @@ static int list_spokes(const cleaning &c, int v, buffer<spoke> &spokes)
             TRY(spokes.append({corners[1 - k], 0, 0, tag, tag || e.ridge}));
             continue;
         }
+        const vec3 &here = c.vertex(v).xyz, &next = c.vertex(corners[(k + 1) % e.count]).xyz;
+        const vec3 normal = cross(next - here, c.vertex(corners[(k + e.count - 1) % e.count]).xyz - here);
         for (const int step : {1, e.count - 1})
-            TRY(spokes.append({corners[(k + step) % e.count], 1, e.tag}));
+            TRY(spokes.append(
+                {corners[(k + step) % e.count], 1, e.tag, 0, false, false, step == 1 ? -1 * normal : normal}));
     }
     std::sort(spokes.begin(), spokes.end(), [](const spoke &a, const spoke &b) { return a.to < b.to; });
     int kept = 0;
@@ -263,7 +309,9 @@ static int list_spokes(const cleaning &c, int v, buffer<spoke> &spokes)
         }
         spoke &known = spokes[kept - 1];
         known.is_line |= s.is_line || (respect_tags && known.faces && s.faces && known.tag != s.tag);
+        known.is_ridge |= folds(known.normal, s.normal, ridge_cosine);
         known.tag = s.faces ? s.tag : known.tag;
+        known.normal = s.faces ? s.normal : known.normal;
         known.edge_tag = s.edge_tag ? s.edge_tag : known.edge_tag;
         known.faces += s.faces;
     }
@@ -274,16 +322,16 @@ static int list_spokes(const cleaning &c, int v, buffer<spoke> &spokes)
 }
 
 // Whether a vertex may go to a neighbour for the lines that it is on: along the only one that runs through it, unless
-// it is a corner of that, or its tag changes there.
+// it is a corner of that, or its tag changes there. A ridge that ends at the vertex is noise.
 static bool keeps_lines(const cleaning &c, int from, int into, const buffer<spoke> &spokes)
 {
     int count = 0;
     spoke lines[2];
     for (const spoke &s : spokes)
-        if (s.is_line)
+        if (s.is_line || s.is_ridge)
             lines[count++ % 2] = s;
     if (count != 2)
-        return count == 0;
+        return count == 0 || (count == 1 && !lines[0].is_line);
     const vec3 &a = c.vertex(lines[0].to).xyz, &b = c.vertex(lines[1].to).xyz;
     return (lines[0].to == into || lines[1].to == into) && lines[0].edge_tag == lines[1].edge_tag &&
            angle_cosine_3d(a, c.vertex(from).xyz, b) <= -most_turned;
@@ -321,10 +369,8 @@ static int is_harmless(const cleaning &c, int from, int into, bool &harmless)
         const cleaned_element &e = c.elements[(use - 1) / 4];
         if (e.dropped)
             continue;
-        const bool is_between = has_corner(e, into);
-        triangles_between += is_between && e.count == mesh2cad_triangle;
-        if ((e.required && settings.respect_required_entities) ||
-            !(is_between || e.count == mesh2cad_edge || keeps_shape(c, e, from, into)))
+        triangles_between += e.count == mesh2cad_triangle && has_corner(e, into);
+        if ((e.required && settings.respect_required_entities) || !keeps_shape(c, e, from, into))
             return status_ok;
     }
     buffer<spoke> here, there;
@@ -522,9 +568,11 @@ int mesh2cad_resilient_clean(mesh2cad_context &context)
         return status_ok;
     TRY(read_mesh(c));
     list_uses(c);
+    note_bends(c);
     TRY(close_all_sides(c));
     if (c.closed == 0)
         return status_ok;
+    move_nodes(c);
     orvel_mesh *mesh = orvel_mesh_new_in_memory(context.settings.context);
     if (!mesh)
         return status_no_memory;

@@ -161,7 +161,19 @@ static double cut_quality(const mesh2cad_context &context, int a, int b, int c, 
     return is_outside ? INFINITY : std::max(defect(a, b, c), defect(c, d, a));
 }
 
-static int read_quadrangle(mesh2cad_context &context, int q)
+// Whether a quadrangle read before has the same corners, and was cut from a to c.
+static bool was_cut(const mesh2cad_context &context, const pair_map &cuts, int a, int b, int c, int d)
+{
+    const int *q = pair_map_find(cuts, {a, c});
+    if (!q)
+        return false;
+    const int first = context.face(context.triangle_count + 2 * *q - 1).vertices[1];
+    const int second = context.face(context.triangle_count + 2 * *q).vertices[1];
+    return (first == b && second == d) || (first == d && second == b);
+}
+
+// `cuts` has the diagonals of the quadrangles read before. Two over the same corners are cut alike.
+static int read_quadrangle(mesh2cad_context &context, int q, pair_map &cuts)
 {
     const mesh2cad_settings &s = context.settings;
     mesh2cad_working_face *halves[2] = {&context.face(context.triangle_count + 2 * q - 1),
@@ -172,8 +184,11 @@ static int read_quadrangle(mesh2cad_context &context, int q)
         return refuse_numbers(context, "a quadrilateral", q);
     const int *v = e.corners;
     const bool from_second =
-        cut_quality(context, v[1], v[2], v[3], v[0]) <= cut_quality(context, v[0], v[1], v[2], v[3]);
+        was_cut(context, cuts, v[1], v[2], v[3], v[0]) ||
+        (!was_cut(context, cuts, v[0], v[1], v[2], v[3]) &&
+         cut_quality(context, v[1], v[2], v[3], v[0]) <= cut_quality(context, v[0], v[1], v[2], v[3]));
     const int first = from_second ? 1 : 0;
+    TRY(hash_stored(pair_map_set(cuts, {v[first], v[first + 2]}, q)));
     for (int h = 0; h < 2; h++)
         for (int k = 0; k < 3; k++)
             halves[h]->vertices[k] = v[(first + 2 * h + k) % 4];
@@ -199,8 +214,10 @@ static int read_faces(mesh2cad_context &context, const mesh2cad_counts &counts)
     TRY(context.faces.resize(counts.triangles + 2 * counts.quadrangles));
     for (int t = 1; t <= counts.triangles; t++)
         TRY(read_triangle(context, t));
+    pair_map cuts;
+    TRY(pair_map_resize(cuts, std::max(counts.quadrangles, 1), counts.quadrangles));
     for (int q = 1; q <= counts.quadrangles; q++)
-        TRY(read_quadrangle(context, q));
+        TRY(read_quadrangle(context, q, cuts));
     mesh2cad_trace(context, 20, "Imported %ld vertices and %ld faces \n", counts.vertices, context.faces.count);
     return status_ok;
 }

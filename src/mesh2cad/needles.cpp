@@ -184,20 +184,22 @@ static int note_needles_around(const mesh2cad_context &context, int face, int_ve
     return status_ok;
 }
 
-// The face that takes the corner of a needle: the one beyond its longest side, or any of those with an area where more
-// meet. These go on meeting there without the two, but for a single one, which would be left alone.
+// The face that takes the corner of a needle: the one beyond its longest side. Where more meet, it is any that has an
+// area, as long as there is a needle for each: else the others would go on meeting without the corner.
 static side_place find_taker(const mesh2cad_context &context, const side_place &own)
 {
-    int around = 0;
+    int around = 1, needles = 1;
     side_place taker;
     const bool crowded = !mesh2cad_side_is_manifold(context, own.face, own.side);
     for (side_place at = next_in_ring(context, own); at.face && at != own; at = next_in_ring(context, at), around++) {
         const mesh2cad_working_face &g = context.face(at.face);
-        if (!taker.face && !(g.flags & mesh2cad_face_required) && !(crowded && is_needle(context, g)) &&
+        const bool is_one = is_needle(context, g);
+        needles += is_one;
+        if (!taker.face && !(g.flags & mesh2cad_face_required) && !(crowded && is_one) &&
             exchange_helps(context, context.face(own.face), own.side, g, at.side))
             taker = at;
     }
-    return around == 2 ? side_place{} : taker;
+    return crowded && 2 * needles != around ? side_place{} : taker;
 }
 
 // Dissolves a needle where it can be; then those around it, and what is left of it, are to be looked at again.
@@ -214,6 +216,7 @@ static int dissolve(mesh2cad_context &context, int needle, int_vector &needles, 
         TRY(divide_edge(context, f.side(own.side), f.vertices[own.side], divided));
     if (!divided)
         return status_ok;
+    context.vertex(f.vertices[own.side]).left_needle = true;
     leave_ring(context, own);
     leave_ring(context, taker);
     exchange(context, needle, own.side, taker.face, taker.side);
@@ -266,7 +269,8 @@ static bool are_one_point(const mesh2cad_context &context, const int_pair &side)
     return point(side.a) && point(side.a) == point(side.b);
 }
 
-// Joins the ends of the shortest side of a face, when it has next to no length. Each vertex takes part once.
+// Joins the ends of the shortest side of a face, when it has no length, or next to none and is what needles left: a
+// foil keeps its thickness. Each vertex takes part once.
 static void close_side(side_closing &closing, const mesh2cad_working_face &f, bool &changed)
 {
     constexpr double least2 = 1e-11;     // of the model
@@ -278,6 +282,8 @@ static void close_side(side_closing &closing, const mesh2cad_working_face &f, bo
             shortest = k;
     const double own2 = side_length2(context, f, shortest);
     int_pair side = f.side(shortest);
+    if (own2 > 0 && !context.vertex(side.a).left_needle && !context.vertex(side.b).left_needle)
+        return;
     if (closing.is_fixed[side.a])
         std::swap(side.a, side.b);
     if ((closing.is_fixed[side.a] && !are_one_point(context, side)) || closing.into[side.a] || closing.into[side.b] ||

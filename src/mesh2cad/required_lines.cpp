@@ -2,6 +2,7 @@
 // wires, that have its reference as their tag: every point goes to the nearest of them, where one ends and the next
 // begins to both. Curves with the same tag beside the line are left to other lines and to the mesher.
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "mesh2cad/build.h"
 #include "sizing/cad_entities.h"
 #include "sizing/cad_properties.h"
@@ -33,6 +34,7 @@ struct point_fit {
 };
 
 struct line_curve {
+    orvel_cad_face *face = nullptr; // of an edge
     orvel_cad_edge *edge = nullptr;
     orvel_cad_wire *wire = nullptr; // one of the two
     int id = 0;
@@ -81,6 +83,15 @@ static bool comes_nearer(double distance2, double &least)
     return nearer;
 }
 
+// Whether a point is on a curve: on its segment s, or on the surface there when that is bent.
+static bool is_on(const line_curve &e, const vec3 &p, int s, const vec2 &uv, double distance2)
+{
+    vec3 on_face;
+    const double most2 = near_support * length2(e.xyz[s] - e.xyz[s - 1]);
+    return distance2 <= most2 ||
+           (e.face && surface_point(e.face, uv, on_face) == status_ok && length2(p - on_face) <= most2);
+}
+
 static int project(const mesh2cad_context &context, const reference_line &line, line_curve &e)
 {
     const double most = context.quadratic ? near_arc : near_support;
@@ -90,13 +101,15 @@ static int project(const mesh2cad_context &context, const reference_line &line, 
         point_fit &fit = e.fits[i];
         double along = 0;
         const int s = nearest_segment(e, line.points[i], most, fit.distance2, along);
-        if (!s)
+        const vec2 uv = s && e.uv ? e.uv[s - 1] + along * (e.uv[s] - e.uv[s - 1]) : vec2{};
+        if (!s || !is_on(e, line.points[i], s, uv, fit.distance2)) {
+            fit.distance2 = INFINITY;
             continue;
+        }
         if (s == 1 && along < near_extremity)
             fit.at_end = comes_nearer(fit.distance2, e.start_distance2);
         else if (s == e.support_count - 1 && along > 1 - near_extremity)
             fit.at_end = comes_nearer(fit.distance2, e.end_distance2);
-        const vec2 uv = e.uv ? e.uv[s - 1] + along * (e.uv[s] - e.uv[s - 1]) : vec2{};
         TRY(e.candidates.append({i, e.t[s - 1] + along * (e.t[s] - e.t[s - 1]), uv}));
     }
     std::sort(e.candidates.begin(), e.candidates.end(), [](const imposed_point &a, const imposed_point &b) {
@@ -123,7 +136,7 @@ static int collect_curves(orvel_cad *cad, const reference_line &line, const int_
 {
     int_set seen;
     TRY(int_set_resize(seen, 11, 0));
-    const auto take = [&](orvel_cad_edge *edge, orvel_cad_wire *wire) {
+    const auto take = [&](orvel_cad_face *face, orvel_cad_edge *edge, orvel_cad_wire *wire) {
         int32_t tag = 0, id = 0;
         TRY(edge ? orvel_cad_edge_get_tag(edge, &tag) : orvel_cad_wire_get_tag(wire, &tag));
         TRY(edge ? orvel_cad_edge_get_id(edge, &id) : orvel_cad_wire_get_id(wire, &id));
@@ -132,6 +145,7 @@ static int collect_curves(orvel_cad *cad, const reference_line &line, const int_
         auto found = owned<line_curve>::make();
         if (!found)
             return status_no_memory;
+        found->face = face;
         found->edge = edge;
         found->wire = wire;
         found->id = id;
@@ -140,9 +154,9 @@ static int collect_curves(orvel_cad *cad, const reference_line &line, const int_
         return curves.append(std::move(found));
     };
     TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) {
-        return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return take(edge, nullptr); });
+        return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return take(face, edge, nullptr); });
     }));
-    return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return take(nullptr, wire); });
+    return cad_visit_wires(cad, [&](orvel_cad_wire *wire) { return take(nullptr, nullptr, wire); });
 }
 
 // The curve that a point is nearest to.
@@ -306,13 +320,13 @@ static int impose_line(const mesh2cad_context &context, const reference_line &li
     }
     for (int e = 0; e < curves.count(); e++) {
         TRY(keep_own_points(curves, e, kept));
+        for (const imposed_point &at : kept)
+            found[at.point] = true; // the mesh has the ends of a curve in any case
         if (runs_along(line, *curves[e], kept))
             TRY(along.append(e));
     }
     for (const int e : along) {
         TRY(keep_own_points(curves, e, kept));
-        for (const imposed_point &at : kept)
-            found[at.point] = true;
         if (line.closed && along.count == 1)
             TRY(close(context, line, *curves[e], kept));
         TRY(write(dcad, line, *curves[e], kept));

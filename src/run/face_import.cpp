@@ -294,14 +294,13 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
         face.flags |= dcm_face_traced;
         return status_ok;
     }
-    const int folded = mesher.mesher->folded_count;
-    if (status != status_ok || folded == 0 || !face.wants_full_quads())
+    if (status != status_ok || mesher.mesher->folded_count == 0 || !face.wants_full_quads())
         return status;
     face.flags |= dcm_face_some_triangles;
     face.elements = wanted_elements::mostly_quadrangles;
     face.mesh->elements.clear();
     TRY(compute_again(face, mesher));
-    if (mesher.mesher->folded_count >= folded) { // triangles are no help
+    if (mesher.mesher->folded_count > 0) { // triangles are no help, but the last passes over the mesh may be
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;
         return compute_again(face, mesher);

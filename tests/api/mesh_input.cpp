@@ -198,10 +198,14 @@ TEST(mesh_input, curved_elements_are_followed)
         }
         curved.triangle_nodes.push_back(at);
     }
-    session_on_mesh s(curved, "0.1");
-    EXPECT_EQ(s.compute().euler(), 2);
-    for (const vec3 &p : read(s.mesh).vertices)
-        EXPECT_NEAR(length(p), 1, 0.01);
+    for (const char *resolution : {"0", "0.25"}) { // the latter leaves out vertices, whose sides get new middles
+        session_on_mesh s(curved, "0.1", {{"input_mesh_resolution_length", resolution}});
+        const mesh_facts facts = s.compute();
+        EXPECT_EQ(facts.euler(), 2);
+        EXPECT_GT(facts.min_angle, 15) << resolution;
+        for (const vec3 &p : read(s.mesh).vertices)
+            EXPECT_NEAR(length(p), 1, resolution[1] ? 0.03 : 0.01);
+    }
 }
 
 // The part of the triangles with an angle below a bound, in degrees.
@@ -287,6 +291,36 @@ TEST(mesh_input, triangles_nearly_without_area_leave_nothing_behind)
         EXPECT_GT(facts.min_angle, 15);
         EXPECT_EQ(s.said, "");
     }
+}
+
+TEST(mesh_input, triangle_without_area_separates_no_bodies)
+{
+    // Two cubes that have an edge in common. Beside it one triangle, and no other, is divided.
+    input_mesh cubes = input_cube(), other = cubes;
+    for (vec3 &p : other.vertices)
+        p += vec3{1, 1, 0};
+    cubes.add(other);
+    for (auto &t : cubes.triangles)
+        for (int32_t &v : t)
+            for (int32_t same = 1; same < v; same++)
+                if (length(cubes.vertices[v - 1] - cubes.vertices[same - 1]) == 0)
+                    v = same;
+    const auto is_common = [&](int32_t v) { return cubes.vertices[v - 1].x == 1 && cubes.vertices[v - 1].y == 1; };
+    size_t beside = 0;
+    for (int turn = 0; !is_common(cubes.triangles[beside][0]) || !is_common(cubes.triangles[beside][1]); turn++) {
+        auto &t = cubes.triangles[beside];
+        std::rotate(t.begin(), t.begin() + 1, t.end());
+        beside += turn % 3 == 2;
+    }
+    divide_first_side(cubes, beside);
+    session_on_mesh s(cubes, "0.3");
+    std::string faults;
+    ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0);
+    ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+    const mesh_facts facts = measure_mesh(s.mesh, nullptr, faults);
+    EXPECT_EQ(facts.free_edges + facts.badly_oriented, 0);
+    EXPECT_EQ(facts.euler(), 3);
+    EXPECT_NEAR(facts.area, 12, 1e-9);
 }
 
 // A cube whose edges have a point in the middle. Each side is a fan of triangles from one of its 8 points.
@@ -386,6 +420,36 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
     }
 }
 
+TEST(mesh_input, quadrangle_that_two_bodies_name_is_one)
+{
+    input_mesh cubes; // one on the other; each names the contact from a corner of its own
+    for (int v = 0; v < 12; v++)
+        cubes.vertices.push_back({double(v % 2), double(v / 2 % 2), double(v / 4)});
+    for (const int b : {0, 4})
+        for (const auto &[i, j, k, l] : std::vector<std::array<int, 4>>{
+                 {3, 4, 2, 1}, {5, 6, 8, 7}, {1, 2, 6, 5}, {2, 4, 8, 6}, {4, 3, 7, 8}, {3, 1, 5, 7}})
+            cubes.quadrangles.push_back({b + i, b + j, b + k, b + l});
+    session_on_mesh s(cubes, "0.3");
+    std::string faults;
+    ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0);
+    ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+    const mesh_facts facts = measure_mesh(s.mesh, nullptr, faults);
+    EXPECT_EQ(faults + s.said, "");
+    EXPECT_NEAR(facts.area, 11, 1e-9);
+    EXPECT_GT(facts.min_angle, 25);
+}
+
+TEST(mesh_input, foil_keeps_its_thickness)
+{
+    input_mesh foil = input_cube();
+    for (vec3 &p : foil.vertices)
+        p.z *= 2e-6;
+    session_on_mesh s(foil, "0.3");
+    const mesh_facts facts = s.compute();
+    EXPECT_EQ(facts.euler(), 2);
+    EXPECT_NEAR(facts.area, 2, 1e-4);
+}
+
 // A sheet of 20 x 20 of which every third row and column is narrow, in two parts with the tags 1 and 2.
 static input_mesh uneven_sheet()
 {
@@ -416,6 +480,19 @@ TEST(mesh_input, details_below_the_resolution_go_and_the_surface_stays)
         }
         EXPECT_NEAR(left, 208, 1e-9) << resolution;
         EXPECT_NE(s.said.find("short sides of the input mesh were closed"), std::string::npos);
+    }
+}
+
+TEST(mesh_input, ridges_stay_whatever_the_resolution)
+{
+    input_mesh box = sphere(12);
+    for (vec3 &p : box.vertices)
+        p = p / std::max({std::fabs(p.x), std::fabs(p.y), std::fabs(p.z)});
+    for (const char *resolution : {"0.04", "0.1", "0.25"}) {
+        session_on_mesh s(box, "0.5", {{"input_mesh_resolution_length", resolution}});
+        const mesh_facts facts = s.compute();
+        EXPECT_EQ(facts.euler(), 2);
+        EXPECT_NEAR(facts.area, 24, 1e-9) << resolution;
     }
 }
 
@@ -742,12 +819,34 @@ TEST(mesh_input, required_line_may_follow_curved_sides)
         line.insert(line.end(), {a, a + 1});
     }
     line.push_back(line[0]);
-    session_on_mesh s(disc, "0.5");
-    ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 7, int32_t(line.size()), line.data(),
-                                                                       nullptr),
-              0);
-    s.compute(false);
-    EXPECT_EQ(mesh_edge_ends(s.mesh).size(), 2u * n);
+    std::vector<vec3> points;
+    for (const int32_t v : line)
+        points.push_back(disc.vertices[v - 1]);
+    for (const double beside : {0., 0.1}) { // one of the points
+        points[5] = (1 + beside) * points[5];
+        session_on_mesh s(disc, "0.5");
+        ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 7, int32_t(line.size()),
+                                                                           line.data(), points[0].data()),
+                  0);
+        s.compute(false);
+        EXPECT_EQ(s.said.find("at 1 of its points") != std::string::npos, beside > 0);
+        const auto edges = mesh_edge_ends(s.mesh);
+        EXPECT_EQ(edges.size(), 2u * n - (beside > 0));
+        for (const auto &[a, b] : edges)
+            EXPECT_NEAR(length(a), 1, 1e-9);
+    }
+}
+
+TEST(mesh_input, required_line_may_pass_over_a_corner)
+{
+    input_mesh cube = input_cube();
+    cube.edges = {{5, 6, 9}, {6, 8, 9}};
+    session_on_mesh s(cube, "0.3");
+    const std::vector<vec3> points = {{0, 0, 1}, {1, 0.4, 1}, {1, 1, 1}};
+    const int32_t ids[] = {11, 12, 13};
+    ASSERT_EQ(orvel_mesh_add_required_discretization_on_reference_line(s.given, 9, 3, ids, points[0].data()), 0);
+    s.compute();
+    EXPECT_EQ(s.said.find("which the mesh lacks"), std::string::npos); // it has them all
 }
 
 TEST(mesh_input, required_line_may_be_no_side_of_a_face)
