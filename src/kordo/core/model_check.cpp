@@ -118,8 +118,8 @@ static int check_face(const kordo_face &face, report &out)
     check_aliases(face.uv_points, "uv point", face.face_id, out);
     struct ends {
         int count;
-        const vec3 *at; // the first one whose place in the parameter plane the caller didn't name: named ones may be
-                        // apart by his mistake, and not by that of a step
+        const vec3 *at; // the first one that the caller didn't identify with others: these may be apart by his mistake,
+                        // and not by that of a step
     };
     buffer<ends> met; // by uv point
     TRY(met.resize(face.uv_points.count() + 1));
@@ -133,7 +133,8 @@ static int check_face(const kordo_face &face, report &out)
             const vec3 &xyz = kordo_curve_end(curve, end).xyz;
             ends &here = met[id];
             here.count++;
-            if (int_map_get(face.uv_point_id_map, curve.uv_point_ids[end], named))
+            if ((curve.flags & kordo_curve_closed_ends_identified) ||
+                int_map_get(face.uv_point_id_map, curve.uv_point_ids[end], named))
                 continue;
             if (!here.at)
                 here.at = &xyz;
