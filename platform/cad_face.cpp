@@ -217,8 +217,10 @@ int orvel_cad_face_surface(orvel_cad_face *face, const double uv[2], double xyz[
 {
     if (!face || !face->surface || !uv)
         return core_bad;
-    const int status = face->mapped ? mapped_surface(uv, xyz, du, dv, duu, duv, dvv, face)
-                                    : face->surface(uv, xyz, du, dv, duu, duv, dvv, face->data);
+    double unwanted[3];
+    double *const point = xyz ? xyz : unwanted; // callers' functions may count on it
+    const int status = face->mapped ? mapped_surface(uv, point, du, dv, duu, duv, dvv, face)
+                                    : face->surface(uv, point, du, dv, duu, duv, dvv, face->data);
     return cad_answered(status, xyz, 3);
 }
 

@@ -218,6 +218,22 @@ static int translate(const double uv[2], orvel_cad_face **original, double origi
     return 0;
 }
 
+// Only derivatives may be unwanted: functions write the point without a look.
+TEST_F(cad_geometry, a_surface_is_always_asked_for_its_point)
+{
+    const orvel_cad_surface_fn writes = [](const double uv[2], double xyz[3], double du[3], double *, double *,
+                                           double *, double *, void *) {
+        xyz[0] = uv[0], xyz[1] = uv[1], xyz[2] = 0;
+        du[0] = 1, du[1] = du[2] = 0;
+        return 0;
+    };
+    orvel_cad_face *face = orvel_cad_face_new(cad, 2, writes, nullptr);
+    const double uv[2] = {1, 2};
+    double du[3];
+    EXPECT_EQ(orvel_cad_face_surface(face, uv, nullptr, du, nullptr, nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(du[0], 1);
+}
+
 TEST_F(cad_geometry, a_translator_has_the_last_word)
 {
     void *first = plane(flat);
