@@ -98,24 +98,27 @@ float size_to_show_shape(const dcm_face &face)
     constexpr int samples = 5;          // in each direction
     if (face.elements != wanted_elements::mostly_quadrangles || !(face.flags & dcm_face_seam))
         return INFINITY;
-    double curvature = 0;
+    double curvatures[samples * samples];
     vec2 bend, turn; // along each parameter: by length, and from end to end
     int count = 0;
     for (int i = 0; i < samples * samples; i++) {
         const vec2 part{(i % samples + 0.5) / samples, (i / samples + 0.5) / samples};
         const vec2 uv{face.uv_min.x + part.x * face.uv_extent.x, face.uv_min.y + part.y * face.uv_extent.y};
         surface_curvatures at;
-        if (cad_eval_face_curvatures(face, uv, at) != status_ok)
+        if (cad_eval_face_curvatures(face, uv, at) != status_ok || !std::isfinite(at.curvature[0] + at.curvature[1]))
             continue;
-        curvature += 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
+        curvatures[count++] = 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
         bend += {length(at.at.suu) / length2(at.at.su), length(at.at.svv) / length2(at.at.sv)};
         turn += {length(at.at.suu) / length(at.at.su) * face.uv_extent.x,
                  length(at.at.svv) / length(at.at.sv) * face.uv_extent.y};
-        count++;
     }
+    if (count == 0)
+        return INFINITY;
+    double &curvature = curvatures[count / 2]; // the middle one: a groove or a sharp rounding is not the whole face
+    std::nth_element(curvatures, &curvature, curvatures + count);
     const bool is_round = (bend.x > bend.y ? turn.x : turn.y) > half_turn * count;
-    return is_round && std::min(bend.x, bend.y) > least_bend * curvature && curvature > 0
-               ? static_cast<float>(ball * count / curvature)
+    return is_round && std::min(bend.x, bend.y) > least_bend * curvature * count && curvature > 0
+               ? static_cast<float>(ball / curvature)
                : INFINITY;
 }
 

@@ -1,5 +1,5 @@
 // What the sizes that a program asks for make of simple faces.
-#include "session_on_model.h"
+#include "function_edges.h"
 
 #include <random>
 
@@ -124,7 +124,6 @@ TEST(sizes, numbers_of_points_count_with_either_mode)
     }
 }
 
-// Without a gradation small sizes on one edge of a box stay on that edge, and nothing coarsens it.
 // A table of the caller's ends where the face does.
 TEST(sizes, are_asked_for_on_the_face_alone)
 {
@@ -148,6 +147,7 @@ TEST(sizes, are_asked_for_on_the_face_alone)
         }
 }
 
+// Without a gradation small sizes on one edge of a box stay on that edge, and nothing coarsens it.
 TEST(sizes, of_one_edge_hold_beside_coarse_faces)
 {
     session_on_model on(model_box);
@@ -196,4 +196,48 @@ TEST(sizes, of_a_zone_hold_all_over_it)
         ASSERT_EQ(on.compute(), 0) << on.said;
         EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1) << elements;
     }
+}
+
+// A barrel of radius 1 with a groove, far sharper than the rest of it.
+static int grooved_barrel(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                          double dvv[3], void *)
+{
+    constexpr double depth = 0.05, width = 0.05, bulge = 0.05;
+    const double c = std::cos(uv[0]), s = std::sin(uv[0]), z = uv[1], x = (z - 0.9) / width;
+    const double groove = depth * std::exp(-x * x);
+    const double r = 1 - bulge * (z - 1.5) * (z - 1.5) - groove;
+    const double dr = -2 * bulge * (z - 1.5) + 2 * x / width * groove;
+    const double ddr = -2 * bulge + (2 - 4 * x * x) / (width * width) * groove;
+    const auto put = [](double *out, const vec3 &v) {
+        if (out)
+            std::copy_n(v.data(), 3, out);
+    };
+    put(xyz, {r * c, r * s, z});
+    put(du, {-r * s, r * c, 0});
+    put(dv, {dr * c, dr * s, 1});
+    put(duu, {-r * c, -r * s, 0});
+    put(duv, {-dr * s, dr * c, 0});
+    put(dvv, {ddr * c, ddr * s, 0});
+    return 0;
+}
+
+TEST(sizes, of_quadrangles_hold_on_a_face_with_a_groove)
+{
+    static function_edge sides[] = {
+        {{0, 0}, {2 * M_PI, 0}}, {{2 * M_PI, 0}, {2 * M_PI, 3}}, {{2 * M_PI, 3}, {0, 3}}, {{0, 3}, {0, 0}}};
+    session_on_model on([](orvel_context *context, const model_options &options) {
+        constexpr int ends[] = {1, 1, 2, 2, 1}, ids[] = {1, 2, 3, 2}; // 2 is the seam
+        cad_model_ptr model = empty_model(context, options);
+        orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, grooved_barrel, nullptr);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, 2 * M_PI, 0);
+        for (int i = 0; i < 4; i++)
+            sides[i].add_to(face, ids[i], ends[i], ends[i + 1]);
+        return model;
+    });
+    on.set("element_generation", "quad_dominant");
+    on.set("global_physical_size", "0.25");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t quadrangles = 0;
+    orvel_mesh_get_quadrangle_count(on.mesh(), &quadrangles);
+    EXPECT_LT(quadrangles, 400); // of 0.25 each, 290 cover it
 }
