@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <mutex>
+
 // What the function of a size map tells; the values are the types of orvel_sizemap_new.
 enum class sizemap {
     at_points = 1,
@@ -75,8 +77,12 @@ struct session_on_model {
         const char *text = nullptr;
         orvel_message_get_number(message, &number);
         orvel_message_get_text(message, &text);
+        auto &session = *static_cast<session_on_model *>(data);
+        const std::lock_guard guard(session.listening); // several threads may speak at once
         if (number != progress)
-            static_cast<session_on_model *>(data)->said += text;
+            session.said += text;
         return 0;
     }
+
+    std::mutex listening;
 };
