@@ -14,6 +14,7 @@ constexpr double longest_stretched = 3.0;
 
 constexpr double sqrt2 = 1.4142135623730951;
 constexpr int most_rounds = 20;
+constexpr double finest_threshold = 0.1; // of the integration along an edge
 
 namespace
 {
@@ -47,17 +48,30 @@ static bool has_uneven_sizes(const mesh2d &mesh)
     return largest > nearly_even * least;
 }
 
-// Whether the edge of a triangle is longer than that by one of the metrics at the corners around it. These are there
-// already, and tell of most edges that they are short: a zone of small sizes that an edge crosses has such a corner.
-static int may_be_long(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2 &edge, double longest, bool &may)
+// The greatest length that one of the metrics at the corners around it gives the edge of a triangle. These are there
+// already, and tell of most edges that they are short: a zone of small sizes that an edge crosses has such a corner, or
+// gets one when the longer edges around are halved.
+static int length_by_corners(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2 &edge, double &length)
 {
-    may = false;
+    length = 0;
     for (const mesh2d_triangle *side : {&t, &std::as_const(mesh.triangles[t.neighbours[k]])})
         for (const int v : side->vertices) {
             mesh2d_metric2d metric;
             TRY(mesh2d_vertex_metric2d(mesh, v, metric));
-            may |= mesh2d_length_in(metric, edge) > longest;
+            length = std::max(length, mesh2d_length_in(metric, edge));
         }
+    return status_ok;
+}
+
+// Measures an edge along the surface, in pieces no longer than the threshold.
+static int integrate(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double threshold, double &length)
+{
+    const double usual = mesh.integration_threshold;
+    mesh.integration_threshold = threshold;
+    const int status = mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]);
+    mesh.integration_threshold = usual;
+    TRY(status);
+    length = mesh.polylines[0].samples.back().length_3d;
     return status_ok;
 }
 
@@ -70,10 +84,10 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
     edge = {a, b, 0.5 * (uv[0] + uv[1])};
     length = 0;
+    double by_corners = longest;
     if (uneven) {
-        bool may;
-        TRY(may_be_long(mesh, t, k, uv[1] - uv[0], longest, may));
-        if (!may)
+        TRY(length_by_corners(mesh, t, k, uv[1] - uv[0], by_corners));
+        if (by_corners <= longest)
             return status_ok;
     }
     mesh2d_length_end ends[2];
@@ -88,8 +102,11 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     }
     ends[0].uv = uv[0];
     ends[1].uv = uv[1];
-    TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]));
-    length = mesh.polylines[0].samples.back().length_3d;
+    TRY(integrate(mesh, ends, mesh.integration_threshold, length));
+    // The smaller the sizes beside an edge, the narrower may be a zone of them that crosses it between two samples.
+    const double finer = std::max(finest_threshold, longest / by_corners);
+    if (length <= longest && finer < mesh.integration_threshold)
+        TRY(integrate(mesh, ends, finer, length));
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
     return status_ok;

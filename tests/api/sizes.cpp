@@ -241,3 +241,32 @@ TEST(sizes, of_quadrangles_hold_on_a_face_with_a_groove)
     orvel_mesh_get_quadrangle_count(on.mesh(), &quadrangles);
     EXPECT_LT(quadrangles, 400); // of 0.25 each, 290 cover it
 }
+
+// Narrower than the coarse elements that it lies between, which have no corners in it but at its ends.
+TEST(sizes, of_a_narrow_band_hold_all_along_it)
+{
+    struct band {
+        vec3 normal;
+        double half_width = 0.07;
+        double from_middle(const vec3 &p) const { return std::abs(dot(p - vec3{5, 5, 0}, normal)); }
+    };
+    static constexpr double coarse = 1, fine = 0.05;
+    for (int degrees = 5; degrees < 180; degrees += 10) {
+        const double angle = degrees * std::numbers::pi / 180;
+        band across = {{std::cos(angle), std::sin(angle), 0}};
+        session_on_model on(model_square);
+        on.set("physical_size_mode", "local");
+        on.set_sizes(
+            sizemap::in_space,
+            [](const double *xyz, double *size, void *data) {
+                const band &b = *static_cast<band *>(data);
+                return *size = b.from_middle({xyz[0], xyz[1], xyz[2]}) < b.half_width ? fine : coarse, 0;
+            },
+            &across);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        const auto in_band = [&](const vec3 &from, const vec3 &to) {
+            return across.from_middle(0.5 * (from + to)) < across.half_width ? length(to - from) / fine : 0;
+        };
+        EXPECT_EQ(lengths_within(on.mesh(), in_band, 0, 10), 1) << degrees;
+    }
+}
