@@ -12,25 +12,6 @@
 
 constexpr int most_passes = 3;
 
-namespace
-{
-
-// What a face's elements around a vertex tell of the shape there.
-struct surroundings {
-    const smesh_face_info *face = nullptr;
-    int count = 0;
-    vec3 normals; // their sum
-    bool on_curve = false;
-
-    // Whether the normals differ from each other, or one of them from the rest.
-    bool is_bent() const { return length2(normals) < 0.97 * 0.97 * count * count; }
-    // Whether a side from here to another such vertex may hide what is beneath it: between two curves a groove looks
-    // like a flat strip.
-    bool is_suspect() const { return on_curve || is_bent(); }
-};
-
-} // namespace
-
 // ---- What hides the shape ----
 
 // Whether a side goes round the tip of its triangle. When it goes half the way round, the triangle looks to the other
@@ -145,7 +126,7 @@ static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
                                                                    : status_ok;
 }
 
-static int find_sides(const smesh &mesh, int i, const buffer<surroundings> &around, buffer<smesh_long_side> &sides,
+static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<smesh_long_side> &sides,
                       buffer<int> &folded)
 {
     const smesh_element &element = mesh.element(i);
@@ -167,21 +148,17 @@ static int find_sides(const smesh &mesh, int i, const buffer<surroundings> &arou
 // that a split has added.
 static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
-    buffer<surroundings> around;
-    TRY(around.resize(mesh.vertices.count + 1));
-    for (const smesh_edge &edge : mesh.edges)
-        for (const int vertex : edge.vertices)
-            around[vertex].on_curve |= is_live(edge);
+    buffer<smesh_normal_fan> around;
+    TRY(smesh_make_normal_fans(mesh, around));
     const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
     for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
         const smesh_face_info *face = live_face(first);
         for (; end <= mesh.elements.count && live_face(end) == face; end++)
             for (int k = 0; face && k < 3; k++) {
-                surroundings &at = around[mesh.element(end).corners[k]];
+                smesh_normal_fan &at = around[mesh.element(end).corners[k]];
                 if (at.face != face)
-                    at = {face, 0, {}, at.on_curve};
-                at.count++;
-                at.normals += mesh.normal(mesh.element(end));
+                    at = {face, {}, 0, at.on_curve};
+                at.add(mesh.normal(mesh.element(end)));
             }
         for (int i = first; face && i < end; i++)
             TRY(find_sides(mesh, i, around, sides, folded));
@@ -189,7 +166,7 @@ static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer
     return status_ok;
 }
 
-int mpp_show_shape(smesh &mesh)
+int mpp_split_folded_triangles(smesh &mesh)
 {
     if (mesh.state_flags & smesh_state_quadrangles)
         return status_ok;

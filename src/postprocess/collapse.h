@@ -9,6 +9,15 @@ inline bool is_on_wire(const smesh &mesh, const smesh_edge &edge)
     return edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
 }
 
+// Whether a live edge of a wire joins two vertices.
+inline bool are_on_one_wire(const smesh &mesh, int a, int b)
+{
+    for (const int e : multimap_items(mesh.vertex_edges, a))
+        if (is_live(mesh.edge(e)) && is_on_wire(mesh, mesh.edge(e)) && joins(mesh.edge(e), a, b))
+            return true;
+    return false;
+}
+
 // Whether the curve of an edge has a property of cad_properties.h; wires have none.
 bool smesh_edge_has_property(const smesh &mesh, const smesh_edge &edge, int property);
 

@@ -5,7 +5,6 @@
 
 #include "foundation/geometry.h"
 #include "postprocess/collapse.h"
-#include "postprocess/cuts.h"
 
 int smesh_collapsed_corners(const smesh_element &element, int removed, int kept, int (&corners)[4])
 {

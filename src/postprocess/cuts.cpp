@@ -5,14 +5,6 @@
 #include "postprocess/element_grid.h"
 #include "run/smesh_setup.h"
 
-int smesh_corner_support(const smesh &mesh, const smesh_element &element, int corner)
-{
-    if (corner < 3)
-        return mesh.support(element, 0).corners[corner];
-    return element.supports.count > 1 ? smesh_fourth_corner(mesh.support(element, 0), mesh.support(element, 1))
-                                      : smesh_no_support;
-}
-
 // ---- Room ----
 
 static int reserve_lists(smesh &mesh, int64_t more)

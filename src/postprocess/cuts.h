@@ -21,7 +21,3 @@ struct smesh_element_cut {
 // Cuts an edge, unless that is 0, and elements at a vertex. The edge keeps its first end; its new half is the last edge
 // of the mesh. When memory runs out nothing is `made`, or all of it and only the element grid lacks something.
 [[nodiscard]] int smesh_cut(smesh &mesh, int vertex, int edge, const smesh_element_cut *cuts, int count, bool &made);
-
-// The vertex support that an element names for a corner. In an element that was merged with others it may lie on
-// another face than the element.
-int smesh_corner_support(const smesh &mesh, const smesh_element &element, int corner);

@@ -597,7 +597,7 @@ int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark)
             continue;
         TRY(smesh_grid_update_element(mesh, i));
         if (mark)
-            mesh.element(i).flags |= smesh_element_marked;
+            mesh.element(i).flags |= smesh_element_was_fold;
     }
     for (const int i : multimap_items(mesh.vertex_edges, vertex))
         TRY(smesh_grid_update_edge(mesh, i));

@@ -91,7 +91,7 @@ void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 
 // After a wire edge changed: its place in the grid, when there is one. Other edges have none.
 [[nodiscard]] int smesh_grid_update_edge(smesh &mesh, int edge);
 
-// After a vertex moved: the elements and wire edges around it. `mark` gives the elements smesh_element_marked.
+// After a vertex moved: the elements and wire edges around it. `mark` sets smesh_element_was_fold.
 [[nodiscard]] int smesh_grid_update_vertex(smesh &mesh, int vertex, bool mark);
 
 // The smallest quality of the live elements around a vertex, 1 when there is none.

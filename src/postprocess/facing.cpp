@@ -1,7 +1,6 @@
 #include "postprocess/facing.h"
 
 #include "foundation/geometry.h"
-#include "postprocess/cuts.h"
 #include "postprocess/poles.h"
 
 constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
@@ -16,6 +15,16 @@ static void add_outside(orvel_cad_face *face, const vec2 &uv, vec3 &sum)
     const vec3 outside = cross(sv, su);
     if (length2(outside) > 0)
         sum += outside / length(outside);
+}
+
+int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans)
+{
+    fans.clear();
+    TRY(fans.resize(mesh.vertices.count + 1));
+    for (const smesh_edge &edge : mesh.edges)
+        for (const int vertex : edge.vertices)
+            fans[vertex].on_curve |= is_live(edge);
+    return status_ok;
 }
 
 double smesh_facing(const smesh &mesh, const int (&supports)[3])

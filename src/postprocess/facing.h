@@ -4,6 +4,23 @@
 
 #include "run/smesh.h"
 
+// What the normals of the elements around a vertex tell of the shape there.
+struct smesh_normal_fan {
+    const smesh_face_info *face = nullptr; // whose elements alone count, where that is asked for
+    vec3 normals;                          // their sum
+    int count = 0;
+    bool on_curve = false;
+
+    void add(const vec3 &normal) { normals += normal, count++; }
+    // Whether the normals differ from each other, or one of them from the rest.
+    bool is_bent() const { return length2(normals) < 0.97 * 0.97 * count * count; }
+    // Beside a curve there may be too few of them to tell: between two curves a groove looks like a flat strip.
+    bool is_suspect() const { return on_curve || is_bent(); }
+};
+
+// A fan without normals for each vertex, by its number.
+[[nodiscard]] int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans);
+
 // The cosine between a triangle with these vertex supports, all on one face, and its surface: at its corners or in its
 // middle, where it is worse. Negative when it is folded over.
 double smesh_facing(const smesh &mesh, const int (&supports)[3]);

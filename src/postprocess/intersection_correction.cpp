@@ -234,7 +234,7 @@ static int repair_triangles(correction &c, int e, int f, int crossing, const sme
     }
     const unsigned flags = mesh.element(e).flags | mesh.element(f).flags;
     bool given_up = false;
-    if (crossing != smesh_folded || flags & smesh_element_marked)
+    if (crossing != smesh_folded || flags & smesh_element_was_fold)
         TRY(repair_crossing(c, e, f, shared, given_up));
     else if (mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f))
         given_up = true;

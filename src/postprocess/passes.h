@@ -24,10 +24,10 @@
 [[nodiscard]] int mpp_correct_intersections(smesh &mesh);
 
 // Unfolds and splits elements that are too coarse for the bends of their surface.
-[[nodiscard]] int mpp_show_shape(smesh &mesh);
+[[nodiscard]] int mpp_split_folded_triangles(smesh &mesh);
 
 // Merges vertices around triangles that are folded over all the same, as long as that unfolds some.
-[[nodiscard]] int mpp_pass_over_faults(smesh &mesh);
+[[nodiscard]] int mpp_coarsen_around_folds(smesh &mesh);
 
 // Splits where elements stray too far from the CAD, where sides are too long.
 [[nodiscard]] int mpp_refine_chordal_error(smesh &mesh);

@@ -1,7 +1,6 @@
 // Splits sides that three or more elements share although the CAD does not call for it. Of the elements around such a
 // side, those that have it in common on their face are split together; the others keep it.
 
-#include "postprocess/cuts.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"

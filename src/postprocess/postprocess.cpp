@@ -175,9 +175,9 @@ static int regularise_borders(smesh &mesh)
 }
 
 // Patches that are glued later keep their borders.
-static int pass_over_faults(smesh &mesh)
+static int coarsen_around_folds(smesh &mesh)
 {
-    return mesh.has_option(smesh_option_patch_independent) ? status_ok : mpp_pass_over_faults(mesh);
+    return mesh.has_option(smesh_option_patch_independent) ? status_ok : mpp_coarsen_around_folds(mesh);
 }
 
 static void report_counters(const smesh &mesh)
@@ -206,7 +206,7 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     if (mesh.state_flags & smesh_state_regularise_boundary)
         TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
-    TRY(mpp_show_shape(mesh));
+    TRY(mpp_split_folded_triangles(mesh));
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     TRY(optimise_faces(mesh));
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
@@ -214,7 +214,7 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     TRY(prevent_intersections(mesh, out_of_memory));
     TRY(refine(mesh));
     TRY(clean_up(mesh));
-    TRY(pass_over_faults(mesh));
+    TRY(coarsen_around_folds(mesh));
     TRY(regularise_borders(mesh));
     mesh.element_grid.reset();
     TRY(create_nodes(mesh)); // they would stay behind if sides moved on

@@ -4,7 +4,6 @@
 #include "postprocess/second_order.h"
 
 #include "foundation/surface_inverse.h"
-#include "postprocess/cuts.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/jacobian.h"
 #include "postprocess/passes.h"

@@ -3,7 +3,6 @@
 // coarser, one vertex at a time, until it passes over the fault.
 
 #include "postprocess/collapse.h"
-#include "postprocess/cuts.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/facing.h"
 #include "postprocess/jacobian.h"
@@ -21,23 +20,11 @@ static vec3 normal_of(const smesh &mesh, const smesh_element &element)
 // since a mesh may pass smoothly over the border of a surface that turns over there.
 static int find_folded(const smesh &mesh, buffer<int> &folded)
 {
-    struct surroundings {
-        vec3 normals; // their sum
-        int count = 0;
-        bool on_curve = false;
-
-        bool is_suspect() const { return on_curve || length2(normals) < 0.97 * 0.97 * count * count; }
-    };
-    buffer<surroundings> around;
-    TRY(around.resize(mesh.vertices.count + 1));
-    for (const smesh_edge &edge : mesh.edges)
-        for (const int vertex : edge.vertices)
-            around[vertex].on_curve |= is_live(edge);
+    buffer<smesh_normal_fan> around;
+    TRY(smesh_make_normal_fans(mesh, around));
     for (const smesh_element &element : mesh.elements)
-        for (int k = 0; is_live(element) && k < element.corner_count; k++) {
-            around[element.corners[k]].normals += normal_of(mesh, element);
-            around[element.corners[k]].count++;
-        }
+        for (int k = 0; is_live(element) && k < element.corner_count; k++)
+            around[element.corners[k]].add(normal_of(mesh, element));
     const auto is_suspect = [&](int corner) { return around[corner].is_suspect(); };
     for (int i = 1; i <= mesh.elements.count; i++) {
         const int *corners = mesh.element(i).corners;
@@ -152,7 +139,7 @@ static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
     return smesh_carry_out(mesh, best);
 }
 
-int mpp_pass_over_faults(smesh &mesh)
+int mpp_coarsen_around_folds(smesh &mesh)
 {
     buffer<int> folded;
     TRY(smesh_complete_triangle_normals(mesh));

@@ -2,7 +2,7 @@
 // first. From one major round to the next shape counts for less; the last one doesn't ask for tags and geometry either.
 
 #include "foundation/heap_sort.h"
-#include "postprocess/edge_collapse.h"
+#include "postprocess/collapse.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/quad_strips.h"
@@ -65,11 +65,6 @@ static int is_allowed(const smesh &mesh, int a, int b, bool &allowed)
 
 // ---- Tiny edges ----
 
-static bool is_wire_edge(const smesh &mesh, const smesh_edge &edge)
-{
-    return is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_wire;
-}
-
 static bool has_side_up_to(const smesh &mesh, const smesh_element &element, double longest2)
 {
     for (int k = 0; is_live(element) && k < element.corner_count; k++)
@@ -106,7 +101,7 @@ static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &
             TRY(add(element.corners[k], element.corners[element.next(k)]));
     }
     for (const smesh_edge &edge : mesh.edges)
-        if (is_wire_edge(mesh, edge))
+        if (is_live(edge) && is_on_wire(mesh, edge))
             TRY(add(edge.vertices[0], edge.vertices[1]));
     return status_ok;
 }
@@ -122,14 +117,6 @@ static void refresh_edges(const smesh &mesh, double longest2, buffer<tiny_edge> 
     edges.count = kept;
 }
 
-static bool is_on_one_wire(const smesh &mesh, int a, int b)
-{
-    for (const int e : multimap_items(mesh.vertex_edges, a))
-        if (is_wire_edge(mesh, mesh.edge(e)) && joins(mesh.edge(e), a, b))
-            return true;
-    return false;
-}
-
 // Tries one edge. `counts` says whether it still is one.
 static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &lengths, const major_round &round,
                     bool &counts, bool &collapsed)
@@ -140,7 +127,7 @@ static int try_edge(smesh &mesh, const tiny_edge &edge, const tiny_lengths &leng
         return status_ok;
     const double l2 = length2_between(mesh, a, b);
     const bool on_surface = smesh_vertices_share_element(mesh, a, b);
-    if (l2 > lengths.tried2 || !(on_surface || is_on_one_wire(mesh, a, b)))
+    if (l2 > lengths.tried2 || !(on_surface || are_on_one_wire(mesh, a, b)))
         return status_ok;
     counts = true;
     bool allowed = false;

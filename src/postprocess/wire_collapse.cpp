@@ -42,14 +42,6 @@ static int count_wires(const smesh &mesh, int v)
     return count;
 }
 
-static bool are_on_one_wire(const smesh &mesh, int a, int b)
-{
-    for (const int e : multimap_items(mesh.vertex_edges, a))
-        if (is_live(mesh.edge(e)) && is_on_wire(mesh, mesh.edge(e)) && joins(mesh.edge(e), a, b))
-            return true;
-    return false;
-}
-
 static bool makes_long_edge(const smesh &mesh, int removed, int kept)
 {
     if (!(mesh.forced_max_size > 0))

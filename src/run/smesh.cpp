@@ -199,6 +199,14 @@ int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_
     return smesh_no_support;
 }
 
+int smesh_corner_support(const smesh &mesh, const smesh_element &element, int corner)
+{
+    if (corner < 3)
+        return mesh.support(element, 0).corners[corner];
+    return element.supports.count > 1 ? smesh_fourth_corner(mesh.support(element, 0), mesh.support(element, 1))
+                                      : smesh_no_support;
+}
+
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face)
 {
     const int64_t *index = ptr_map_find(mesh.face_index, face);

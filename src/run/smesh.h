@@ -167,7 +167,7 @@ constexpr unsigned smesh_element_deleted = 0x8;
 constexpr unsigned smesh_element_second_order = 0x10;  // has its nodes
 constexpr unsigned smesh_element_normal_valid = 0x40;  // the cached normal is up to date
 constexpr unsigned smesh_element_touched = 0x80;       // changed, or found intersecting by its last test
-constexpr unsigned smesh_element_marked = 0x100;       // by a refresh of the element grid around a vertex
+constexpr unsigned smesh_element_was_fold = 0x100;     // lies around the cut of two that lay on each other
 constexpr unsigned smesh_element_intersecting = 0x200; // reported as such
 
 struct smesh_element {
@@ -515,6 +515,10 @@ void smesh_withdraw_vertex(smesh &mesh);
 
 // The vertex support of the corner that only the second half of a quadrangle has, smesh_no_support for none.
 int smesh_fourth_corner(const smesh_element_support &first, const smesh_element_support &second);
+
+// The vertex support that an element names for a corner. In an element that was merged with others it may lie on
+// another face than the element.
+int smesh_corner_support(const smesh &mesh, const smesh_element &element, int corner);
 
 // The record of a CAD face, made with the tag when it has none yet.
 [[nodiscard]] int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_face_info *&info);

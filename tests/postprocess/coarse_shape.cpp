@@ -69,7 +69,7 @@ TEST(coarse_shape, unfolds_triangles_beside_a_bent_curve)
         wanted.size() = 1;
     smesh_watch watch(cone.mesh);
     watch.before.uv_areas.clear(); // at the tip
-    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
+    ASSERT_EQ(mpp_split_folded_triangles(cone.mesh), 0);
     EXPECT_EQ(watch.check(1e-3), "");
     EXPECT_EQ(cone.folded(), 0);
 }
@@ -81,7 +81,7 @@ TEST(coarse_shape, no_triangle_goes_half_round_a_tip)
     const double half = 3.2, rest = pi - half / 2;
     cone_mesh cone(
         {{{0, 0}, {rest, 0}, {rest + half, 0}, {2 * pi, 0}, {0, 2}, {2 * pi, 2}}, {{0, 1, 4}, {1, 2, 4}, {2, 3, 5}}});
-    ASSERT_EQ(mpp_show_shape(cone.mesh), 0);
+    ASSERT_EQ(mpp_split_folded_triangles(cone.mesh), 0);
     EXPECT_EQ(cone.mesh.vertices.count, 4 + 1); // three on the circle, the tip, the new one
     EXPECT_NEAR(cone.mesh.vertex(5).xyz.z, 0, 1e-12);
 }
@@ -103,7 +103,7 @@ TEST(coarse_shape, a_groove_is_no_strip)
         EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
         for (aniso_metric &wanted : mesh.sizes)
             wanted.size() = 100;
-        ASSERT_EQ(mpp_show_shape(mesh), 0);
+        ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
         EXPECT_EQ(mesh.vertices.count, 6 + more) << beside;
     }
 }

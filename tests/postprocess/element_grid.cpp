@@ -182,6 +182,6 @@ TEST(element_grid, refreshes_elements_around_a_vertex_but_layers_and_imposed_one
     EXPECT_EQ(smesh_vertex_ball_min_quality(m.mesh, 99), 1);
     ASSERT_EQ(smesh_grid_update_vertex(m.mesh, o, true), 0);
     for (int i = 1; i <= 3; i++)
-        EXPECT_EQ((m.mesh.element(i).flags & smesh_element_marked) != 0, i == 1);
+        EXPECT_EQ((m.mesh.element(i).flags & smesh_element_was_fold) != 0, i == 1);
     EXPECT_EQ(m.mesh.normal(m.mesh.element(1)).z, -1);
 }

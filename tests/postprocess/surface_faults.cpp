@@ -44,7 +44,7 @@ TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
         for (aniso_metric &wanted : mesh.sizes)
             wanted.size() = size;
         EXPECT_EQ(count_folded(mesh), gap > 0 ? 3 : 0);
-        ASSERT_EQ(mpp_pass_over_faults(mesh), 0);
+        ASSERT_EQ(mpp_coarsen_around_folds(mesh), 0);
         EXPECT_EQ(count_folded(mesh), folded);
         EXPECT_EQ(mesh.collapsed_edges > 0, gap > 0 && !folded);
         EXPECT_EQ(smesh_euler(mesh), 1);
@@ -74,6 +74,6 @@ TEST(surface_faults, a_tip_is_none)
               {{0, 1, 4}, {1, 2, 4}, {2, 3, 5}, {6, 7, 1}, {6, 1, 0}, {7, 8, 2}, {7, 2, 1}, {8, 9, 3}, {8, 3, 2}}}}),
         0);
     EXPECT_EQ(count_folded(mesh), 0);
-    ASSERT_EQ(mpp_pass_over_faults(mesh), 0);
+    ASSERT_EQ(mpp_coarsen_around_folds(mesh), 0);
     EXPECT_EQ(mesh.collapsed_edges, 0);
 }
