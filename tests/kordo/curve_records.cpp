@@ -1,5 +1,6 @@
 // The small operations on curves of a model.
 #include "kordo/core/identities.h"
+#include "kordo/periodicity/state.h"
 #include "support/kordo_models.h"
 
 namespace

@@ -3,6 +3,7 @@
 
 #include "kordo/core/face_geometry.h"
 #include "kordo/core/identities.h"
+#include "kordo/periodicity/state.h"
 #include "support/allocation.h"
 #include "support/kordo_models.h"
 

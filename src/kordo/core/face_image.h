@@ -1,7 +1,7 @@
 // From a place on a face of the model to the same place on another one, in the caller's parameters.
 #pragma once
 
-#include "kordo/core/kordo_model.h"
+#include "kordo/periodicity/state.h"
 
 // A face of the caller's that lies where a face of the model does, or is its periodic image.
 struct face_image {

@@ -1,6 +1,8 @@
 // Life of the records of a model, and the small operations on curves.
 #include "kordo/core/kordo_model.h"
 
+#include "kordo/periodicity/state.h"
+
 constexpr int cell_buckets = 11; // of the grid cells of a curve
 
 kordo_curve::~kordo_curve()
@@ -24,6 +26,8 @@ kordo_face::~kordo_face()
     curves = {}; // their edges lie on the face
     orvel_cad_face_delete(cad_face);
 }
+
+kordo_model::kordo_model() = default;
 
 kordo_model::~kordo_model()
 {

@@ -2,7 +2,7 @@
 // member, from its first member, and the way back; the map between any two is made of them.
 #pragma once
 
-#include "kordo/core/kordo_model.h"
+#include "kordo/periodicity/state.h"
 
 // Notes that the map takes face a onto face b. -1 when the class of both implies a map that turns space another way.
 [[nodiscard]] int kordo_face_class_add_pair(kordo_model &model, int a, int b, const kordo_point_map &map);

@@ -1,7 +1,7 @@
 // Periodicities that the caller declares: read, enforced on the model, written to the new CAD.
 #pragma once
 
-#include "kordo/core/kordo_model.h"
+#include "kordo/periodicity/state.h"
 
 // Makes the maps of the state, those of the recovery too when mode is 1; frees them.
 [[nodiscard]] int kordo_periodicity_maps_new(kordo_model &model, int mode);

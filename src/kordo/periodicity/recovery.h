@@ -9,6 +9,7 @@
 // sets `failed` there.
 #pragma once
 
+#include "kordo/periodicity/state.h"
 #include "kordo/xyztopo/curve_edits.h"
 
 // The specification at work.

@@ -1,7 +1,7 @@
 // Where the two sides of a periodicity lie, and the shift that takes one onto the other.
 #pragma once
 
-#include "kordo/core/kordo_model.h"
+#include "kordo/periodicity/state.h"
 
 // Give a specification the boxes of its sides and, unless null, the shift between them. -1 when a face is not in the
 // CAD, and when one box is not the other one shifted.

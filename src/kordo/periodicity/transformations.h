@@ -3,7 +3,7 @@
 // three unit points.
 #pragma once
 
-#include "kordo/core/kordo_model.h"
+#include "kordo/periodicity/state.h"
 
 // The image of a point; what the caller's function answers instead of 0 is a failure.
 [[nodiscard]] int kordo_point_map_apply(const kordo_point_map &map, const vec3 &p, vec3 &image);
