@@ -51,7 +51,6 @@ static int mesh_face(orvel_cad_surface_fn surface, double side, int nu, int nv, 
         return status_no_memory;
     mesh->size = constant_size;
     mesh->size_data = &size;
-    mesh->flags |= mesh2d_optimise;
     mesh->optimisation_level = 1;
     int id;
     for (int k = 0; k < 4; k++)

@@ -17,7 +17,6 @@ static int mesh_face(const std::vector<test_loop> &loops, double size, bool quad
     if (!mesh)
         return status_no_memory;
     mesh->size = size_function;
-    mesh->flags |= mesh2d_optimise;
     mesh->quadrilateral_planarity_threshold_value = 1.25;
     if (quads)
         std::strcpy(mesh->element_generation, "quad_dominant");

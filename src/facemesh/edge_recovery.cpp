@@ -316,7 +316,7 @@ int mesh2d_recover_boundary_edges(mesh2d &mesh, int *retry)
         TRY(refine_failures(mesh, walk, failures));
         if (failures.empty())
             return status_ok;
-        if (sweep == last_sweep && retry && (mesh.flags & mesh2d_resilient))
+        if (sweep == last_sweep && retry && mesh.resilient_mode)
             walk.flags |= mesh2d_walk_exchange;
         else if (sweep >= last_sweep)
             return status_error;

@@ -24,7 +24,7 @@ int mesh2d_build_quad_list(mesh2d &mesh)
     if (!list)
         return status_no_memory;
     TRY(list->entries.reserve_exact(mesh.triangle_count));
-    const bool pairs = !(mesh.flags & mesh2d_rectangle_triangles);
+    const bool pairs = !mesh.generate_rectangle_triangles;
     for (int i = 1; i <= mesh.triangle_count; i++) {
         const mesh2d_triangle &t = mesh.triangles[i];
         if (!is_live(t))

@@ -196,7 +196,7 @@ static int fill_domain(mesh2d_frontal_context &context)
         TRY(mesh2d_layers_add_points_ahead(mesh, context.workspace));
     TRY(mesh2d_frontal_build_point_grid(context));
     TRY(colour_regions(context));
-    if (mesh.flags & mesh2d_periodic)
+    if (mesh.has_periodicity)
         TRY(mesh2d_periodic_seams(context));
     mesh.base_point_count = mesh.point_count;
     if (layered) {
@@ -234,7 +234,7 @@ int mesh2d_generate_frontal(mesh2d &mesh)
     for (mesh2d_length_polyline &polyline : mesh.polylines)
         polyline.eval = &context.eval;
     int status = status_ok;
-    if (!(mesh.flags & mesh2d_optimise) || !is_triangle_mode(mesh))
+    if (!mesh.optimise || !is_triangle_mode(mesh))
         status = mesh2d_swap_pass(mesh, 1);
     if (status == status_ok)
         status = fill_domain(context);

@@ -30,7 +30,7 @@ static int find_close_vertex(mesh2d_frontal_context &context, const mesh2d_front
 {
     mesh2d &mesh = *context.mesh;
     const mesh2d_front_point &point = candidate.points[k];
-    const uint32_t mode = (mesh.flags & mesh2d_tight_mode_mask) >> mesh2d_tight_mode_shift;
+    const int mode = mesh.tight_uv_mode;
     const bool by_cells = mode == 2 ? mesh2d_frontal_needs_cell_search(mesh, candidate, k, context.workspace.cavity)
                                     : mode == 1 && (point.flags & mesh2d_front_tight);
     if (!by_cells)

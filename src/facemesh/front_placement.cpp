@@ -365,7 +365,7 @@ static int place_apex(mesh2d &mesh, mesh2d_front_candidate &candidate, int &acce
 
     const bool right = deviation_3d(mesh) <= limits.surface_tolerance;
     if (!lengths_agree(mesh) && !right) {
-        if (mesh.flags & mesh2d_tight_mode_mask)
+        if (mesh.tight_uv_mode)
             return place_tightly(mesh, ends, candidate, accepted);
         mesh.flags |= mesh2d_tight_suspected;
     }

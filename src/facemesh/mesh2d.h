@@ -139,25 +139,51 @@ constexpr uint32_t mesh2d_rejected = 0x4;      // the quadrangle post-processing
 constexpr uint32_t mesh2d_balanced = 0x8;      // the imported mesh is the grid of a regular polygon
 constexpr uint32_t mesh2d_neighbours_valid = 0x10;
 constexpr uint32_t mesh2d_anisotropic = 0x20;
-constexpr uint32_t mesh2d_optimise = 0x80;
 constexpr uint32_t mesh2d_tight_suspected = 0x100; // the parameterisation looks too distorted for the mode in use
-constexpr uint32_t mesh2d_tight_mode_mask = 0x600;
-constexpr int mesh2d_tight_mode_shift = 9;
-constexpr uint32_t mesh2d_periodic = 0x800; // has periodicity seams
 constexpr uint32_t mesh2d_seams_treated = 0x1000;
 constexpr uint32_t mesh2d_isotropic_insertion = 0x2000; // Delaunay in the plane; no exchange of boundary vertices
-constexpr uint32_t mesh2d_resilient = 0x4000;           // boundary vertices in the wrong order may exchange places
-constexpr uint32_t mesh2d_rectangle_triangles = 0x8000; // quadrangles are given out as triangles
 constexpr uint32_t mesh2d_surface_failed = 0x10000;     // a point is missing where the surface could not be evaluated
 
 constexpr int mesh2d_element_text_size = 24;
+
+// What the caller of the patch mesher sets for a face; the working mesh gets a copy.
+struct mesh2d_settings {
+    char element_generation[mesh2d_element_text_size] = "triangle";
+    int optimise = 1;
+    int optimisation_level = 0;
+    double max_size = 0;              // the forced one, 0 when there is none
+    double respect_chordal_error = 0; // 0 when there is none
+    double anisotropic_ratio = 1;
+    double quadrilateral_equiangle_skew = 0; // radians, so the next two
+    double quadrilateral_near_boundary_equiangle_skew = 0;
+    double quadrilateral_planarity_threshold_value = 0;
+    int avoid_triangles_near_boundary = 0;
+    int generate_rectangle_triangles = 0; // quadrangles are given out as triangles
+    int meshflow = 0;
+    int tight_uv_mode = 0;
+    int has_periodicity = 0; // seams
+    int resilient_mode = 0;  // boundary vertices in the wrong order may exchange places
+
+    int layer_spec_count = 0;
+    const mesh2d_layer_spec *layer_specs = nullptr; // borrowed, from 1
+
+    mesh2d_size_fn size = nullptr;
+    void *size_data = nullptr;
+    float size_everywhere = 0; // what an isotropic size function answers when the place doesn't matter, else 0
+
+    orvel_context *context = nullptr;
+    orvel_interrupt_fn interrupt = nullptr;
+    void *interrupt_data = nullptr;
+    orvel_message_fn message = nullptr;
+    void *message_data = nullptr;
+};
 
 // A side of the plane that is one point in space.
 struct mesh2d_pole {
     vec2 a, b;
 };
 
-struct mesh2d {
+struct mesh2d : mesh2d_settings {
     // Geometry. mesh2d_resize makes all of these one entry longer than the points or triangles that fit.
     int point_count = 0;
     int triangle_count = 0;
@@ -193,29 +219,14 @@ struct mesh2d {
     vec2 box_min, box_max;     // of the boundary, normalised
     vec2 patch_min, patch_max; // uv box given by the patch mesher, normalised
 
-    // Surface and sizes, from the caller of the patch mesher.
     mesh2d_surface_eval eval; // without a surface callback only the plane can be asked
-    mesh2d_size_fn size = nullptr;
-    void *size_data = nullptr;
-    float size_everywhere = 0; // the isotropic size when it depends on no place, else 0
+    double max_size2 = 0;     // the square of the forced size
 
     // How lengths are measured at the moment: every step sets what it needs before it measures.
     double integration_threshold = 0;    // a piece whose metric length is below it is not split
     double minimum_step = 0;             // nor is one over a shorter interval of the parameter
     double too_close_distance = 0;       // metric length under which a new point merges with an old one
     mesh2d_length_polyline polylines[2]; // A and B
-
-    // Settings, from the text parameters of the patch mesher.
-    char element_generation[mesh2d_element_text_size] = "triangle";
-    double max_size = 0, max_size2 = 0; // the forced one and its square, 0 when there is none
-    double respect_chordal_error = 0;   // 0 when there is none
-    double anisotropic_ratio = 1;
-    double quadrilateral_equiangle_skew = 0;
-    double quadrilateral_near_boundary_equiangle_skew = 0;
-    double quadrilateral_planarity_threshold_value = 0;
-    int avoid_triangles_near_boundary = 0;
-    int meshflow = 0;
-    int optimisation_level = 0;
 
     // Point location: the last point registered in each cell of a square grid over the boundary box, column by column.
     buffer<int> location_cells;
@@ -224,24 +235,16 @@ struct mesh2d {
 
     // Stages.
     owned<mesh2d_uv_sampling_grid> sampling_grid;
-    int layer_spec_count = 0;
-    const mesh2d_layer_spec *layer_specs = nullptr; // borrowed, from 1
-    int_map layer_spec_of_edge;                     // CAD edge -> its specification
-    owned<mesh2d_layer_rows> layers;                // while there are structured boundary layers
-    owned<mesh2d_quad_list> quads;                  // the output, unless it consists of triangles
-    orvel_mesh *imported_mesh = nullptr;            // borrowed, while a structured mesh is imported
-
-    orvel_context *context = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
+    int_map layer_spec_of_edge;          // CAD edge -> its specification
+    owned<mesh2d_layer_rows> layers;     // while there are structured boundary layers
+    owned<mesh2d_quad_list> quads;       // the output, unless it consists of triangles
+    orvel_mesh *imported_mesh = nullptr; // borrowed, while a structured mesh is imported
 };
 
-// Whether that is the text parameter element_generation: "triangle", "quad_dominant" or "full_quad".
-inline bool mesh2d_makes(const mesh2d &mesh, const char *elements)
+// Whether that is the setting element_generation: "triangle", "quad_dominant" or "full_quad".
+inline bool mesh2d_makes(const mesh2d_settings &settings, const char *elements)
 {
-    return std::strcmp(mesh.element_generation, elements) == 0;
+    return std::strcmp(settings.element_generation, elements) == 0;
 }
 
 inline bool is_triangle_mode(const mesh2d &mesh)

@@ -18,11 +18,6 @@
 #include "facemesh/untangle.h"
 #include "foundation/option.h"
 
-static bool makes(const patch_mesher &mesher, const char *elements)
-{
-    return std::strcmp(mesher.element_generation, elements) == 0;
-}
-
 // ---- Life ----
 
 static void delete_attached(void *mesher)
@@ -52,47 +47,6 @@ void patch_mesher_delete(patch_mesher *mesher)
 
 // ---- Text parameters ----
 
-struct text_parameter {
-    const char *key;
-    option_kind kind;
-    int patch_mesher::*integer;
-    double patch_mesher::*real;
-    uint32_t flag; // of a switch
-};
-
-constexpr text_parameter integer_parameter(const char *key, option_kind kind, int patch_mesher::*field)
-{
-    return {key, kind, field, nullptr, 0};
-}
-constexpr text_parameter real_parameter(const char *key, double patch_mesher::*field)
-{
-    return {key, option_kind::real, nullptr, field, 0};
-}
-constexpr text_parameter switch_parameter(const char *key, uint32_t flag)
-{
-    return {key, option_kind::boolean, nullptr, nullptr, flag};
-}
-
-constexpr text_parameter text_parameters[] = {
-    integer_parameter("discrete", option_kind::boolean, &patch_mesher::discrete),
-    integer_parameter("optimisation_level", option_kind::integer, &patch_mesher::optimisation_level),
-    integer_parameter("meshflow", option_kind::integer, &patch_mesher::meshflow),
-    real_parameter("anisotropic_ratio", &patch_mesher::anisotropic_ratio),
-    real_parameter("du2", &patch_mesher::du2),
-    real_parameter("dv2", &patch_mesher::dv2),
-    real_parameter("quadrilateral_equiangle_skew", &patch_mesher::quadrilateral_equiangle_skew),
-    real_parameter("quadrilateral_near_boundary_equiangle_skew",
-                   &patch_mesher::quadrilateral_near_boundary_equiangle_skew),
-    real_parameter("quadrilateral_planarity_threshold_value", &patch_mesher::quadrilateral_planarity_threshold_value),
-    real_parameter("respect_chordal_error", &patch_mesher::respect_chordal_error),
-    real_parameter("max_size", &patch_mesher::max_size),
-    switch_parameter("optimise", patch_optimise),
-    switch_parameter("has_periodicity", patch_periodic),
-    switch_parameter("avoid_triangles_near_boundary", patch_avoid_triangles_near_boundary),
-    switch_parameter("resilient_mode", patch_resilient),
-    switch_parameter("generate_rectangle_triangles", patch_rectangle_triangles),
-};
-
 static int set_element_generation(patch_mesher &mesher, const char *value)
 {
     for (const char *word : {"triangle", "quad_dominant", "full_quad"})
@@ -103,32 +57,46 @@ static int set_element_generation(patch_mesher &mesher, const char *value)
     return status_error;
 }
 
+static int set_tight_uv_mode(patch_mesher &mesher, const char *value)
+{
+    int mode = 0;
+    TRY(option_parse(option_kind::integer, no_words, value, mode));
+    mesher.tight_uv_mode = mode & 3;
+    return status_ok;
+}
+
+using m = patch_mesher;
+using as = option_kind;
+
+static constexpr option<m> text_parameters[] = {
+    {"element_generation", "", as::keyword, {}, 0, "", no_words, set_element_generation},
+    {"tight_uv_mode", "", as::integer, &m::tight_uv_mode, 0, "", no_words, set_tight_uv_mode},
+    {"discrete", "", as::boolean, &m::discrete, 0, ""},
+    {"optimise", "", as::boolean, &m::optimise, 0, ""},
+    {"anisotropic_ratio", "", as::real, &m::anisotropic_ratio, 0, ""},
+    {"du2", "", as::real, &m::du2, 0, ""},
+    {"dv2", "", as::real, &m::dv2, 0, ""},
+    {"has_periodicity", "", as::boolean, &m::has_periodicity, 0, ""},
+    {"quadrilateral_equiangle_skew", "", as::real, &m::quadrilateral_equiangle_skew, 0, ""},
+    {"avoid_triangles_near_boundary", "", as::boolean, &m::avoid_triangles_near_boundary, 0, ""},
+    {"quadrilateral_near_boundary_equiangle_skew", "", as::real, &m::quadrilateral_near_boundary_equiangle_skew, 0, ""},
+    {"quadrilateral_planarity_threshold_value", "", as::real, &m::quadrilateral_planarity_threshold_value, 0, ""},
+    {"respect_chordal_error", "", as::real, &m::respect_chordal_error, 0, ""},
+    {"max_size", "", as::real, &m::max_size, 0, ""},
+    {"optimisation_level", "", as::integer, &m::optimisation_level, 0, ""},
+    {"resilient_mode", "", as::boolean, &m::resilient_mode, 0, ""},
+    {"generate_rectangle_triangles", "", as::boolean, &m::generate_rectangle_triangles, 0, ""},
+    {"meshflow", "", as::integer, &m::meshflow, 0, ""},
+};
+
 int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *value)
 {
     if (!mesher || !key || !value)
         return status_error;
-    if (std::strcmp(key, "element_generation") == 0)
-        return set_element_generation(*mesher, value);
-    if (std::strcmp(key, "tight_uv_mode") == 0) {
-        int mode = 0;
-        TRY(option_parse(option_kind::integer, no_words, value, mode));
-        mesher->flags = (mesher->flags & ~patch_tight_mode_mask) |
-                        (static_cast<uint32_t>(mode) << patch_tight_mode_shift & patch_tight_mode_mask);
-        return status_ok;
-    }
-    for (const text_parameter &p : text_parameters) {
-        if (std::strcmp(key, p.key) != 0)
-            continue;
-        if (p.real)
-            return option_parse(p.kind, no_words, value, mesher->*p.real);
-        if (p.integer)
-            return option_parse(p.kind, no_words, value, mesher->*p.integer);
-        int on = 0;
-        TRY(option_parse(p.kind, no_words, value, on));
-        mesher->flags = on ? mesher->flags | p.flag : mesher->flags & ~p.flag;
-        return status_ok;
-    }
-    return status_error; // a misspelt key would do nothing, and nobody would notice
+    const option<m> *row = option_to_set(std::span<const option<m>>(text_parameters), key);
+    if (!row)
+        return status_error; // a misspelt key would do nothing, and nobody would notice
+    return option_set(*row, *mesher, value);
 }
 
 // ---- Boundary in ----
@@ -217,46 +185,14 @@ static int add_boundary_edges(const patch_mesher_boundary &boundary, mesh2d &mes
 
 static void set_parameters(const patch_mesher &mesher, mesh2d &mesh)
 {
-    const struct {
-        uint32_t patch, mesh;
-    } switches[] = {
-        {patch_anisotropic, mesh2d_anisotropic},
-        {patch_optimise, mesh2d_optimise},
-        {patch_periodic, mesh2d_periodic},
-        {patch_rectangle_triangles, mesh2d_rectangle_triangles},
-        {patch_isotropic_insertion, mesh2d_isotropic_insertion},
-        {patch_resilient, mesh2d_resilient},
-    };
-    for (const auto &s : switches)
-        if (mesher.flags & s.patch)
-            mesh.flags |= s.mesh;
-    mesh.flags |= (mesher.flags & patch_tight_mode_mask) >> patch_tight_mode_shift << mesh2d_tight_mode_shift;
-
-    format_text(mesh.element_generation, "%s", mesher.element_generation);
-    mesh.anisotropic_ratio = mesher.anisotropic_ratio;
-    mesh.quadrilateral_equiangle_skew = mesher.quadrilateral_equiangle_skew;
-    mesh.quadrilateral_near_boundary_equiangle_skew = mesher.quadrilateral_near_boundary_equiangle_skew;
-    mesh.quadrilateral_planarity_threshold_value = mesher.quadrilateral_planarity_threshold_value;
-    mesh.avoid_triangles_near_boundary = (mesher.flags & patch_avoid_triangles_near_boundary) != 0;
-    mesh.optimisation_level = mesher.optimisation_level;
-    mesh.meshflow = mesher.meshflow;
-    mesh.max_size = mesher.max_size;
+    static_cast<mesh2d_settings &>(mesh) = mesher;
+    if (mesher.flags & patch_anisotropic)
+        mesh.flags |= mesh2d_anisotropic;
+    if (mesher.flags & patch_isotropic_insertion)
+        mesh.flags |= mesh2d_isotropic_insertion;
     mesh.max_size2 = mesher.max_size * mesher.max_size;
-    mesh.respect_chordal_error = mesher.respect_chordal_error;
-    if (mesher.layer_specs) {
-        mesh.layer_spec_count = mesher.layer_count;
-        mesh.layer_specs = mesher.layer_specs;
-    }
-
     mesh.patch_min = to_normalised(mesh, {mesher.umin, mesher.vmin});
     mesh.patch_max = to_normalised(mesh, {mesher.umax, mesher.vmax});
-    mesh.size = mesher.size;
-    mesh.size_data = mesher.size_data;
-    mesh.size_everywhere = mesher.size_everywhere;
-    mesh.interrupt = mesher.interrupt;
-    mesh.interrupt_data = mesher.interrupt_data;
-    mesh.message = mesher.message;
-    mesh.message_data = mesher.message_data;
 }
 
 int patch_mesher_build_domain(patch_mesher *mesher)
@@ -285,9 +221,9 @@ int patch_mesher_boundary_mesh(patch_mesher *mesher, int skip_preparation)
     if (!mesher || !mesher->mesh)
         return status_error;
     mesh2d &mesh = *mesher->mesh;
-    if (!skip_preparation && makes(*mesher, "full_quad"))
+    if (!skip_preparation && mesh2d_makes(*mesher, "full_quad"))
         TRY(mesh2d_fullquad_prepare_boundary(mesh));
-    const bool exchanging = (mesh.flags & mesh2d_resilient) && !(mesh.flags & mesh2d_isotropic_insertion);
+    const bool exchanging = mesh.resilient_mode && !(mesh.flags & mesh2d_isotropic_insertion);
     const int most_exchanges = exchanging ? mesh.edges.count() : 0;
     int again = 0, exchanges = 0;
     do {
@@ -317,7 +253,7 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     TRY(mesh2d_quad_postprocess(mesh));
     if (mesh.flags & mesh2d_rejected)
         return status_ok;
-    if (mesher.layer_count > 0) {
+    if (mesher.layer_spec_count > 0) {
         const int layered = mesh2d_layers_build(mesh, 1);
         if (layered != status_ok)
             return carry_on(layered);
@@ -350,19 +286,20 @@ static int mesh_frontally(patch_mesher &mesher)
     TRY_STEP(mesh, patch_mesher_boundary_mesh(&mesher, 0));
     mesher.boundary.reset();
     TRY_STEP(mesh, mesh2d_generate_frontal(mesh));
-    if (mesher.flags & patch_optimise)
-        TRY_STEP(mesh, makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
-    else if (makes(mesher, "quad_dominant"))
+    if (mesher.optimise)
+        TRY_STEP(mesh,
+                 mesh2d_makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
+    else if (mesh2d_makes(mesher, "quad_dominant"))
         TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
     TRY_STEP(mesh, mesh2d_unfold_triangles(mesh));
-    if (!makes(mesher, "full_quad"))
+    if (!mesh2d_makes(mesher, "full_quad"))
         return status_ok;
-    if (mesher.flags & patch_periodic)
+    if (mesher.has_periodicity)
         TRY_STEP(mesh, mesh2d_part_double_edges(mesh));
-    if (!(mesher.flags & patch_optimise))
+    if (!mesher.optimise)
         TRY_STEP(mesh, mesh2d_fullquad_prepare_split(mesh)); // else the last thing that the optimisation does
     TRY_STEP(mesh, mesh2d_fullquad_split(mesh));
-    if (mesher.layer_count > 0)
+    if (mesher.layer_spec_count > 0)
         TRY_STEP(mesh, mesh2d_layers_build(mesh, 0));
     return mesh2d_quad_postprocess(mesh);
 }
@@ -411,7 +348,7 @@ static int store_elements(const mesh2d &mesh, patch_mesher_result &result)
 static int store_exchanged_vertices(const mesh2d &mesh, int_set &vertices)
 {
     const int count = mesh.exchanged_edges.count();
-    if (!(mesh.flags & mesh2d_resilient) || count == 0)
+    if (!mesh.resilient_mode || count == 0)
         return status_ok;
     TRY(int_set_resize(vertices, 2 * count, 2 * count));
     for (int i = 1; i <= count; i++) {
@@ -429,7 +366,7 @@ static int patch_mesher_finish(patch_mesher &mesher)
     mesh2d &mesh = *mesher.mesh;
     mesh2d_free_quality_arrays(mesh);
     TRY(mesh2d_compact(mesh));
-    if (!makes(mesher, "triangle"))
+    if (!mesh2d_makes(mesher, "triangle"))
         TRY(mesh2d_build_quad_list(mesh));
     mesher.flags &= ~(patch_tight_suspected | patch_surface_failed);
     if (mesh.flags & mesh2d_tight_suspected)
@@ -475,17 +412,17 @@ static int compute(patch_mesher &mesher)
 {
     TRY(check_surface(mesher));
     TRY(patch_mesher_build_domain(&mesher));
-    if (makes(mesher, "full_quad") || (makes(mesher, "quad_dominant") && mesher.layer_count == 0))
+    if (mesh2d_makes(mesher, "full_quad") || (mesh2d_makes(mesher, "quad_dominant") && mesher.layer_spec_count == 0))
         TRY(mesh_structured(mesher));
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
     TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
-    if (makes(mesher, "full_quad") && (!mesher.structured_kept || mesher.layer_count > 0) &&
+    if (mesh2d_makes(mesher, "full_quad") && (!mesher.structured_kept || mesher.layer_spec_count > 0) &&
         !(mesher.flags & patch_anisotropic))
         TRY_STEP(*mesher.mesh, mesh2d_open_blunt_corners(*mesher.mesh));
-    if (makes(mesher, "quad_dominant") && !mesher.structured_kept)
+    if (mesh2d_makes(mesher, "quad_dominant") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_quad_dissolve_flat(*mesher.mesh));
-    if (mesher.flags & patch_periodic && !makes(mesher, "full_quad") && !mesher.structured_kept)
+    if (mesher.has_periodicity && !mesh2d_makes(mesher, "full_quad") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_part_double_edges(*mesher.mesh)); // last, since swaps may make such edges
     TRY_STEP(*mesher.mesh, mesh2d_unfold_triangles(*mesher.mesh));
     if (mesher.flags & patch_count_folded)

@@ -1,4 +1,4 @@
-// The mesher of one face: text parameters and a boundary in, a mesh of the parameter plane out. Vertices, edges and
+// The mesher of one face: settings and a boundary in, a mesh of the parameter plane out. Vertices, edges and
 // elements count from 1; entry 0 of their arrays is unused.
 #pragma once
 
@@ -48,49 +48,21 @@ struct patch_mesher_result {
     buffer<mesh2d_quad_entry> elements; // their kind is a patch_region_
 };
 
-constexpr uint32_t patch_anisotropic = 0x2; // sizes are metrics
-constexpr uint32_t patch_optimise = 0x4;
-constexpr uint32_t patch_avoid_triangles_near_boundary = 0x8;
-constexpr uint32_t patch_tight_mode_mask = 0x30;
-constexpr int patch_tight_mode_shift = 4;
+constexpr uint32_t patch_anisotropic = 0x2;      // sizes are metrics
 constexpr uint32_t patch_tight_suspected = 0x40; // output: the parameterisation looks too distorted for the tight mode
-constexpr uint32_t patch_periodic = 0x80;
 constexpr uint32_t patch_isotropic_insertion = 0x100; // for a test of the boundary only
-constexpr uint32_t patch_resilient = 0x200;
-constexpr uint32_t patch_rectangle_triangles = 0x400;
 constexpr uint32_t patch_surface_failed = 0x800; // output: points are missing where the surface could not be evaluated
 constexpr uint32_t patch_count_folded = 0x1000;
 
-// What has no text parameter is the caller's to set: the callbacks, the box, the layers, the boundary's records, and
-// the flags patch_anisotropic and patch_isotropic_insertion.
-struct patch_mesher {
-    orvel_context *context = nullptr;
-    mesh2d_size_fn size = nullptr;
-    void *size_data = nullptr;
-    float size_everywhere = 0; // what an isotropic size function answers when the place doesn't matter, else 0
+// The caller sets the settings, the surface, the box, the boundary's records, and the flags patch_anisotropic,
+// patch_isotropic_insertion and patch_count_folded.
+struct patch_mesher : mesh2d_settings {
     orvel_cad_surface_fn surface = nullptr;
     void *surface_data = nullptr;
     double umin = -1e30, vmin = -1e30, umax = 1e30, vmax = 1e30; // where points may be placed, real plane
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-
     int discrete = 0;
     double du2 = 0, dv2 = 0;
-    double respect_chordal_error = 0;
-    double max_size = 0; // the forced one, 0 is none
-    char element_generation[mesh2d_element_text_size] = "triangle";
-    double anisotropic_ratio = 1;
-    double quadrilateral_equiangle_skew = 0;
-    double quadrilateral_near_boundary_equiangle_skew = 0;
-    double quadrilateral_planarity_threshold_value = 0;
-    int optimisation_level = 0;
-    int meshflow = 0;
-    uint32_t flags = patch_optimise; // patch_
-
-    int layer_count = 0;
-    const mesh2d_layer_spec *layer_specs = nullptr; // borrowed, from 1
+    uint32_t flags = 0; // patch_
 
     owned<patch_mesher_boundary> boundary; // used up by patch_mesher_compute
     owned<patch_mesher_result> result;
@@ -107,7 +79,7 @@ struct patch_mesher {
 // Frees a mesher; first detach it with orvel_context_delete_attached_object.
 void patch_mesher_delete(patch_mesher *mesher);
 
-// Sets a text parameter; -1 for a bad value or an unknown key, which changes nothing.
+// Sets a setting from a text; -1 for a bad value or an unknown key, which changes nothing.
 [[nodiscard]] int patch_mesher_set_param(patch_mesher *mesher, const char *key, const char *value);
 
 // Allocates the boundary, all zero, once; a count that is not positive is refused.

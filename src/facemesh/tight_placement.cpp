@@ -249,8 +249,7 @@ int mesh2d_frontal_tight_point(mesh2d &mesh, mesh2d_front_candidate &candidate, 
     length_a = mesh.polylines[0].samples.back().length_3d;
     length_b = mesh.polylines[1].samples.back().length_3d;
 
-    const int mode = static_cast<int>((mesh.flags & mesh2d_tight_mode_mask) >> mesh2d_tight_mode_shift);
-    if (mode == 2 && !converged) {
+    if (mesh.tight_uv_mode == 2 && !converged) {
         double edge; // no place is near both ends of a long one, and the search would visit the whole face
         TRY(mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, edge));
         if (edge > 2 * (1 + length_tolerance))

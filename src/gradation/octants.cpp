@@ -72,7 +72,7 @@ static int search_on_threads(buffer<gradation_octant_range> &ranges)
 int gradation_volume_pairs_octant(const dcm &model, buffer<int_pair> &pairs)
 {
     const int n = model.point_count();
-    const int threads = std::clamp(std::min(model.run->params.thread_count, n / least_points), 1, octree_max_threads);
+    const int threads = std::clamp(std::min(model.run->max_number_of_threads, n / least_points), 1, octree_max_threads);
     if (n == 0)
         return status_ok;
     octree_mesh points;

@@ -179,7 +179,7 @@ int gradation_apply(dcm &model, const gradation_graph &graph, double &change)
     const gradation_rules rules{run.params, graph.frozen.data};
     if (!run.params.anisotropic())
         return gradation_iterate_iso(model, graph, rules, model.sizes.data, change);
-    if (run.meshflow)
+    if (run.optimise_meshflow)
         return status_ok;
     buffer<aniso_metric> floors;
     TRY(floors.resize(model.point_count()));

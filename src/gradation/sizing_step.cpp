@@ -98,7 +98,7 @@ static int gradation_write_sizes_debug(dcm &model, const char *name)
     mesh_dump dump;
     text_buffer path;
     TRY(pass_fill_mesh_dump(model, dump));
-    TRY(path.append_format("%s/%s", model.run->debug_directory.c_str(), name));
+    TRY(path.append_format("%s/%s", model.run->debug_path(), name));
     TRY(dump.try_write("%s.mesh", path.c_str()));
     orvel_sizemap *sizes = orvel_sizemap_new(
         dump.mesh, metrics ? sizemap_mesh_vertex_metric : sizemap_mesh_vertex,
@@ -130,10 +130,10 @@ int gradation_compute_sizes(dcm &model)
     TRY(reference.copy_from(model.sizes));
     TRY(dump("gradation00"));
     TRY(dump("gradation0"));
-    if (run.params.use_volume_proximity && !model.faces.empty())
+    if (run.use_volume_proximity && !model.faces.empty())
         TRY(sizes_apply_volume_proximity(model));
     TRY(dump("prox"));
-    if (run.params.use_surface_proximity && !model.faces.empty())
+    if (run.use_surface_proximity && !model.faces.empty())
         TRY(sizes_apply_surface_proximity(model));
     TRY(dump("prox-2d"));
     TRY(gradation_run(model, graph, free_points));

@@ -23,18 +23,19 @@ static int add_tagged_curves(const dcm &model, orvel_mesh *mesh)
     return status_ok;
 }
 
-static void lower_size(const veldra_params &params, orvel_sizemap *map, int vertex, float &size)
+static void lower_size(const veldra_process &run, orvel_sizemap *map, int vertex, float &size)
 {
     double found = 0;
     if (orvel_sizemap_iso_mesh_vertex_get_size(map, vertex, &found) != status_ok || !(found > 0))
         return;
-    const double wanted = found * params.surface_proximity_ratio;
+    const double wanted = found * run.surface_proximity_ratio;
     if (wanted < static_cast<double>(size))
-        size = static_cast<float>(std::max(wanted, params.min_size));
+        size = static_cast<float>(std::max(wanted, run.params.min_size));
 }
 
-static void lower_metric(const veldra_params &params, orvel_sizemap *map, int vertex, aniso_metric &metric)
+static void lower_metric(const veldra_process &run, orvel_sizemap *map, int vertex, aniso_metric &metric)
 {
+    const veldra_params &params = run.params;
     map_tensor found;
     aniso_metric wanted;
     if (gradation_is_ignored(metric) ||
@@ -45,7 +46,7 @@ static void lower_metric(const veldra_params &params, orvel_sizemap *map, int ve
     wanted.weight = 1;
     for (float &size : wanted.sizes)
         size = static_cast<float>(std::min(
-            std::max(static_cast<double>(size) * params.surface_proximity_ratio, params.min_size), params.max_size));
+            std::max(static_cast<double>(size) * run.surface_proximity_ratio, params.min_size), params.max_size));
     size_combine_metrics(params, metric, wanted, metric);
 }
 
@@ -58,7 +59,7 @@ int sizes_apply_surface_proximity(dcm &model)
     TRY(add_tagged_curves(model, input.mesh));
     const double growth = params.gradation > 0 ? params.gradation : 1;
     orvel_sizemap *map = orvel_proximity2D_compute_core(
-        input.mesh, 1 / prox_layer_factor(std::max(params.surface_proximity_layers, 0), growth), params.max_size,
+        input.mesh, 1 / prox_layer_factor(std::max(run.surface_proximity_layers, 0), growth), params.max_size,
         params.anisotropic(), least_distance, facing);
     if (!map) // the sizes stay as they are
         return status_ok;
@@ -68,9 +69,9 @@ int sizes_apply_surface_proximity(dcm &model)
     }
     for (int p = 0; p < model.point_count(); p++) {
         if (params.anisotropic())
-            lower_metric(params, map, p + 1, model.sizes[p]);
+            lower_metric(run, map, p + 1, model.sizes[p]);
         else
-            lower_size(params, map, p + 1, model.sizes[p].size());
+            lower_size(run, map, p + 1, model.sizes[p].size());
     }
     return status_ok;
 }

@@ -97,7 +97,7 @@ int gradation_volume_pairs_ralm(const dcm &model, buffer<int_pair> &pairs)
 
 int gradation_volume_pairs(const dcm &model, buffer<int_pair> &pairs)
 {
-    return model.run->params.volume_gradation_algorithm == volume_algorithm_octree
+    return model.run->volume_gradation_algorithm == volume_algorithm_octree
                ? gradation_volume_pairs_octant(model, pairs)
                : gradation_volume_pairs_ralm(model, pairs);
 }

@@ -16,7 +16,7 @@ static int prox_session_interrupt(int32_t *stop, void *data)
 {
     const dcm &model = *static_cast<const dcm *>(data);
     const double spent = veldra_clock_seconds() - model.pass_start;
-    *stop = spent > model.run->params.volume_proximity_max_cost * model.pass_seconds;
+    *stop = spent > model.run->volume_proximity_max_cost * model.pass_seconds;
     if (*stop)
         (void)print_text(stdout, "%% WARNING : We stop the prox csp->iter %ld \n", model.run->pass);
     return status_ok;
@@ -28,19 +28,19 @@ static void set_params(prox_session &session, const veldra_process &run)
     const veldra_params &params = run.params;
     char number[64];
     (void)prox_session_set_param(session, run.debug ? "debug" : "verbose", run.debug ? "5" : "0");
-    if (params.volume_proximity_algorithm == volume_algorithm_octree)
+    if (run.volume_proximity_algorithm == volume_algorithm_octree)
         (void)prox_session_set_param(session, "accelerator", "o");
     (void)prox_session_set_param(session, "holes", "0");
     if (params.gradation > 0) {
         format_text(number, "%f", params.gradation);
         (void)prox_session_set_param(session, "gradation", number);
     }
-    if (params.volume_proximity_layers != 0) {
-        format_text(number, "%ld", params.volume_proximity_layers);
+    if (run.volume_proximity_layers != 0) {
+        format_text(number, "%ld", run.volume_proximity_layers);
         (void)prox_session_set_param(session, "nb_layer", number);
     }
     (void)prox_session_set_param(session, "mark_intersections", "1");
-    session.params.thread_count = params.thread_count;
+    session.params.thread_count = run.max_number_of_threads;
 }
 
 // No wall has to be looked for where the sizes are smaller already.
@@ -51,26 +51,24 @@ static int set_largest_sizes(const dcm &model, buffer<double> &largest)
     for (int p = 0; p < model.point_count(); p++) {
         const aniso_metric &size = model.sizes[p];
         const float most = params.anisotropic() ? *std::max_element(size.sizes, size.sizes + 3) : size.size();
-        largest[p + 1] = static_cast<double>(most) / params.volume_proximity_ratio;
+        largest[p + 1] = static_cast<double>(most) / model.run->volume_proximity_ratio;
     }
     return status_ok;
 }
 
 // ---- The sizes ----
 
-static void lower_size(const veldra_params &params, double proximity, float &size)
+static void lower_size(const veldra_params &params, double wanted, float &size)
 {
-    const double wanted = params.volume_proximity_ratio * proximity;
     if (wanted < static_cast<double>(size))
         size = static_cast<float>(std::max(wanted, params.min_size));
 }
 
-static void lower_metric(const veldra_params &params, double proximity, aniso_metric &metric)
+static void lower_metric(const veldra_params &params, double wanted, aniso_metric &metric)
 {
     if (gradation_is_ignored(metric))
         return;
-    const double wanted = std::max(params.volume_proximity_ratio * proximity, params.min_size);
-    size_combine_metrics(params, metric, size_isotropic_metric(wanted, 0), metric);
+    size_combine_metrics(params, metric, size_isotropic_metric(std::max(wanted, params.min_size), 0), metric);
 }
 
 static void apply(prox_session &session, dcm &model)
@@ -80,10 +78,11 @@ static void apply(prox_session &session, dcm &model)
         double proximity = 0;
         if (prox_session_get_vertex_size(session, p + 1, proximity) != status_ok || proximity == prox_none)
             continue;
+        const double wanted = model.run->volume_proximity_ratio * proximity;
         if (params.anisotropic())
-            lower_metric(params, proximity, model.sizes[p]);
+            lower_metric(params, wanted, model.sizes[p]);
         else
-            lower_size(params, proximity, model.sizes[p].size());
+            lower_size(params, wanted, model.sizes[p].size());
     }
 }
 
@@ -107,7 +106,7 @@ int sizes_apply_volume_proximity(dcm &model)
     if (status == status_no_memory)
         return status;
     if (status != status_ok) {
-        if (run.params.volume_proximity_algorithm != volume_algorithm_octree)
+        if (run.volume_proximity_algorithm != volume_algorithm_octree)
             (void)veldra_message_emit(run, 0, "Only volume_proximity_algorithm at \"octree\" finds facing walls\n");
         (void)veldra_message_emit(run, 0, "Warning : failure in proximity processing : keep meshing\n");
         return status_ok;

@@ -71,7 +71,7 @@ int surface_mesher_prepare_face(dcm_face &face)
     int count = face.embedded_points.count;
     for (const dcm_edge &edge : face.edges)
         count += edge.discretization.points.count;
-    const bool traced = (face.flags & dcm_face_traced) || face.model->run->meshflow;
+    const bool traced = (face.flags & dcm_face_traced) || face.model->run->optimise_meshflow;
 
     face.mesh = owned<dcm_face_mesh>::make();
     if (!face.mesh)
@@ -230,7 +230,7 @@ int surface_mesher_export_boundary(dcm_face &face, patch_mesher &mesher)
         boundary.vertices[local] = {face.mesh->uv_of(local), model.xyz[point], point + 1, 0};
         TRY(boundary_size(face, local, wanted[local - 1], boundary.sizes[local]));
     }
-    if (mesher.flags & patch_resilient)
+    if (mesher.resilient_mode)
         for (int id = 1; id <= face.uv_extremity_map.count(); id++)
             boundary.vertices[face.uv_extremity_map.value(id)].flags = patch_vertex_movable;
 

@@ -1,5 +1,5 @@
-// Sets a patch mesher up for one face: callbacks, the box of its parameter plane, the options of the run as text
-// parameters, and the boundary, of the whole face or of the part of it that a gradation changed.
+// Sets a patch mesher up for one face: callbacks, the box of its parameter plane, the options of the run as its
+// settings, and the boundary, of the whole face or of the part of it that a gradation changed.
 
 #include "run/surface_mesher.h"
 
@@ -10,28 +10,8 @@
 #include "sizing/size_background.h"
 #include "sizing/size_callbacks.h"
 
-namespace
-{
-
-// Sets text parameters until one is refused.
-struct parameter_setter {
-    patch_mesher &mesher;
-    int status = status_ok;
-
-    template <class value> void set(const char *key, const char *format, const value &v)
-    {
-        char text[64];
-        format_text(text, format, v);
-        if (status == status_ok)
-            status = patch_mesher_set_param(&mesher, key, text);
-    }
-    void set(const char *key, const char *text) { set(key, "%s", text); }
-};
-
-} // namespace
-
 // With a previous mesh the points may lie where that mesh does, else where the surface is defined.
-static int set_box(dcm_face &face, patch_mesher &mesher, parameter_setter &parameters)
+static int set_box(dcm_face &face, patch_mesher &mesher)
 {
     if (face.background) {
         vec2 min, max;
@@ -40,7 +20,7 @@ static int set_box(dcm_face &face, patch_mesher &mesher, parameter_setter &param
         mesher.vmin = min.y;
         mesher.umax = max.x;
         mesher.vmax = max.y;
-        parameters.set("discrete", "1");
+        mesher.discrete = 1;
         return status_ok;
     }
     double u[2], v[2];
@@ -68,41 +48,38 @@ static bool is_partial(const dcm_face &face)
     return previous != 0 && static_cast<double>(face.changed_points) / previous < most_changed;
 }
 
-static void set_element_parameters(const dcm_face &face, parameter_setter &parameters)
+static void set_element_settings(const dcm_face &face, patch_mesher &mesher)
 {
     const veldra_process &run = *face.model->run;
     const veldra_params &params = run.params;
     if (face.wants_full_quads()) {
-        parameters.set("element_generation", "full_quad");
+        format_text(mesher.element_generation, "full_quad");
     } else if (face.wants_quads()) {
-        parameters.set("element_generation", "quad_dominant");
-        parameters.set("quadrilateral_equiangle_skew", "%e", params.quadrilateral_equiangle_skew);
-        if (params.avoid_triangles_near_boundary) {
-            parameters.set("avoid_triangles_near_boundary", "1");
-            parameters.set("quadrilateral_near_boundary_equiangle_skew", "%e",
-                           params.quadrilateral_near_boundary_equiangle_skew);
+        format_text(mesher.element_generation, "quad_dominant");
+        mesher.quadrilateral_equiangle_skew = run.quadrilateral_equiangle_skew * radians;
+        if (run.avoid_triangles_near_boundary) {
+            mesher.avoid_triangles_near_boundary = 1;
+            mesher.quadrilateral_near_boundary_equiangle_skew =
+                run.quadrilateral_near_boundary_equiangle_skew * radians;
         }
     }
     if (face.wants_quads())
-        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
-    if (!(run.flags & run_optimise))
-        parameters.set("optimise", "0");
-    if (const int mode = run.tight_uv_mode())
-        parameters.set("tight_uv_mode", mode == 1 ? "1" : "2");
-    if (run.flags & run_rectangle_triangles) { // halves of quadrangles
-        parameters.set("element_generation", "quad_dominant");
-        parameters.set("generate_rectangle_triangles", "1");
-        parameters.set("quadrilateral_equiangle_skew", "%e", params.quadrilateral_equiangle_skew);
-        parameters.set("quadrilateral_planarity_threshold_value", "%e", params.quadrilateral_planarity_threshold_value);
+        mesher.quadrilateral_planarity_threshold_value = run.quadrilateral_planarity_threshold_value * radians;
+    mesher.optimise = run.optimisation;
+    mesher.tight_uv_mode = std::min(run.tight_uv_mode, 2);
+    if (run.generate_rectangle_triangles) { // halves of quadrangles
+        format_text(mesher.element_generation, "quad_dominant");
+        mesher.generate_rectangle_triangles = 1;
+        mesher.quadrilateral_equiangle_skew = run.quadrilateral_equiangle_skew * radians;
+        mesher.quadrilateral_planarity_threshold_value = run.quadrilateral_planarity_threshold_value * radians;
     }
-    if (face.flags & dcm_face_seam)
-        parameters.set("has_periodicity", "1");
-    parameters.set("du2", "%e", face.measures.du2);
-    parameters.set("dv2", "%e", face.measures.dv2);
-    parameters.set("optimisation_level", "%ld", run.optimisation_level);
+    mesher.has_periodicity = (face.flags & dcm_face_seam) != 0;
+    mesher.du2 = face.measures.du2;
+    mesher.dv2 = face.measures.dv2;
+    mesher.optimisation_level = run.optimisation_level;
     constexpr double any_ratio = 1e30;
     if (params.anisotropic())
-        parameters.set("anisotropic_ratio", "%e", params.anisotropy > 0 ? 1 / params.anisotropy : any_ratio);
+        mesher.anisotropic_ratio = params.anisotropy > 0 ? 1 / params.anisotropy : any_ratio;
 }
 
 int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
@@ -118,22 +95,19 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         mesher.interrupt_data = run.interrupt_data;
     }
     TRY(orvel_cad_face_get_surf(face.cad, &mesher.surface, &mesher.surface_data));
-    parameter_setter parameters{mesher};
-    TRY(set_box(face, mesher, parameters));
+    TRY(set_box(face, mesher));
     if (params.anisotropic())
         mesher.flags |= patch_anisotropic;
     mesher.size = params.anisotropic() ? size_aniso_at_point : size_iso_at_point;
     mesher.size_data = &face;
     mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
-    parameters.set("respect_chordal_error", "%ld", params.force_chordal_error);
-    parameters.set("max_size", "%.17g", face.model->forced_max_size);
-    if (run.flags & run_resilient)
-        parameters.set("resilient_mode", "1");
-    if (run.meshflow && face.background) {
+    mesher.respect_chordal_error = params.force_chordal_error;
+    mesher.max_size = face.model->forced_max_size;
+    mesher.resilient_mode = run.resilient_mode;
+    if (run.optimise_meshflow && face.background) {
         TRY(size_meshflow_field_propagate(*face.background));
-        parameters.set("meshflow", "1");
+        mesher.meshflow = 1;
     }
-    TRY(parameters.status);
 
     const bool partial = is_partial(face);
     face.flags = partial ? face.flags | dcm_face_partial : face.flags & ~dcm_face_partial;
@@ -145,12 +119,12 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         return status;
     }
 
-    set_element_parameters(face, parameters);
+    set_element_settings(face, mesher);
     if (face.wants_full_quads() || (face.flags & dcm_face_some_triangles))
         mesher.flags |= patch_count_folded;
     if (face.layer_count() > 0) {
-        mesher.layer_count = face.layer_count();
+        mesher.layer_spec_count = face.layer_count();
         mesher.layer_specs = face.layers.data;
     }
-    return parameters.status;
+    return status_ok;
 }

@@ -132,5 +132,5 @@ int pass_write_hyperpatch_mesh(dcm &model, const char *name)
 {
     mesh_dump dump;
     TRY(fill(model, tags::groups, dump));
-    return dump.write("%s/%s.mesh", model.run->debug_directory.c_str(), name);
+    return dump.write("%s/%s.mesh", model.run->debug_path(), name);
 }

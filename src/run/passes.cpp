@@ -20,12 +20,12 @@ void pass_report_progress(veldra_process &run, double percent)
 
 int pass_thread_count(const dcm &model)
 {
-    return model.run && model.flags & dcm_threaded ? model.run->params.thread_count : 1;
+    return model.run && model.flags & dcm_threaded ? model.run->max_number_of_threads : 1;
 }
 
 static void set_progress_total(veldra_process &run)
 {
-    const int passes = run.params.graded() ? std::max(0, run.params.gradation_iterations) + 1 : 1;
+    const int passes = run.params.graded() ? std::max(0, run.gradation_iterations) + 1 : 1;
     run.progress_total = static_cast<double>(run.model->faces.count) * passes;
 }
 
@@ -37,7 +37,7 @@ static int grade(veldra_process &run)
 
 static int dump_hyperpatches(veldra_process &run)
 {
-    const bool wanted = (run.flags & run_patch_independent) && (run.model->flags & dcm_hyperpatches) && run.debug;
+    const bool wanted = run.allow_patch_independent && (run.model->flags & dcm_hyperpatches) && run.debug;
     return wanted ? pass_write_hyperpatch_mesh(*run.model, "hyperpatches") : status_ok;
 }
 
@@ -63,14 +63,14 @@ static int make_line_mesher(veldra_process &run)
     lines.element_generation = run.element_generation;
     lines.verbose = run.verbose;
     lines.debug = run.debug;
-    lines.debug_directory = run.debug_directory.c_str();
-    lines.valid = run.valid();
-    lines.optimise_thin_strips = run.flags & run_thin_strips;
-    lines.optimise_thin_strips_more = run.flags & run_more_thin_strips;
+    lines.debug_directory = run.debug_path();
+    lines.valid = run.valid & 1;
+    lines.optimise_thin_strips = run.optimize_thin_strips;
+    lines.optimise_thin_strips_more = run.increase_thin_strips_optimization;
     lines.evaluate_surface = run.flags & run_second_order;
     lines.separable = line_mesh_segments_separable;
     lines.mark_faces = pass_mark_faces_of_flagged_edges;
-    lines.flags = run.flags & run_correct_surface_intersections ? line_mesher_correct_intersections : 0;
+    lines.flags = run.correct_surface_intersections ? line_mesher_correct_intersections : 0;
     owned<line_mesher>(run.lines).reset();
     run.lines = made.release();
     return status_ok;
@@ -122,7 +122,7 @@ int pass_loop_run(veldra_process &run)
         model.pass_start = veldra_clock_seconds();
         TRY(run_pass(model));
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
-        if (!run.params.graded() || run.pass > run.params.gradation_iterations)
+        if (!run.params.graded() || run.pass > run.gradation_iterations)
             break;
         TRY(grade(run));
         run.pass++;
@@ -170,7 +170,7 @@ int pass_loop_update(veldra_process &run)
         TRY(pass_update_point_sizes(model, false));
         pass_clear_flags(model);
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;
-        if (!run.params.graded() || k >= run.params.gradation_iterations)
+        if (!run.params.graded() || k >= run.gradation_iterations)
             break;
         TRY(grade(run));
     }

@@ -120,7 +120,7 @@ int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &referen
     model.size_changed.clear();
     TRY(model.size_changed.resize(model.point_count()));
     for (dcm_face &face : model.faces) {
-        if (run.meshflow) {
+        if (run.optimise_meshflow) {
             face.flags |= dcm_face_to_mesh;
             continue;
         }

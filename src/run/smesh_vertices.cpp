@@ -118,7 +118,7 @@ static int add_embedded_points(assembly &a, const dcm_face &face)
 // The points on the boundary of a meshed face and those embedded in it.
 static int add_outer_points(assembly &a, const dcm_face &face)
 {
-    const bool resilient = a.model.run && a.model.run->flags & run_resilient;
+    const bool resilient = a.model.run && a.model.run->resilient_mode;
     for (const dcm_edge &edge : face.edges) {
         TRY(add_edge_points(a, edge));
         if (!resilient)

@@ -94,7 +94,7 @@ static int dump(dcm_face &face, const char *name, int (*write)(dcm_face &, const
     if (!run.debug)
         return status_ok;
     text_buffer prefix;
-    TRY(prefix.append_format("%s/%s", run.debug_directory.c_str(), name));
+    TRY(prefix.append_format("%s/%s", run.debug_path(), name));
     if (run.pass <= 3)
         TRY(prefix.append_format(".%d", run.pass));
     return write(face, prefix.c_str());
@@ -112,7 +112,7 @@ static int gather_boundary(dcm_face &face)
 // Whether the sizes at the points of a fresh face mesh are those that the rules give: its mesher asked them there.
 static bool has_sizes(const veldra_process &run)
 {
-    return !run.sizes_come_from_points() && run.destructuring == 0;
+    return !run.sizes_come_from_points() && run.destructuring_coefficient == 0;
 }
 
 // Gives a face mesh its sizes. In an update the size maps give them, after the stage.
@@ -240,7 +240,7 @@ int surface_mesher_run_threaded(dcm &model)
 
     face_jobs work;
     TRY(work.jobs.make(list.count));
-    work.pool = thread_pool_new(run.params.thread_count, run.on_thread);
+    work.pool = thread_pool_new(run.max_number_of_threads, run.on_thread);
     if (!work.pool)
         return status_no_memory;
     int running = 0;
@@ -453,7 +453,7 @@ static void keep_boundary_sizes(dcm &model)
 int surface_mesher_run(dcm &model)
 {
     veldra_process &run = *model.run;
-    if (run.params.thread_safe && run.params.thread_count >= 2) {
+    if (run.params.thread_safe && run.max_number_of_threads >= 2) {
         model.flags |= dcm_threaded;
         TRY(veldra_checked(run, surface_mesher_run_threaded(model),
                            "Failure in the multithread surface mesh generation\n"));

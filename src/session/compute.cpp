@@ -147,7 +147,7 @@ static int import_model(veldra_process &run)
     TRY(periodic_mesh_build_classes(model));
     TRY(size_resolve_params(run));
     TRY(size_check_element_count(model));
-    if (run.flags & run_patch_independent)
+    if (run.allow_patch_independent)
         TRY(dcm_detect_hyperpatches(model));
     if (run.params.size_on_ridges != 0)
         TRY(pass_mark_ridge_edges(model));

@@ -107,8 +107,8 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
     mesh.inverse_aspect_ratio = inverse(o.bad_surface_element_aspect_ratio);
     mesh.aspect_factor = good_aspect_factor;
     mesh.inverse_anisotropic_ratio = inverse(o.anisotropic_ratio);
-    if (run.params.quadrilateral_equiangle_skew > 0)
-        mesh.quadrangle_skew = std::sin(run.params.quadrilateral_equiangle_skew);
+    if (o.quadrilateral_equiangle_skew > 0)
+        mesh.quadrangle_skew = std::sin(o.quadrilateral_equiangle_skew * radians);
     mesh.scaled_jacobian_threshold = o.scaled_jacobian_threshold_value;
     mesh.absolute_jacobian_threshold = o.absolute_jacobian_threshold_value;
     mesh.element_order = o.element_order;

@@ -1,5 +1,5 @@
-// From the options of a session to the parameters of its run: defaults filled in, keywords as the passes number them,
-// angles in radians. Lengths stay relative here where the caller gave them so.
+// From the options of a session to its run: it gets a copy of them, and its sizes with the defaults filled in. Lengths
+// stay relative here where the caller gave them so.
 #include "session/session.h"
 
 #include "gradation/gradation.h"
@@ -25,7 +25,6 @@ static void take_length(const length_option &given, double standard, double &abs
 
 static void set_max_size(const veldra_options &o, veldra_params &params)
 {
-    params.force_max_size = o.force_max_size;
     params.max_size_relative = standard_max_size.relative;
     const double share = o.force_max_size ? longest_share_of_size : 1;
     if (o.max_size.absolute > 0) {
@@ -83,20 +82,10 @@ static void set_gradations(const veldra_options &o, veldra_params &params)
         set_gradation(proximity_gradation, params);
     else if (params.gradation == 0 && params.volume_gradation != 0) // the sizes still have to spread along the surface
         set_gradation(usual_gradation, params);
-    params.gradation_iterations = o.gradation_iterations;
-    params.volume_gradation_algorithm = o.volume_gradation_algorithm;
-    params.use_volume_proximity = o.use_volume_proximity;
-    params.volume_proximity_layers = o.volume_proximity_layers;
-    params.volume_proximity_ratio = o.volume_proximity_ratio;
-    params.volume_proximity_max_cost = o.volume_proximity_max_cost;
-    params.volume_proximity_algorithm = o.volume_proximity_algorithm;
-    params.use_surface_proximity = o.use_surface_proximity;
-    params.surface_proximity_layers = o.surface_proximity_layers;
-    params.surface_proximity_ratio = o.surface_proximity_ratio;
 }
 
 // Quadrangles that follow the boundary of their face need metrics, equal sizes and one graded pass.
-static void set_meshflow(veldra_session &session, veldra_process &run)
+static void set_meshflow(veldra_session &session, veldra_params &params)
 {
     veldra_options &o = session.settled;
     if (o.optimise_meshflow && o.element_code[0] == 'p') {
@@ -104,47 +93,40 @@ static void set_meshflow(veldra_session &session, veldra_process &run)
                                     "Ignoring meshflow optimisation because of non compatible element type\n");
         o.optimise_meshflow = 0;
     }
-    run.meshflow = o.optimise_meshflow;
-    if (!run.meshflow)
+    if (!o.optimise_meshflow)
         return;
     if (o.physical_size_mode == size_mode_local || o.geometric_size_mode != size_mode_none)
         veldra_session_message_text(&session, "Warning : with optimise_meshflow all elements get the size "
                                               "global_physical_size: those given by functions and size maps and "
                                               "those by curvature do not count\n");
-    veldra_params &params = run.params;
     o.metric = 1;
     params.flags |= params_anisotropic;
     params.surface_angle = params.curve_angle = meshflow_angle;
     set_gradation(meshflow_gradation, params);
     params.geometric_mode = size_mode_global;
     params.physical_mode = size_mode_none;
-    params.gradation_iterations = 1;
+    o.gradation_iterations = 1;
     take_length(o.global_physical_size, standard_physical_size.relative, params.max_size, params.max_size_relative);
 }
 
 // ---- Quadrangles ----
 
-static int set_angle(veldra_session &session, double degrees, double most, const char *refusal, double &angle)
+static int check_angle(veldra_session &session, double degrees, double most, const char *refusal)
 {
-    if (!(degrees >= 0 && degrees <= most)) {
-        veldra_session_message_text(&session, refusal);
-        return status_error;
-    }
-    angle = degrees * radians;
-    return status_ok;
+    if (degrees >= 0 && degrees <= most)
+        return status_ok;
+    veldra_session_message_text(&session, refusal);
+    return status_error;
 }
 
-static int set_quadrangle_angles(veldra_session &session, veldra_params &params)
+static int check_quadrangle_angles(veldra_session &session)
 {
     const char *skew = "Unvalid argument for quadrilateral equiangle skew\n";
     const char *planarity = "Unvalid argument for quadrilateral planarity threshold value \n";
     const veldra_options &o = session.settled;
-    params.avoid_triangles_near_boundary = o.avoid_triangles_near_boundary;
-    TRY(set_angle(session, o.quadrilateral_equiangle_skew, 90, skew, params.quadrilateral_equiangle_skew));
-    TRY(set_angle(session, o.quadrilateral_near_boundary_equiangle_skew, 90, skew,
-                  params.quadrilateral_near_boundary_equiangle_skew));
-    return set_angle(session, o.quadrilateral_planarity_threshold_value, 180, planarity,
-                     params.quadrilateral_planarity_threshold_value);
+    TRY(check_angle(session, o.quadrilateral_equiangle_skew, 90, skew));
+    TRY(check_angle(session, o.quadrilateral_near_boundary_equiangle_skew, 90, skew));
+    return check_angle(session, o.quadrilateral_planarity_threshold_value, 180, planarity);
 }
 
 // ---- The run ----
@@ -153,45 +135,6 @@ void veldra_take_callbacks(veldra_session &session, veldra_process &run)
 {
     session_share_callbacks(session, session.context, run);
     run.on_thread = session.on_thread;
-}
-
-static unsigned run_flags(const veldra_session &session)
-{
-    const veldra_options &o = session.settled;
-    const struct {
-        unsigned flag;
-        int on;
-    } flags[] = {
-        {run_correct_surface_intersections, o.correct_surface_intersections},
-        {run_thin_strips, o.optimize_thin_strips},
-        {run_more_thin_strips, o.increase_thin_strips_optimization},
-        {run_valid, o.valid & 1},
-        {run_size_computation, o.size_computation & 1},
-        {run_optimise, o.optimisation},
-        {run_patch_independent, o.allow_patch_independent},
-        {run_resilient, o.resilient_mode},
-        {run_second_order, session.second_order_input},
-        {run_structured_layers, o.structured_boundary_layers},
-        {run_rectangle_triangles, o.generate_rectangle_triangles},
-        {run_ridges_ralm_scope, o.ridges_refinement_ralm_scope},
-        {run_sequential_progress, 1},
-    };
-    unsigned word = static_cast<unsigned>(o.tight_uv_mode) << run_tight_uv_shift & run_tight_uv_mask;
-    for (const auto &f : flags)
-        word |= f.on ? f.flag : 0;
-    return word;
-}
-
-static int set_diagnostics(const veldra_session &session, veldra_process &run)
-{
-    const veldra_options &o = session.settled;
-    run.verbose = o.verbose;
-    run.debug = o.debug;
-    run.debug_file = session.debug_file;
-    run.progress_start = o.use_kordo ? 6 : 0;
-    run.progress_end = o.correct_surface_intersections ? 80 : 95;
-    run.progress_span = run.progress_end - run.progress_start;
-    return run.debug_directory.append(o.debug_path());
 }
 
 int veldra_process_init(veldra_session *session)
@@ -205,20 +148,21 @@ int veldra_process_init(veldra_session *session)
     veldra_take_callbacks(*session, run);
     set_sizes(*session, params);
     set_gradations(o, params);
-    run.optimisation_level = o.optimisation_level;
-    set_meshflow(*session, run);
+    set_meshflow(*session, params);
+    TRY(veldra_options_copy(o, run));
     TRY(orvel_cad_get_thread_safety(session->used.cad, &params.thread_safe));
-    params.thread_count = o.max_number_of_threads;
 
-    run.flags = run_flags(*session);
-    TRY(set_diagnostics(*session, run));
+    run.flags = run_sequential_progress | (session->second_order_input ? run_second_order : 0);
+    run.debug_file = session->debug_file;
+    run.progress_start = o.use_kordo ? 6 : 0;
+    run.progress_end = o.correct_surface_intersections ? 80 : 95;
+    run.progress_span = run.progress_end - run.progress_start;
     run.grade_sizes = gradation_compute_sizes;
-    run.size_computation_ratio = o.size_computation_ratio;
-    run.refined_ridges_angle = o.refined_ridges_angle;
-    if (params.geometric_mode == size_mode_none && !params.anisotropic())
-        run.destructuring = o.destructuring_coefficient;
-    if (o.element_generation_local)
+    if (params.geometric_mode != size_mode_none || params.anisotropic())
+        run.destructuring_coefficient = 0;
+    if (o.element_generation_local) {
         run.element_generation = session->used.element_generation;
-    format_text(run.element_code, "%s", o.element_generation_local ? "local" : o.element_code);
-    return set_quadrangle_angles(*session, params);
+        format_text(run.element_code, "local");
+    }
+    return check_quadrangle_angles(*session);
 }

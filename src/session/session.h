@@ -6,7 +6,6 @@
 #include "orvel_veldra.h"
 #include "patchindep/hyperpatch.h"
 #include "run/smesh.h"
-#include "session/options.h"
 #include "sizing/process.h"
 
 #include <atomic>
@@ -168,6 +167,8 @@ int veldra_session_message(veldra_session *session, int code, const int *integer
 int veldra_session_message_text(veldra_session *session, const char *text);
 
 // ---- Options (options.cpp) ----
+
+std::span<const option<veldra_options>> veldra_option_table();
 
 // Sends every option as a text; at the start of a compute call in debug mode.
 [[nodiscard]] int veldra_session_dump_options(veldra_session *session);

@@ -85,7 +85,7 @@ int size_boundary_layer_build(dcm &model)
 {
     veldra_params &params = model.run->params;
     const bool wanted = params.anisotropic() && params.physical_mode == size_mode_local &&
-                        params.sizes.boundary_layer && !(model.run->flags & run_structured_layers);
+                        params.sizes.boundary_layer && !model.run->structured_boundary_layers;
     if (!wanted || params.boundary_layers)
         return status_ok;
     auto set = owned<boundary_layer_set>::make();

@@ -183,7 +183,7 @@ static void dcm_face_sample_surface(dcm_face &face)
     face.measures = {};
     if (count == 0)
         return;
-    if (run.tight_uv_mode()) {
+    if (run.tight_uv_mode) {
         face.measures.du2 = m.du2 / count;
         face.measures.dv2 = m.dv2 / count;
     }
@@ -249,7 +249,7 @@ static int import_face(dcm &model, int index)
     TRY(import_embedded_points(face));
     widen(face.min, model.min, model.max);
     widen(face.max, model.min, model.max);
-    if (model.run->tight_uv_mode() || model.run->params.geometric_mode != size_mode_none)
+    if (model.run->tight_uv_mode || model.run->params.geometric_mode != size_mode_none)
         dcm_face_sample_surface(face);
     face.flags |= dcm_face_to_mesh;
     return status_ok;

@@ -73,8 +73,7 @@ int dcm_read_face_specs(dcm &model)
             spec.geometric = read_geometric_spec(params.sizes.face_geometric, face.id);
         TRY(model.face_specs.append(spec));
     }
-    if (params.physical_mode == size_mode_local && params.sizes.boundary_layer.call &&
-        (run.flags & run_structured_layers))
+    if (params.physical_mode == size_mode_local && params.sizes.boundary_layer.call && run.structured_boundary_layers)
         for (dcm_face &face : model.faces)
             TRY(read_layers(face));
     return status_ok;

@@ -434,7 +434,7 @@ int dcm_compute_line_backmaps(dcm &model)
     TRY(of_curves.reserve_exact(model.vertex_points.count));
     for (const auto &vertex : model.vertex_points)
         TRY(of_curves.append(vertex.size));
-    if (run.flags & run_size_computation)
+    if (run.size_computation & 1)
         dcm_vertex_sizes_bound_by_curves(model);
     TRY(dcm_vertex_sizes_from_callbacks(model));
     dcm_backmap_pin_vertex_sizes(model);

@@ -10,6 +10,7 @@
 #include "orvel_core.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/dcm.h"
+#include "sizing/options.h"
 
 #include <algorithm>
 #include <atomic>
@@ -19,10 +20,6 @@
 struct line_mesher;
 
 // ---- Parameters ----
-
-constexpr int size_mode_none = 0; // of physical and of geometric sizes
-constexpr int size_mode_global = 1;
-constexpr int size_mode_local = 2;
 
 // A function of the caller's with its user data.
 template <class function> struct size_function {
@@ -60,7 +57,9 @@ struct size_functions {
 
 constexpr unsigned params_anisotropic = 0x1;
 
-// Lengths come in two forms, relative to the model size and absolute; size_resolve_params makes all of them absolute.
+// The sizes wanted, as the set-up makes them of the options and an update changes them: where an option has the same
+// name, this one counts. Lengths come in two forms, relative to the model size and absolute; size_resolve_params makes
+// all of them absolute.
 struct veldra_params {
     int geometric_mode = 0; // size_mode_
     int physical_mode = 0;
@@ -68,9 +67,7 @@ struct veldra_params {
     double max_size = 0, max_size_relative = 0;
     double forced_max_size = 0, forced_max_size_relative = 0; // no element may be larger; 0 is none
     double size_on_ridges = 0;                                // 0 is none
-    int force_max_size = 0;
-    int thread_safe = 0; // the CAD may be evaluated on several threads
-    int thread_count = 0;
+    int thread_safe = 0;                                      // the CAD may be evaluated on several threads
     double physical_size = 0, physical_size_relative = 0;
     double anisotropy = 0;                     // smallest size over the largest one of a metric, 0 is no limit
     double surface_angle = 0, curve_angle = 0; // degrees, 0 is no angle rule
@@ -78,17 +75,7 @@ struct veldra_params {
     int force_chordal_error = 0;
     double gradation = 0, gradation_log = 0; // on the surface, 0 is none
     double volume_gradation = 0, volume_gradation_log = 0;
-    int gradation_iterations = 0;
-    int use_volume_proximity = 0, volume_proximity_layers = 0;
-    double volume_proximity_ratio = 0, volume_proximity_max_cost = 0;
-    int volume_proximity_algorithm = 0, volume_gradation_algorithm = 0;
-    int use_surface_proximity = 0, surface_proximity_layers = 0;
-    double surface_proximity_ratio = 0;
     double periodic_tolerance = 0, periodic_tolerance_relative = 0;
-    double quadrilateral_equiangle_skew = 0; // radians, 0 is no limit; so the next two
-    double quadrilateral_near_boundary_equiangle_skew = 0;
-    double quadrilateral_planarity_threshold_value = 0;
-    int avoid_triangles_near_boundary = 0;
 
     size_functions sizes;
     mutable std::atomic<bool> has_raised_sizes = false; // some that they gave were below min_size
@@ -134,24 +121,12 @@ struct veldra_params {
 
 // ---- Run ----
 
-constexpr unsigned run_update = 0x1; // remeshes after a change of sizes
-constexpr unsigned run_correct_surface_intersections = 0x2;
-constexpr unsigned run_thin_strips = 0x4;
-constexpr unsigned run_more_thin_strips = 0x8;
-constexpr unsigned run_valid = 0x10; // sends the validation counters
-constexpr unsigned run_size_computation = 0x40;
-constexpr unsigned run_optimise = 0x80;
-constexpr unsigned run_patch_independent = 0x100;
-constexpr unsigned run_tight_uv_mask = 0x600; // two bits for the mode
-constexpr int run_tight_uv_shift = 9;
-constexpr unsigned run_resilient = 0x1000;
-constexpr unsigned run_second_order = 0x2000; // second-order input: new points of lines are evaluated on surfaces
-constexpr unsigned run_structured_layers = 0x4000;
-constexpr unsigned run_rectangle_triangles = 0x8000;
-constexpr unsigned run_ridges_ralm_scope = 0x20000;
-constexpr unsigned run_sequential_progress = 0x40000;
+constexpr unsigned run_update = 0x1;       // remeshes after a change of sizes
+constexpr unsigned run_second_order = 0x2; // second-order input: new points of lines are evaluated on surfaces
+constexpr unsigned run_sequential_progress = 0x4;
 
-struct veldra_process {
+// Its options are those that were settled for it.
+struct veldra_process : veldra_options {
     orvel_context *context = nullptr;
     orvel_message_fn message = nullptr;
     void *message_data = nullptr;
@@ -164,21 +139,12 @@ struct veldra_process {
     line_mesher *lines = nullptr; // owned; veldra_process_delete frees it, since only upper floors know it
 
     int pass = 1;
-    int optimisation_level = 0;
-    int meshflow = 0;
-    int verbose = 0;
-    double destructuring = 0; // coefficient, 0 is none
-    char element_code[element_code_size] = "";
     orvel_element_generation_map *element_generation = nullptr; // borrowed, null without
-    double size_computation_ratio = 0;
-    double refined_ridges_angle = 0; // degrees
 
     // Progress, in percent: `done` of `total` units move it from start to end.
     double progress_start = 0, progress_end = 0, progress_span = 0;
     double progress_total = 0, progress_done = 0;
 
-    int debug = 0;
-    text_buffer debug_directory;
     std::FILE *debug_file = nullptr; // the session's
     std::mutex message_lock;         // workers speak too
 
@@ -186,9 +152,6 @@ struct veldra_process {
     int (*grade_sizes)(dcm &model) = nullptr;
 
     unsigned flags = 0; // run_
-
-    int tight_uv_mode() const { return static_cast<int>((flags & run_tight_uv_mask) >> run_tight_uv_shift); }
-    bool valid() const { return flags & run_valid; }
 
     // Whether the sizes are those at the points of the last meshes, where a gradation or an update left them. Otherwise
     // the rules give them anywhere: the options, the caller's functions and the geometry.

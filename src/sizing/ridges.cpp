@@ -117,7 +117,7 @@ static int is_folded(const dcm_edge &a, const dcm_edge &b, double cosine, bool &
 
 static int is_ridge(const dcm_edge *const *edges, int count, const veldra_process &run, bool &ridge)
 {
-    const bool restricted = (run.flags & run_ridges_ralm_scope) != 0;
+    const bool restricted = run.ridges_refinement_ralm_scope != 0;
     ridge = false;
     if (edges[0]->curve_sides != 2) {
         ridge = !restricted;

@@ -31,7 +31,7 @@ static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
 float size_destructure(dcm_face &face, float size)
 {
     const veldra_process &run = *face.model->run;
-    const double d = run.destructuring;
+    const double d = run.destructuring_coefficient;
     if (d == 0)
         return size;
     double scattered = static_cast<double>(size);
@@ -87,8 +87,8 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
 float size_iso_everywhere(const dcm_face &face)
 {
     const veldra_process &run = *face.model->run;
-    if (run.sizes_come_from_points() || run.destructuring != 0 || run.params.geometric_mode != size_mode_none ||
-        run.params.physical_mode == size_mode_local)
+    if (run.sizes_come_from_points() || run.destructuring_coefficient != 0 ||
+        run.params.geometric_mode != size_mode_none || run.params.physical_mode == size_mode_local)
         return 0;
     size_place anywhere{face, {}};
     float size = 0;
@@ -113,7 +113,7 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
     const size_background_mesh &background = *face.background;
     vec3 xyz;
     TRY(cad_eval_get_point(at, xyz));
-    if (run.meshflow) {
+    if (run.optimise_meshflow) {
         size_background_interp_meshflow(background, xyz, triangle, out);
         return status_ok;
     }

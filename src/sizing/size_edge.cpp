@@ -219,7 +219,7 @@ static int size_edge_geometric_metric(const curve_place &at, aniso_metric &out)
         across = std::min(across, at.spec().geometric.max_size);
     if (at.degenerated())
         across = h;
-    else if (at.edge && at.model().run->meshflow && params.geometric_mode == size_mode_global)
+    else if (at.edge && at.model().run->optimise_meshflow && params.geometric_mode == size_mode_global)
         h = params.max_size;
     TRY(tangent_metric(at, h, across, at.edge ? edge_weight : wire_weight, out));
     size_clamp_metric(params, out);

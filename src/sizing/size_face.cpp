@@ -133,8 +133,8 @@ float size_lower_to_show_shape(const dcm_face &face, float size)
 static bool has_own_directions(const veldra_process &run, const surface_curvatures &at, double kmax)
 {
     constexpr double least_difference = 0.1, least_curvature = 0.001;
-    return run.meshflow ? std::abs(at.curvature[0] - at.curvature[1]) > least_difference * kmax
-                        : kmax >= least_curvature;
+    return run.optimise_meshflow ? std::abs(at.curvature[0] - at.curvature[1]) > least_difference * kmax
+                                 : kmax >= least_curvature;
 }
 
 // How far a long element of the given width may reach in a direction of the parameter plane. The lines of the plane may
@@ -191,7 +191,7 @@ static int size_face_curvature_metric(size_place &place, aniso_metric &out)
         e[i] = d.x * at.at.su + d.y * at.at.sv;
         if (const double l = length(e[i]); l > 0)
             e[i] = e[i] / l;
-        h[i] = place.face.model->run->meshflow ? params.max_size : std::min(h[i], params.max_size);
+        h[i] = place.face.model->run->optimise_meshflow ? params.max_size : std::min(h[i], params.max_size);
     }
     metric_set_directions(out, e[0], e[1]);
     out.sizes[0] = static_cast<float>(h[0]);

@@ -107,7 +107,7 @@ TEST(boundary, resilient_mode_exchanges_close_vertices)
     EXPECT_EQ(boundary_mesh(*mesh), -1);
 
     const owned<mesh2d> resilient = make_domain({wrong}, &unit_size);
-    resilient->flags |= mesh2d_resilient;
+    resilient->resilient_mode = 1;
     for (int p = 5; p <= resilient->point_count; p++)
         resilient->points[p].flags |= mesh2d_point_movable;
     int retry = 0;

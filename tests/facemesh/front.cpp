@@ -6,10 +6,10 @@
 
 #include <gtest/gtest.h>
 
-static void mesh_face(test_face &face, owned<mesh2d> &mesh, uint32_t flags = 0, float size_everywhere = 0)
+static void mesh_face(test_face &face, owned<mesh2d> &mesh, int tight_uv_mode = 0, float size_everywhere = 0)
 {
     ASSERT_EQ(start_face(face, mesh), 0);
-    mesh->flags |= flags;
+    mesh->tight_uv_mode = tight_uv_mode;
     mesh->size_everywhere = size_everywhere;
     mesh->optimisation_level = 1;
     ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
@@ -139,7 +139,7 @@ TEST(front, tells_a_distorted_parameterisation)
     for (uint32_t mode : {0, 1, 2}) {
         test_face face = sphere_face(0.05, 2, 0.3, 1.5707);
         owned<mesh2d> mesh;
-        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        mesh_face(face, mesh, mode);
         EXPECT_EQ((mesh->flags & mesh2d_tight_suspected) != 0, mode == 0);
         EXPECT_GE(part_within(measure_edges(*mesh), 1 / 1.5, 1.5), 0.9);
     }
@@ -157,7 +157,7 @@ TEST(front, looks_for_no_place_that_cannot_be)
     };
     face.loops = {rectangle({0, 0.3}, {2, 1.5707}, 13, 8, 1, 8)};
     owned<mesh2d> mesh;
-    mesh_face(face, mesh, 2 << mesh2d_tight_mode_shift);
+    mesh_face(face, mesh, 2);
     EXPECT_LT(evaluations, 200000);
     EXPECT_GT(measure_face(*mesh).triangles, 1000);
 }
@@ -183,7 +183,7 @@ TEST(front, crosses_a_stalled_parameter)
     face.loops = {loop};
     for (uint32_t mode : {1, 2}) { // the second also looks for places all over the face
         owned<mesh2d> mesh;
-        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        mesh_face(face, mesh, mode);
         EXPECT_NEAR(measure_face(*mesh).area, 2, 1e-9);
         EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.95);
     }
@@ -227,7 +227,7 @@ TEST(front, fills_the_face_behind_long_edges)
         test_face face = sphere_face(0.03, 1.2, -0.5, 0.9);
         face.loops = {rectangle({0, -0.5}, {1.2, 0.9}, 2, 2, 2, 2)};
         owned<mesh2d> mesh;
-        mesh_face(face, mesh, mode << mesh2d_tight_mode_shift);
+        mesh_face(face, mesh, mode);
         EXPECT_GE(part_within(measure_edges(*mesh), 0.6, 1.5), 0.9) << mode;
     }
 }
@@ -365,7 +365,7 @@ TEST(front, survives_failures)
             owned<mesh2d> mesh;
             TRY(start_face(face, mesh));
             if (n == 2) { // the middles of the left and the right side are one vertex: a seam
-                mesh->flags |= mesh2d_periodic;
+                mesh->has_periodicity = 1;
                 mesh->points[8].reference = mesh->points[12].reference = 1;
             }
             TRY(mesh2d_generate_frontal(*mesh));

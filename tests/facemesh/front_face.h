@@ -142,7 +142,7 @@ inline int start_face(test_face &face, owned<mesh2d> &mesh)
     mesh->eval.surface = face.surface;
     mesh->size = test_face_size;
     mesh->size_data = &face;
-    mesh->flags |= mesh2d_optimise | (face.metric ? mesh2d_anisotropic : 0);
+    mesh->flags |= face.metric ? mesh2d_anisotropic : 0;
     TRY(mesh2d_reserve(*mesh, 0, 0));
     for (int p = 5; p <= mesh->point_count; p++) {
         const vec2 uv = to_real(*mesh, mesh->points[p].uv);

@@ -132,7 +132,7 @@ struct short_edge {
             polyline.eval = &mesh->eval;
         mesh->integration_threshold = 0.6;
         mesh->minimum_step = 0.0005;
-        mesh->flags |= static_cast<uint32_t>(mode) << mesh2d_tight_mode_shift;
+        mesh->tight_uv_mode = mode;
         candidate.a = 15;
         candidate.b = 16;
         EXPECT_EQ(mesh2d_find_edge(*mesh, 15, 16, candidate.inner_triangle), 0);

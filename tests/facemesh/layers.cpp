@@ -26,7 +26,7 @@ struct layered_run : patch_run {
         TRY(set("element_generation", elements));
         TRY(set("quadrilateral_planarity_threshold_value", "1.2"));
         TRY(set_face_of_curves(mesher, face));
-        mesher->layer_count = static_cast<int>(layers.size());
+        mesher->layer_spec_count = static_cast<int>(layers.size());
         mesher->layer_specs = specs.data();
         return patch_mesher_compute(mesher);
     }

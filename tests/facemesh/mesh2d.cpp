@@ -194,7 +194,7 @@ TEST(mesh2d, imports_a_structured_grid)
             inside[entry.count] += entry.kind == 0;
         EXPECT_EQ(inside[3], 4);
         EXPECT_EQ(inside[4], 1);
-        mesh->flags |= mesh2d_rectangle_triangles;
+        mesh->generate_rectangle_triangles = 1;
         ASSERT_EQ(mesh2d_build_quad_list(*mesh), 0);
         EXPECT_EQ(mesh->quads->quadrangle_count, 0);
         EXPECT_EQ(mesh->quads->triangle_count, mesh->triangle_count);

@@ -23,7 +23,7 @@ static void mesh_cylinder(double around, owned<mesh2d> &mesh, test_face &face)
         const int right = 5 + n + i, left = i == 0 ? 5 : 5 + 2 * n + 2 * m - i;
         mesh->points[left].reference = mesh->points[right].reference;
     }
-    mesh->flags |= mesh2d_periodic;
+    mesh->has_periodicity = 1;
     ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
     ASSERT_EQ(check_mesh2d(*mesh), "");
 }

@@ -211,7 +211,7 @@ TEST(octants, random_points_against_brute_force)
                 expected.push_back({p + 1, c});
     }
     for (const int threads : {1, 4}) {
-        at.run.params.thread_count = threads;
+        at.run.max_number_of_threads = threads;
         EXPECT_TRUE(octant_pairs(at.model) == expected) << threads;
     }
 }

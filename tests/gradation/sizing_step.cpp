@@ -77,7 +77,7 @@ TEST_F(sizing_step, sizes_cross_the_volume)
         grade(at);
         at.run.params.volume_gradation = algorithm ? 1.1 : 0;
         at.run.params.volume_gradation_log = std::log(1.1);
-        at.run.params.volume_gradation_algorithm = algorithm;
+        at.run.volume_gradation_algorithm = algorithm;
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
         EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
@@ -101,7 +101,7 @@ TEST_F(sizing_step, every_kind_of_model_stays_valid)
             at.run.grade_sizes = gradation_compute_sizes;
             at.run.params.volume_gradation = 1.2;
             at.run.params.volume_gradation_log = std::log(1.2);
-            at.run.params.volume_gradation_algorithm = algorithm;
+            at.run.volume_gradation_algorithm = algorithm;
             ASSERT_EQ(at.set_up(), 0);
             ASSERT_EQ(pass_loop_run(at.run), 0);
             EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
@@ -134,13 +134,11 @@ TEST_F(sizing_step, exhausted_memory)
     ASSERT_EQ(pass_loop_run(at.run), 0);
     at.run.params.volume_gradation = 1.3;
     for (const int algorithm : {1, 2}) {
-        at.run.params.volume_gradation_algorithm = algorithm;
+        at.run.volume_gradation_algorithm = algorithm;
         every_allocation_fails_in_turn([&] { return gradation_compute_sizes(*at.run.model); });
     }
     at.run.params.volume_gradation = 0;
-    at.run.params.volume_proximity_algorithm = 2;
-    at.run.params.volume_proximity_ratio = at.run.params.surface_proximity_ratio = 1;
-    at.run.params.use_volume_proximity = at.run.params.use_surface_proximity = 1;
+    at.run.use_volume_proximity = at.run.use_surface_proximity = 1;
     testing::internal::CaptureStdout(); // some failures are told there
     every_allocation_fails_in_turn([&] { return gradation_compute_sizes(*at.run.model); });
     testing::internal::GetCapturedStdout();

@@ -247,7 +247,7 @@ TEST_F(surface_stage, an_odd_edge_forbids_full_quadrangles)
         at.run.params.max_size = 100;
         dcm &model = *at.run.model;
         dcm_face &face = model.faces[0];
-        at.run.flags |= run_resilient;
+        at.run.resilient_mode = 1;
         ASSERT_EQ(pass_loop_run(at.run), 0);
         ASSERT_EQ(face.edges[0].discretization.points.count, segments + 1);
 

@@ -110,7 +110,7 @@ TEST_F(run_setup, lets_only_quadrangles_follow_the_boundary)
     EXPECT_EQ(params().max_size_relative, 0.01);
     ASSERT_EQ(set_up({"optimise_meshflow", "yes"}), 0);
     EXPECT_EQ(messages, message_texts{"Ignoring meshflow optimisation because of non compatible element type\n"});
-    EXPECT_EQ(run().meshflow, 0);
+    EXPECT_EQ(run().optimise_meshflow, 0);
     EXPECT_FALSE(params().anisotropic());
     messages.clear();
     ASSERT_EQ(set_up({"optimise_meshflow", "yes", "element_generation", "full_quad", "geometric_size_mode", "global"}),

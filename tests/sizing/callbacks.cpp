@@ -86,7 +86,7 @@ TEST(size_callbacks, scattered_sizes)
     asked_face asked(r.model().faces[0]);
     EXPECT_EQ(size_iso_everywhere(asked.face), 1);
     EXPECT_EQ(asked.size({5, 5}), 1);
-    r.run.destructuring = 0.1;
+    r.run.destructuring_coefficient = 0.1;
     int same = 0, larger = 0;
     constexpr int count = 20000;
     for (int i = 0; i < count; i++) {

@@ -171,7 +171,7 @@ TEST(dcm, structured_layers)
 {
     sizing_run r(model_square);
     r.params().physical_mode = size_mode_local;
-    r.run.flags |= run_structured_layers;
+    r.run.structured_boundary_layers = 1;
     r.params().sizes.boundary_layer = {
         [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *) {
             // edge 1: one layer, whose growth doesn't matter; 2: three; 3: shrinking; 4: none
@@ -284,7 +284,7 @@ static cad_model_ptr slanted_strip(orvel_context *context, const model_options &
 TEST(dcm, surfaces_are_measured_where_their_faces_lie)
 {
     sizing_run r(slanted_strip);
-    r.run.flags |= run_tight_uv_mask;
+    r.run.tight_uv_mode = 1;
     ASSERT_EQ(r.import(), 0);
     EXPECT_NEAR(r.model().faces[0].measures.du2, 1 + (std::exp(2) - 1) / 2, 0.1);
 }

@@ -249,8 +249,7 @@ TEST(line_maps, all_models)
             r.params().min_size_relative = 0.001;
             r.params().gradation = 1.5;
             r.params().gradation_log = std::log(1.5);
-            r.run.flags |= run_size_computation;
-            r.run.size_computation_ratio = 1;
+            r.run.size_computation = 1;
             ASSERT_EQ(r.import(), 0) << c.name;
             dcm &model = r.model();
             ASSERT_EQ(dcm_compute_line_backmaps(model), 0) << c.name;

@@ -70,7 +70,7 @@ TEST(face_size, sphere)
             model_options options;
             options.scale = 10;
             sizing_run r(make, options);
-            r.run.flags |= tight ? run_tight_uv_mask : 0;
+            r.run.tight_uv_mode = tight;
             ASSERT_EQ(r.import(), 0);
             const dcm_face &face = r.model().faces[0];
             for (int i = 0; i <= 8; i++)
@@ -129,7 +129,7 @@ TEST(face_size, only_what_bends_one_way_has_a_frame_with_meshflow)
     for (const auto &c : cases)
         for (const double scale : {1e-4, 1.0, 1e4}) {
             sizing_run r(c.make, {.scale = scale});
-            r.run.meshflow = 1;
+            r.run.optimise_meshflow = 1;
             r.params().flags |= params_anisotropic;
             ASSERT_EQ(r.import(), 0);
             const dcm_face &face = r.model().faces[0];
@@ -411,7 +411,7 @@ TEST(edge_size, ridges)
     for (const auto &c : cases) {
         sizing_run r(c.make);
         r.run.refined_ridges_angle = c.angle;
-        r.run.flags |= c.restricted ? run_ridges_ralm_scope : 0;
+        r.run.ridges_refinement_ralm_scope = c.restricted;
         r.params().size_on_ridges = 0.05;
         ASSERT_EQ(r.import(), 0);
         ASSERT_EQ(pass_mark_ridge_edges(r.model()), 0);

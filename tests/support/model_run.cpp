@@ -43,10 +43,9 @@ model_run::model_run(orvel_context *context, const cad_model &cad, const run_opt
     run.on_thread = {[](void *data) { return ++static_cast<model_run *>(data)->started, 0; }, this,
                      [](void *data) { return ++static_cast<model_run *>(data)->stopped, 0; }, this};
     run.verbose = options.verbose;
-    run.optimisation_level = 1;
     run.progress_end = run.progress_span = 95;
     format_text(run.element_code, "%s", options.code);
-    run.flags = run_optimise | run_sequential_progress;
+    run.flags = run_sequential_progress;
 
     veldra_params &params = run.params;
     params.physical_mode = size_mode_global;
@@ -56,17 +55,13 @@ model_run::model_run(orvel_context *context, const cad_model &cad, const run_opt
     params.chordal_error_relative = 1;
     params.periodic_tolerance_relative = 1e-5;
     params.surface_angle = params.curve_angle = 8;
-    constexpr double degree = 3.141592653589793 / 180;
-    params.quadrilateral_equiangle_skew = 60 * degree;
-    params.quadrilateral_near_boundary_equiangle_skew = 85 * degree;
-    params.quadrilateral_planarity_threshold_value = 72 * degree;
     if (options.gradation > 0) {
         params.gradation = options.gradation;
         params.gradation_log = std::log(options.gradation);
     }
-    params.gradation_iterations = options.gradation_iterations;
+    run.gradation_iterations = options.gradation_iterations;
     params.thread_safe = 1;
-    params.thread_count = options.threads;
+    run.max_number_of_threads = options.threads;
 }
 
 model_run::~model_run()

@@ -24,8 +24,6 @@ struct sizing_run {
         run.context = context;
         run.message = keep_text;
         run.message_data = &messages;
-        run.refined_ridges_angle = 45;
-        format_text(run.element_code, "p1");
         run.model = owned<dcm>::make();
         run.model->run = &run;
         run.model->cad = cad->cad;

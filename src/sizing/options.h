@@ -1,8 +1,12 @@
-// Every option of a session with its default.
+// Every option of a session with its default. A run works with a copy of them.
 #pragma once
 
 #include "foundation/option.h"
-#include "sizing/process.h"
+#include "sizing/dcm.h"
+
+constexpr int size_mode_none = 0; // of physical and of geometric sizes
+constexpr int size_mode_global = 1;
+constexpr int size_mode_local = 2;
 
 // What a run takes for a length that was never set, relative to the model, and how the option then reads.
 struct standard_length {
@@ -17,7 +21,7 @@ constexpr standard_length standard_chordal_error = {1, "1r"};
 
 constexpr double radians = 3.14159265359 / 180; // of a degree, in which options give angles
 
-// Every option with its default. A field is named after its key; the table in options.cpp ties the two.
+// Every option with its default. A field is named after its key; the table in session/options.cpp ties the two.
 struct veldra_plain_options {
     // Output and diagnostics.
     int verbose = 0;
@@ -137,5 +141,3 @@ struct veldra_options : veldra_plain_options {
     static_cast<veldra_plain_options &>(to) = from;
     return to.debug_directory.assign(from.debug_directory.c_str());
 }
-
-std::span<const option<veldra_options>> veldra_option_table();
