@@ -10,6 +10,7 @@
 #include "facemesh/mesh2d_stages.h"
 #include "foundation/geometry.h"
 #include "foundation/hash.h"
+#include "foundation/listener.h"
 #include "foundation/memory.h"
 #include "foundation/metric.h"
 #include "foundation/vec.h"
@@ -147,7 +148,7 @@ constexpr uint32_t mesh2d_surface_failed = 0x10000;     // a point is missing wh
 constexpr int mesh2d_element_text_size = 24;
 
 // What the caller of the patch mesher sets for a face; the working mesh gets a copy.
-struct mesh2d_settings {
+struct mesh2d_settings : listener {
     char element_generation[mesh2d_element_text_size] = "triangle";
     int optimise = 1;
     int optimisation_level = 0;
@@ -172,10 +173,6 @@ struct mesh2d_settings {
     float size_everywhere = 0; // what an isotropic size function answers when the place doesn't matter, else 0
 
     orvel_context *context = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
 };
 
 // A side of the plane that is one point in space.

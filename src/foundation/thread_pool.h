@@ -5,6 +5,7 @@
 //     for (int i = 0; i < jobs.count; i++) import(*static_cast<job *>(thread_pool_take(*pool)));
 #pragma once
 
+#include "foundation/listener.h"
 #include "foundation/memory.h"
 
 #include <atomic>
@@ -12,15 +13,7 @@
 #include <mutex>
 #include <thread>
 
-using thread_callback = int (*)(void *data); // its result is ignored
 using thread_job = void (*)(void *argument);
-
-struct thread_callbacks { // run by every worker as it begins and ends
-    thread_callback start = nullptr;
-    void *start_data = nullptr;
-    thread_callback stop = nullptr;
-    void *stop_data = nullptr;
-};
 
 struct thread_pool_job {
     thread_job function = nullptr;

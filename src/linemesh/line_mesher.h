@@ -9,6 +9,7 @@
 #include "foundation/grid.h"
 #include "foundation/hash.h"
 #include "foundation/interrupt.h"
+#include "foundation/listener.h"
 #include "foundation/memory.h"
 #include "foundation/multimap.h"
 #include "foundation/vec.h"
@@ -194,15 +195,11 @@ constexpr unsigned line_mesher_correct_intersections = 0x2; // keep the boundari
 constexpr unsigned line_mesher_full_quads = 0x20;           // some face is meshed with full quadrangles
 
 // Frees all line meshes with itself. It must stay where it is once it is built.
-struct line_mesher {
+struct line_mesher : listener {
     // Set by the run that creates it.
     orvel_cad *cad = nullptr;
     orvel_dcad *dcad = nullptr; // or none
     orvel_context *context = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
     const char *element_code = ""; // of the run: "p1", "q1.0", "q1.1" or "local"
     orvel_element_generation_map *element_generation = nullptr;
     int verbose = 0;

@@ -427,7 +427,7 @@ static void settle_all(projection &p)
         settled += here;
     };
     run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, settle_part,
-                    mesh.on_cad_thread);
+                    mesh.on_thread);
     p.counts.on_surfaces += settled;
 }
 

@@ -3,6 +3,7 @@
 // element layers wanted between the walls.
 #pragma once
 
+#include "foundation/listener.h"
 #include "foundation/text.h"
 #include "foundation/vec.h"
 
@@ -33,12 +34,8 @@ struct prox_params {
     double layer_factor = 1; // divides the distances
 };
 
-struct prox_session {
+struct prox_session : listener {
     orvel_context *context = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
     prox_params params;
 };
 

@@ -86,14 +86,7 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
 {
     veldra_process &run = *face.model->run;
     const veldra_params &params = run.params;
-    if (run.message) {
-        mesher.message = run.message;
-        mesher.message_data = run.message_data;
-    }
-    if (run.interrupt) {
-        mesher.interrupt = run.interrupt;
-        mesher.interrupt_data = run.interrupt_data;
-    }
+    mesher.set_listener(run);
     TRY(orvel_cad_face_get_surf(face.cad, &mesher.surface, &mesher.surface_data));
     TRY(set_box(face, mesher));
     if (params.anisotropic())

@@ -55,10 +55,7 @@ static int make_line_mesher(veldra_process &run)
     lines.cad = model.cad;
     lines.dcad = model.dcad;
     lines.context = run.context;
-    lines.message = run.message;
-    lines.message_data = run.message_data;
-    lines.interrupt = run.interrupt;
-    lines.interrupt_data = run.interrupt_data;
+    lines.set_listener(run);
     lines.element_code = run.element_code;
     lines.element_generation = run.element_generation;
     lines.verbose = run.verbose;
@@ -146,12 +143,8 @@ int pass_loop_update(veldra_process &run)
         return status_error;
     dcm &model = *run.model;
     run.flags |= run_update;
-    if (run.lines) { // the caller may have replaced his function since
-        run.lines->message = run.message;
-        run.lines->message_data = run.message_data;
-        run.lines->interrupt = run.interrupt;
-        run.lines->interrupt_data = run.interrupt_data;
-    }
+    if (run.lines) // the caller may have replaced his functions since
+        run.lines->set_listener(run);
     bool changed = false;
     TRY(pass_begin_update(model, changed));
     if (run.verbose)

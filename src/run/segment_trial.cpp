@@ -12,10 +12,7 @@ int line_mesh_segments_separable(line_mesher &mesher, const line_mesh_trial &tri
     face_mesher made;
     TRY(made.make(mesher.context));
     patch_mesher &patch = *made.mesher;
-    if (mesher.message) {
-        patch.message = mesher.message;
-        patch.message_data = mesher.message_data;
-    }
+    patch.set_listener(mesher);
     TRY(orvel_cad_face_get_surf(trial.face, &patch.surface, &patch.surface_data));
     TRY(patch_mesher_set_vertex_count(&patch, trial.vertex_count));
     TRY(patch_mesher_set_edge_count(&patch, 2));

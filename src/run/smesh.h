@@ -319,13 +319,9 @@ struct smesh_output {
     }
 };
 
-struct smesh {
+struct smesh : listener {
     // Where messages go. The numbers of the mesh's own messages start at the base.
     orvel_context *context = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
     int message_base = 0;
     int data_message_base = 0;
 
@@ -378,7 +374,6 @@ struct smesh {
     int verbosity = 0;
     int threads = 1;                             // that may look at the mesh at once
     int cad_threads = 1;                         // that may ask the CAD at once
-    thread_callbacks on_cad_thread;              // for each of them
     double progress_start = 0, progress_end = 0; // percent
     double intersection_seconds = 0;             // the intersection pass may take
     unsigned option_flags = 0;                   // smesh_option_, smesh_built_

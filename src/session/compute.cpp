@@ -376,7 +376,7 @@ static int update(veldra_session &session)
         session.run->params.sizes = lasting_sizes(session.run->params.sizes);
     }
     session.sizemap_updated = 0;
-    veldra_take_callbacks(session, *session.run); // may have changed since the last call
+    session.run->set_listener(veldra_session_listener(session)); // may have changed since the last call
     const int passes = checked_passes(session, pass_loop_update(*session.run), "Unable to update the mesh\n");
     report_sizes(session);
     if (passes != status_ok && passes != status_warning)

@@ -56,7 +56,7 @@ static int set_up_session(veldra_session &parent, hyperpatch_record &patch)
     patch.session = orvel_veldra_session_new(patch.context);
     if (!patch.session)
         return status_no_memory;
-    session_share_callbacks(parent, parent.context, *patch.session);
+    patch.session->set_listener(veldra_session_listener(parent));
     TRY(orvel_veldra_set_mesh(patch.session, patch.mesh));
     const struct {
         const char *key, *value;

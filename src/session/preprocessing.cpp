@@ -295,8 +295,7 @@ static int hold_sized_entities(const veldra_session &session, kordo_process &pro
 
 static int hand_over(veldra_session &session, kordo_process &process)
 {
-    session_share_callbacks(session, process.context, process);
-    process.on_thread = session.on_thread;
+    process.set_listener(veldra_session_listener(session));
     process.options.max_number_of_threads = session.settled.max_number_of_threads;
     TRY(kordo_set_param(&process, "progress_max", "5"));
     kordo_process_drop_input(process);

@@ -72,7 +72,7 @@ static void defer_optimisation(smesh &mesh)
 static void set_callbacks(veldra_session &session, smesh &mesh)
 {
     mesh.context = session.context;
-    session_share_callbacks(session, session.context, mesh);
+    mesh.set_listener(veldra_session_listener(session));
     mesh.message_base = mesh.data_message_base = message_base;
     if (session.face_locator_data) { // else the preprocessing gave none, or it is released
         mesh.face_tag = session.face_locator;
@@ -116,7 +116,6 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
     mesh.verbosity = o.verbose;
     mesh.threads = o.max_number_of_threads;
     mesh.cad_threads = run.params.thread_safe ? o.max_number_of_threads : 1;
-    mesh.on_cad_thread = run.on_thread;
     mesh.progress_start = std::floor(run.progress_end);
     mesh.progress_end = 100;
     mesh.intersection_seconds = std::max(session.run_seconds, 1.0) * o.surface_intersections_processing_max_cost;

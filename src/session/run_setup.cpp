@@ -131,12 +131,6 @@ static int check_quadrangle_angles(veldra_session &session)
 
 // ---- The run ----
 
-void veldra_take_callbacks(veldra_session &session, veldra_process &run)
-{
-    session_share_callbacks(session, session.context, run);
-    run.on_thread = session.on_thread;
-}
-
 int veldra_process_init(veldra_session *session)
 {
     if (!session || !session->run)
@@ -145,7 +139,7 @@ int veldra_process_init(veldra_session *session)
     veldra_process &run = *session->run;
     veldra_params &params = run.params;
     run.context = session->context;
-    veldra_take_callbacks(*session, run);
+    run.set_listener(veldra_session_listener(*session));
     set_sizes(*session, params);
     set_gradations(o, params);
     set_meshflow(*session, params);

@@ -189,6 +189,16 @@ int veldra_session_ask_to_stop(int32_t *stop, void *data)
     return status_ok;
 }
 
+listener veldra_session_listener(veldra_session &session)
+{
+    listener shared = session;
+    if (!shared.message)
+        orvel_context_get_message_callback(session.context, &shared.message, &shared.message_data);
+    shared.interrupt = veldra_session_ask_to_stop;
+    shared.interrupt_data = &session;
+    return shared;
+}
+
 int orvel_veldra_set_start_thread_callback(orvel_veldra_session *session, orvel_veldra_thread_fn function,
                                            void *user_data)
 {

@@ -70,7 +70,7 @@ using release_fn = void (*)(void *data);
 
 // ---- The session ----
 
-struct veldra_session {
+struct veldra_session : listener {
     orvel_context *context = nullptr;
 
     session_inputs given;             // by the caller; every compute call starts from them
@@ -86,14 +86,9 @@ struct veldra_session {
     veldra_options options; // as the caller set them
     veldra_options settled; // those of the last compute call, made to fit one another
 
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    std::atomic<bool> stopped = false;     // by that function, until the next call begins
+    std::atomic<bool> stopped = false;     // by the caller, until the next call begins
     bool is_running = false;               // a compute or update call, of which callbacks may call back
     std::atomic<bool> has_refused = false; // such a call back, which is told once a run
-    thread_callbacks on_thread;
     int banner = 0;
     std::FILE *debug_file = nullptr;
 
@@ -143,16 +138,8 @@ void veldra_process_drop_lines(veldra_process &run); // the line meshes alone
 // Asks the caller whether to stop, until he says so. The user data is the session. Any thread may ask.
 int veldra_session_ask_to_stop(int32_t *stop, void *session);
 
-// Gives a record the callbacks of the session, or where it has none those of a context.
-template <class record> void session_share_callbacks(veldra_session &session, orvel_context *context, record &to)
-{
-    to.message = session.message;
-    to.message_data = session.message_data;
-    if (!to.message)
-        orvel_context_get_message_callback(context, &to.message, &to.message_data);
-    to.interrupt = veldra_session_ask_to_stop;
-    to.interrupt_data = &session;
-}
+// The caller's functions as they are now, for all that works for the session.
+listener veldra_session_listener(veldra_session &session);
 
 // ---- Messages (messages.cpp) ----
 
@@ -182,9 +169,6 @@ std::span<const option<veldra_options>> veldra_option_table();
 
 // Fills the session's run from its options.
 [[nodiscard]] int veldra_process_init(veldra_session *session);
-
-// Gives a run the session's callbacks as they are now.
-void veldra_take_callbacks(veldra_session &session, veldra_process &run);
 
 // Runs the set-up, the passes and the result pipeline.
 [[nodiscard]] int veldra_session_run(veldra_session *session);

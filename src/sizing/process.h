@@ -126,13 +126,8 @@ constexpr unsigned run_second_order = 0x2; // second-order input: new points of 
 constexpr unsigned run_sequential_progress = 0x4;
 
 // Its options are those that were settled for it.
-struct veldra_process : veldra_options {
+struct veldra_process : veldra_options, listener {
     orvel_context *context = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    thread_callbacks on_thread; // for every worker that asks the CAD
 
     veldra_params params;
     owned<dcm> model;

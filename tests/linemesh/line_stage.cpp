@@ -14,8 +14,7 @@ struct stage_fixture : line_fixture {
         : line_fixture(make, options)
     {
         run.context = context;
-        run.message = mesher.message;
-        run.message_data = mesher.message_data;
+        run.set_listener(mesher);
         run.lines = &mesher;
         run.params.physical_mode = size_mode_global;
         run.params.physical_size = size;

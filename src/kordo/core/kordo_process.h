@@ -94,13 +94,8 @@ constexpr int kordo_mode_normal = 0;
 constexpr int kordo_mode_sliver_recognition = 1;
 constexpr int kordo_mode_sliver = 2; // sliver faces are being removed
 
-struct kordo_process {
+struct kordo_process : listener {
     orvel_context *context = nullptr;
-    orvel_message_fn message = nullptr;
-    void *message_data = nullptr;
-    orvel_interrupt_fn interrupt = nullptr;
-    void *interrupt_data = nullptr;
-    thread_callbacks on_thread; // for every worker that asks the CAD
     int banner = 0;
     std::FILE *debug_file = nullptr;
 
