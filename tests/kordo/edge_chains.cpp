@@ -1,5 +1,6 @@
 // Edges that continue each other become one, unless something holds their common end.
-#include "kordo/xyztopo/input_topology.h"
+#include "kordo/xyztopo/edge_chains.h"
+#include "kordo/xyztopo/coherence.h"
 #include "support/kordo_output.h"
 
 #include <functional>

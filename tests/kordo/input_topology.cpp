@@ -1,6 +1,7 @@
 // Edges that the caller gave one id become one edge of the model, with the same ends and cuts on all their uses.
 #include "kordo/xyztopo/input_topology.h"
 #include "kordo/core/identities.h"
+#include "kordo/xyztopo/coherence.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "support/kordo_models.h"
 

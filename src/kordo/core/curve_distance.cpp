@@ -72,9 +72,7 @@ bool kordo_curves_can_identify(const kordo_curve &a, const kordo_curve &b)
         return false;
     if (!(a.flags & b.flags & kordo_curve_required_discretization))
         return true;
-    int id_a = 0, id_b = 0;
-    int_map_get(model.edge_key_map, a.edge_key, id_a);
-    int_map_get(model.edge_key_map, b.edge_key, id_b);
+    const int id_a = kordo_curve_input_edge(a), id_b = kordo_curve_input_edge(b);
     if (!id_a || !id_b || id_a == id_b)
         return true;
     kordo_trace(

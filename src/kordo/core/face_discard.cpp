@@ -79,9 +79,9 @@ int kordo_face_discard(kordo_face &face, int reason)
     face.flags |= kordo_face_removed;
     model.lost_count += is_lost;
     for (kordo_curve *curve : face.curves) {
-        int input_edge = 0;
-        if (!options.discard_input_topology && int_map_get(model.edge_key_map, curve->edge_key, input_edge))
-            kordo_trace(model, 100, "CAD face removed - adding lcm %ld - %ld\n", input_edge, curve->multiplicity);
+        const int edge = kordo_curve_input_edge(*curve);
+        if (!options.discard_input_topology && edge)
+            kordo_trace(model, 100, "CAD face removed - adding lcm %ld - %ld\n", edge, curve->multiplicity);
         kordo_curve_remove(*curve);
     }
     return status_ok;

@@ -413,6 +413,14 @@ inline kordo_xyz_edge &kordo_curve_xyz_edge(const kordo_curve &curve)
     return *curve.face->model->xyz_edges[curve.xyz_edge_id];
 }
 
+// The edge of the caller's that a curve comes from, by the id that its uses share; 0 for none or several.
+inline int kordo_curve_input_edge(const kordo_curve &curve)
+{
+    int edge = 0;
+    int_map_get(curve.face->model->edge_key_map, curve.edge_key, edge);
+    return edge;
+}
+
 // The first or the last valid sample.
 inline const curve_sample &kordo_curve_end(const kordo_curve &curve, int end)
 {

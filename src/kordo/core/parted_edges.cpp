@@ -22,13 +22,11 @@ struct free_use {
 static int list_free_uses(const kordo_model &model, buffer<free_use> &uses)
 {
     for (const kordo_face *face : model.faces)
-        for (const kordo_curve *curve : face->curves) {
-            int edge = 0;
+        for (const kordo_curve *curve : face->curves)
             if (kordo_face_is_present(face) && kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve) &&
                 !(curve->flags & kordo_curve_seam) && kordo_curve_xyz_edge(*curve).use_count == 1 &&
-                int_map_get(model.edge_key_map, curve->edge_key, edge))
-                TRY(uses.append({edge, curve}));
-        }
+                kordo_curve_input_edge(*curve))
+                TRY(uses.append({kordo_curve_input_edge(*curve), curve}));
     std::stable_sort(uses.begin(), uses.end(), [](const free_use &a, const free_use &b) { return a.edge < b.edge; });
     return status_ok;
 }

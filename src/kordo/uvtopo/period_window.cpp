@@ -146,10 +146,10 @@ double coverage::least_covered() const
 static void add_seam_points(const kordo_curve &curve, int axis, coverage &period)
 {
     const kordo_model &model = *curve.face->model;
-    int input_edge = 0;
-    if (model.seam_points.empty() || !int_map_get(model.edge_key_map, curve.edge_key, input_edge) || !input_edge)
+    const int edge = model.seam_points.empty() ? 0 : kordo_curve_input_edge(curve);
+    if (!edge)
         return;
-    for (const int id : multimap_items(model.seam_point_map, input_edge)) {
+    for (const int id : multimap_items(model.seam_point_map, edge)) {
         int nearest = -1;
         double smallest = INFINITY;
         for (int i = curve.first_sample; i < curve.last_sample; i++)

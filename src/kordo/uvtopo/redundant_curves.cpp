@@ -237,11 +237,9 @@ int kordo_face_fold_inner_curves(kordo_face &face)
 
 static bool come_from_one_edge(const kordo_curve &a, const kordo_curve &b)
 {
-    const kordo_model &model = *a.face->model;
-    int p = 0, q = 0;
-    return !model.process->options.discard_input_topology && a.edge_key != b.edge_key &&
-           int_map_get(model.edge_key_map, a.edge_key, p) && int_map_get(model.edge_key_map, b.edge_key, q) && p != 0 &&
-           p == q;
+    const int edge = kordo_curve_input_edge(a);
+    return !a.face->model->process->options.discard_input_topology && a.edge_key != b.edge_key && edge != 0 &&
+           edge == kordo_curve_input_edge(b);
 }
 
 // Is an edge drawn twice? The two halves of a circle come from one edge as well, but enclose a face.

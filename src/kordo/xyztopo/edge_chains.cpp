@@ -1,78 +1,12 @@
-// Steps that keep edges and vertices in space in line with those of the parameter planes. Ends that meet in the plane
-// of a face are one vertex; two edges that alone meet at a vertex, and go on straight there in every face, become one
-// edge.
-#include "kordo/core/identities.h"
+// Chains of edges: two that alone meet at a vertex, and go on straight there in every face, become one edge.
+#include "kordo/xyztopo/edge_chains.h"
+
 #include "kordo/xyztopo/curve_edits.h"
-#include "kordo/xyztopo/input_topology.h"
 #include "kordo/xyztopo/proximity_grid.h"
-
-// ---- From the parameter planes to space ----
-
-int kordo_report_uv_topology_to_xyz(kordo_model &model)
-{
-    buffer<int> vertex_at; // of the face at hand, by uv point
-    for (kordo_face *face : model.faces) {
-        if (!kordo_face_is_present(face))
-            continue;
-        TRY(vertex_at.resize(face->uv_points.count() + 1));
-        vertex_at.fill(0);
-        for (kordo_curve *curve : face->curves) {
-            if (!curve || (!kordo_curve_is_present(curve) && !(curve->flags & kordo_curve_point_curve)))
-                continue;
-            for (const int end : {kordo_first_end, kordo_last_end}) {
-                int &vertex = vertex_at[kordo_curve_uv_point(*curve, end).id];
-                if (vertex)
-                    kordo_model_merge_xyz_vertices(model, curve->xyz_vertex_ids[end], vertex);
-                else
-                    vertex = kordo_curve_vertex(*curve, end).id;
-            }
-        }
-    }
-    return status_ok;
-}
-
-// Tells about the ends of one uv point that are several vertices, each against the first.
-static int verify_face(const kordo_model &model, const kordo_face &face, buffer<int> &vertex_at)
-{
-    TRY(vertex_at.resize(face.uv_points.count() + 1));
-    vertex_at.fill(0);
-    const auto tell = [&](const char *format, int a, int b) {
-        char text[128];
-        format_text(text, format, a, b);
-        kordo_message_emit(model.process, -1, text);
-    };
-    for (const kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_present(curve))
-            continue;
-        const int ends[2] = {kordo_curve_vertex(*curve, 0).id, kordo_curve_vertex(*curve, 1).id};
-        if (curve->flags & kordo_curve_degenerated) {
-            if (ends[0] != ends[1])
-                tell("degen/xyz_id problem : %ld != %ld \n", ends[0], ends[1]);
-            continue;
-        }
-        for (const int end : {kordo_first_end, kordo_last_end}) {
-            int &vertex = vertex_at[kordo_curve_uv_point(*curve, end).id];
-            if (!vertex)
-                vertex = ends[end];
-            else if (vertex != ends[end])
-                tell("uvid prolem : %ld != %ld \n", ends[end], vertex);
-        }
-    }
-    return status_ok;
-}
-
-int kordo_verify_topology_coherence(kordo_model &model)
-{
-    buffer<int> vertex_at;
-    for (const kordo_face *face : model.faces)
-        if (kordo_face_is_present(face))
-            TRY(verify_face(model, *face, vertex_at));
-    return status_ok;
-}
 
 // ---- Two curves into one ----
 
-struct curve_end {
+struct chain_end {
     kordo_curve *curve = nullptr;
     int end = 0;
 
@@ -80,14 +14,14 @@ struct curve_end {
 };
 
 // What the caller marked is not merged away.
-static bool is_held(const curve_end &at)
+static bool is_held(const chain_end &at)
 {
     const uint32_t marks = kordo_curve_end_required[at.end] | kordo_curve_end_corner[at.end];
     return at.curve->flags & marks;
 }
 
 // Replaces two curves of a face, which meet at the ends given, by one that carries the edge of the first.
-static int merge_curves(kordo_model &model, const curve_end &a, const curve_end &b)
+static int merge_curves(kordo_model &model, const chain_end &a, const chain_end &b)
 {
     kordo_face &face = *a.curve->face;
     const int kept = a.curve->xyz_edge_id, gone = b.curve->xyz_edge_id;
@@ -134,7 +68,7 @@ constexpr double cos_of_straight = 0.9848; // 10 degrees
 
 // A vertex that may disappear: the ends there, and the two edges that they belong to.
 struct chain_joint {
-    buffer<curve_end> ends;
+    buffer<chain_end> ends;
     int edges[2] = {0, 0};
     int uses[2] = {0, 0};
     int tags[2] = {0, 0};
@@ -210,7 +144,7 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
         if ((joint.edges[k] && joint.edges[k] != edge) || !may_be_merged(options, curve) ||
             has_wanted_count(model, curve))
             return status_ok;
-        const curve_end end{&curve, kordo_curve_vertex(curve, 0).id == vertex.id ? 0 : 1};
+        const chain_end end{&curve, kordo_curve_vertex(curve, 0).id == vertex.id ? 0 : 1};
         if (is_held(end) || curve.end_tags[end.end] || (options.respect_tags && !take_tags(curve, joint.tags[k])))
             return status_ok;
         joint.edges[k] = edge;
@@ -221,9 +155,9 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
     return status_ok;
 }
 
-static bool go_on_straight(const curve_end &a, const curve_end &b)
+static bool go_on_straight(const chain_end &a, const chain_end &b)
 {
-    const auto leaving = [](const curve_end &at) {
+    const auto leaving = [](const chain_end &at) {
         const kordo_curve &c = *at.curve;
         const int end = at.end == kordo_first_end ? c.first_sample : c.last_sample;
         const int next = at.end == kordo_first_end ? end + 1 : end - 1;
@@ -237,7 +171,7 @@ static bool go_on_straight(const curve_end &a, const curve_end &b)
 // they do not meet in its plane or bend there, and when one bounds the face and the other does not.
 static bool pair_ends(chain_joint &joint)
 {
-    buffer<curve_end> &ends = joint.ends;
+    buffer<chain_end> &ends = joint.ends;
     for (int i = 0; i < ends.count; i += 2) {
         int partner = 0;
         for (int j = i + 1; j < ends.count; j++)
@@ -251,7 +185,7 @@ static bool pair_ends(chain_joint &joint)
         std::swap(ends[i + 1], ends[partner]);
         if (kordo_curve_xyz_edge(*ends[i].curve).id != joint.edges[0])
             std::swap(ends[i], ends[i + 1]);
-        const curve_end &a = ends[i], &b = ends[i + 1];
+        const chain_end &a = ends[i], &b = ends[i + 1];
         const uint32_t differing = (a.curve->flags ^ b.curve->flags) | (a.curve->flags ^ ends[0].curve->flags);
         if (kordo_curve_xyz_edge(*a.curve).id == kordo_curve_xyz_edge(*b.curve).id ||
             kordo_curve_uv_point(*a.curve, a.end).id != kordo_curve_uv_point(*b.curve, b.end).id ||
@@ -296,11 +230,11 @@ int kordo_merge_edge_chains(kordo_model &model)
         TRY(collect_joint(model, *vertex, joint, possible));
         if (!possible || !pair_ends(joint))
             continue;
-        const auto other_vertex = [](const curve_end &at) { return kordo_curve_vertex(*at.curve, at.other()).id; };
+        const auto other_vertex = [](const chain_end &at) { return kordo_curve_vertex(*at.curve, at.other()).id; };
         if (other_vertex(joint.ends[0]) == other_vertex(joint.ends[1]))
             continue; // the two halves of a closed curve
         if (std::any_of(joint.ends.begin(), joint.ends.end(),
-                        [&](const curve_end &at) { return is_periodic(model, *at.curve); }))
+                        [&](const chain_end &at) { return is_periodic(model, *at.curve); }))
             continue;
         for (int i = 0; i < joint.ends.count; i += 2)
             TRY(merge_curves(model, joint.ends[i], joint.ends[i + 1]));
@@ -315,7 +249,7 @@ int kordo_merge_edge_chains(kordo_model &model)
 
 // The only other curve that ends at a uv point with `curve`, when it is degenerated too and nothing holds the two
 // apart.
-static bool find_degenerated_neighbour(const kordo_model &model, const curve_end &at, curve_end &neighbour)
+static bool find_degenerated_neighbour(const kordo_model &model, const chain_end &at, chain_end &neighbour)
 {
     const kordo_uv_point &point = kordo_curve_uv_point(*at.curve, at.end);
     neighbour = {};
@@ -327,7 +261,7 @@ static bool find_degenerated_neighbour(const kordo_model &model, const curve_end
             return false;
         neighbour = {curve, kordo_curve_uv_point(*curve, 0).id == point.id ? 0 : 1};
     }
-    const auto is_free = [](const curve_end &e) {
+    const auto is_free = [](const chain_end &e) {
         return !(e.curve->flags & kordo_curve_required_discretization) && !is_held(e) &&
                !kordo_curve_in_periodicity(*e.curve);
     };
@@ -340,7 +274,7 @@ int kordo_merge_degenerated_curves(kordo_model &model)
         if (!kordo_face_is_present(face) || kordo_face_in_periodicity(*face))
             continue;
         for (int i = 0; i < face->curves.count(); i++) {
-            curve_end at{face->curves[i]}, neighbour;
+            chain_end at{face->curves[i]}, neighbour;
             if (!kordo_curve_is_present(at.curve) || !(at.curve->flags & kordo_curve_degenerated))
                 continue;
             while (at.end < 2 && !find_degenerated_neighbour(model, at, neighbour))

@@ -9,20 +9,22 @@
 #include "kordo/xyztopo/collapse.h"
 #include "kordo/xyztopo/curve_edits.h"
 
+// How near is the same? Every limit is a part of a length, and stands there for the models named beside it.
+constexpr double close_ends = 0.3;    // of the shorter curve: an edge too short to be told from one point by tolerance
+constexpr double equal_gap = 0.3;     // of the gap in an outline that runs around a blunt tip: two uses agree on it
+constexpr double at_an_end = 1e-7;    // of the face, in its parameters: a cut so close to an end leaves no piece
+constexpr double off_its_curve = 0.1; // of the curve or the segment cut: a chord lies beside the arc of its neighbour
+constexpr double named_point = 0.1;   // of the curve: short edges between points that the caller tells apart
+constexpr double twisted = 1e-5;      // of the face: pieces between two cuts that nearly fall on one place
+constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
+constexpr double one_edge_of_mesh = 0.3; // likewise: a mesh may have a single chord for an arc
+
 // ---- The curves of every input edge ----
 
 // A use of an input edge is known by its key, which the pieces of its curve share.
 struct input_edges {
     multimap curves; // input edge -> xyz edge ids of its curves
 };
-
-static int input_edge_of(const kordo_model &model, const kordo_curve &curve)
-{
-    int edge = 0;
-    if (curve.edge_key)
-        int_map_get(model.edge_key_map, curve.edge_key, edge);
-    return edge;
-}
 
 static int collect_input_edges(const kordo_model &model, input_edges &input)
 {
@@ -33,7 +35,7 @@ static int collect_input_edges(const kordo_model &model, input_edges &input)
         if (!kordo_face_is_present(face))
             continue;
         for (const kordo_curve *curve : face->curves) {
-            const int edge = kordo_curve_is_present(curve) ? input_edge_of(model, *curve) : 0;
+            const int edge = kordo_curve_is_present(curve) ? kordo_curve_input_edge(*curve) : 0;
             if (edge)
                 TRY(hash_stored(multimap_insert(input.curves, edge, curve->xyz_edge_id)));
         }
@@ -101,9 +103,8 @@ struct input_end {
 // Ends of a short curve must lie closer, lest it vanish, and so must those around a small gap.
 static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b, double gap)
 {
-    constexpr double share = 0.3;
     const double shorter = std::min({a.curve->xyz_length, b.curve->xyz_length, gap});
-    const double reach = std::min(model.process->options.sewing_tolerance.absolute, share * shorter);
+    const double reach = std::min(model.process->options.sewing_tolerance.absolute, close_ends * shorter);
     if (a.curve->edge_key == b.curve->edge_key ||
         length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) > reach * reach)
         return false;
@@ -144,7 +145,6 @@ static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
 // around a blunt tip is open, however close its ends. Otherwise infinite.
 static int find_gap(const buffer<input_end> &ends, double &gap)
 {
-    constexpr double share = 0.3;
     buffer<use_ends> uses;
     gap = INFINITY;
     TRY(find_use_ends(ends, uses));
@@ -154,7 +154,7 @@ static int find_gap(const buffer<input_end> &ends, double &gap)
             const double mismatch2 =
                 std::min(std::max(length2(p - r), length2(q - s)), std::max(length2(p - s), length2(q - r)));
             const double chord2 = length2(q - p);
-            if (a.key != b.key && a.count == 2 && b.count == 2 && mismatch2 < share * share * chord2)
+            if (a.key != b.key && a.count == 2 && b.count == 2 && mismatch2 < equal_gap * equal_gap * chord2)
                 gap = std::min(gap, std::sqrt(chord2));
         }
     return status_ok;
@@ -187,7 +187,7 @@ static int identify_close_ends(kordo_model &model, const input_edges &input)
 
 // ---- Cuts on all uses ----
 
-struct curve_place {
+struct use_place {
     kordo_curve *curve = nullptr;
     int sample = 0; // first of the segment
     double t = 0;
@@ -195,7 +195,7 @@ struct curve_place {
 };
 
 // Moves `place` to the nearest point of a curve when that is nearer.
-static void find_nearer(kordo_curve &curve, const vec3 &p, curve_place &place)
+static void find_nearer(kordo_curve &curve, const vec3 &p, use_place &place)
 {
     const kordo_place nearest = kordo_nearest_place(curve, p);
     if (nearest.distance2 < place.distance2)
@@ -208,7 +208,7 @@ static double segment_length(const kordo_curve &curve, int k)
 }
 
 // Ends the run: what the edge's ids join would be open there.
-static int report_missing_point(const kordo_model &model, int edge, const kordo_curve &curve, const curve_place &place)
+static int report_missing_point(const kordo_model &model, int edge, const kordo_curve &curve, const use_place &place)
 {
     const vec3 &at = curve.samples[place.sample].xyz;
     int32_t face = 0;
@@ -222,11 +222,9 @@ static int report_missing_point(const kordo_model &model, int edge, const kordo_
 }
 
 // Makes a vertex at a place of a curve: the end there, or a cut. A curve that lies elsewhere is left alone.
-static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const curve_place &place,
+static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const use_place &place,
                        bool created)
 {
-    constexpr double at_an_end = 1e-7; // of the face
-    constexpr double close = 0.1;      // of the length of the curve, or of its segment
     kordo_curve &curve = *place.curve;
     const double end_reach = at_an_end * curve.face->uv_diagonal;
     const int first = curve.first_sample, last = curve.last_sample;
@@ -237,8 +235,8 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
         end = kordo_last_end;
 
     double reach = model.process->options.sewing_tolerance.absolute;
-    if (end < 0) // a chord lies off its curve
-        reach = std::max(reach, close * (created ? curve.xyz_length : segment_length(curve, place.sample)));
+    if (end < 0)
+        reach = std::max(reach, off_its_curve * (created ? curve.xyz_length : segment_length(curve, place.sample)));
     if (place.distance2 > reach * reach)
         return status_ok;
     if (end >= 0) {
@@ -260,14 +258,14 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
 struct other_use {
     int key = 0;
     bool has_vertex = false;
-    curve_place place;
+    use_place place;
 };
 
 // The caller may tell apart points that lie close: one that he named is missing only well inside a curve.
 static bool lies_at_an_end(const kordo_curve &curve, const vec3 &p)
 {
     const double reach =
-        std::min(0.1 * curve.xyz_length, 2 * curve.face->model->process->options.sewing_tolerance.absolute);
+        std::min(named_point * curve.xyz_length, 2 * curve.face->model->process->options.sewing_tolerance.absolute);
     return length2(kordo_curve_end(curve, kordo_first_end).xyz - p) <= reach * reach ||
            length2(kordo_curve_end(curve, kordo_last_end).xyz - p) <= reach * reach;
 }
@@ -275,7 +273,7 @@ static bool lies_at_an_end(const kordo_curve &curve, const vec3 &p)
 static int make_on_other_uses(kordo_model &model, input_edges &input, const kordo_curve &cut, int end, bool created,
                               buffer<other_use> &uses)
 {
-    const int edge = input_edge_of(model, cut), vertex = kordo_curve_vertex(cut, end).id;
+    const int edge = kordo_curve_input_edge(cut), vertex = kordo_curve_vertex(cut, end).id;
     const vec3 p = kordo_curve_end(cut, end).xyz;
     const bool named = !created && input_point_of(model, cut, end);
     const auto look_at = [&](kordo_curve &curve) {
@@ -307,7 +305,7 @@ static int project_created_points(kordo_model &model, input_edges &input)
     const int edges = model.xyz_edges.count(); // the cuts made here are on all uses already
     for (int id = 1; id <= edges; id++) {
         const kordo_curve *curve = model.edge_curve_refs[id].curve;
-        if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !input_edge_of(model, *curve))
+        if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !kordo_curve_input_edge(*curve))
             continue;
         for (const int end : {kordo_first_end, kordo_last_end}) {
             const bool created = curve->xyz_vertex_ids[end] > model.initial_xyz_vertex_count;
@@ -374,7 +372,6 @@ struct short_piece {
 
 static int collapse_short_pieces(kordo_model &model, const input_edges &input)
 {
-    constexpr double short_part = 1e-5; // of the face
     buffer<short_piece> pieces;
     buffer<partner> partners;
     const auto none = [](const kordo_curve &) { return false; };
@@ -383,12 +380,12 @@ static int collapse_short_pieces(kordo_model &model, const input_edges &input)
             continue;
         for (kordo_curve *curve : face->curves)
             if (kordo_curve_is_present(curve) && curve->flags & kordo_curve_split_piece &&
-                input_edge_of(model, *curve) && curve->xyz_length <= short_part * face->size)
+                kordo_curve_input_edge(*curve) && curve->xyz_length <= twisted * face->size)
                 TRY(pieces.append({curve, curve->xyz_length}));
     }
     heap_sort_by_weight(pieces.count, pieces.data);
     for (const short_piece &piece : pieces) {
-        TRY(find_partners(model, input, input_edge_of(model, *piece.curve), *piece.curve, none, partners));
+        TRY(find_partners(model, input, kordo_curve_input_edge(*piece.curve), *piece.curve, none, partners));
         for (const partner &p : partners)
             if (kordo_curve_is_present(piece.curve) && kordo_curve_is_present(p.curve))
                 TRY(collapse_twisted(model, *piece.curve, *p.curve));
@@ -396,11 +393,10 @@ static int collapse_short_pieces(kordo_model &model, const input_edges &input)
     return status_ok;
 }
 
-// How far two uses of an edge may lie apart, in parts of their length. The edge of a mesh may be a single chord of an
-// arc.
+// How far two uses of an edge may lie apart, in parts of their length.
 static double closeness(const kordo_curve &a, const kordo_curve &b)
 {
-    return kordo_curve_is_discrete(a) != kordo_curve_is_discrete(b) ? 0.3 : 0.1;
+    return kordo_curve_is_discrete(a) != kordo_curve_is_discrete(b) ? one_edge_of_mesh : one_edge;
 }
 
 // The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
@@ -415,7 +411,7 @@ static int identify_edges(kordo_model &model, const input_edges &input)
         if (!kordo_face_is_present(face))
             continue;
         for (kordo_curve *curve : face->curves) {
-            const int edge = kordo_curve_is_present(curve) ? input_edge_of(model, *curve) : 0;
+            const int edge = kordo_curve_is_present(curve) ? kordo_curve_input_edge(*curve) : 0;
             if (!edge || is_taken(*curve))
                 continue;
             taken[curve->xyz_edge_id] = 1;
@@ -440,9 +436,9 @@ static int identify_edges(kordo_model &model, const input_edges &input)
 }
 
 // Whether a curve closes a gap in the boundary of its face, and belongs to no other face yet.
-static bool closes_a_gap(const kordo_model &model, const kordo_curve *curve)
+static bool closes_a_gap(const kordo_curve *curve)
 {
-    return kordo_curve_is_present(curve) && !input_edge_of(model, *curve) && kordo_curve_has_length(curve) &&
+    return kordo_curve_is_present(curve) && !kordo_curve_input_edge(*curve) && kordo_curve_has_length(curve) &&
            !(curve->flags & (kordo_curve_seam | kordo_curve_point_curve)) &&
            kordo_curve_xyz_edge(*curve).use_count == 1;
 }
@@ -454,13 +450,12 @@ static int identify_closed_gaps(kordo_model &model)
         if (!kordo_face_is_present(face))
             continue;
         for (kordo_curve *curve : face->curves) {
-            if (!closes_a_gap(model, curve))
+            if (!closes_a_gap(curve))
                 continue;
             const int_set &around = kordo_curve_vertex(*curve, kordo_first_end).edge_ids;
             for (int i = 1; i <= around.count(); i++) {
                 kordo_curve *other = model.edge_curve_refs[around.key(i)].curve;
-                if (!closes_a_gap(model, other) || other->face == face ||
-                    !kordo_curves_join_same_vertices(*curve, *other))
+                if (!closes_a_gap(other) || other->face == face || !kordo_curves_join_same_vertices(*curve, *other))
                     continue;
                 const double reach = closeness(*curve, *other) * curve->xyz_length;
                 if (mean_distance(*curve, *other) <= reach * reach) {
@@ -484,124 +479,4 @@ int kordo_import_input_topology(kordo_model &model)
     TRY(collapse_short_pieces(model, input));
     TRY(identify_edges(model, input));
     return identify_closed_gaps(model);
-}
-
-// ---- What the import must not leave behind ----
-
-// How the faces of the caller's CAD use an edge.
-struct input_use {
-    int count = 0; // by faces that are still there
-    int_pair ends; // of the first use
-    bool incoherent = false;
-    bool lacks_ends = false;
-};
-using input_use_map = hash_table<int, input_use>;
-
-static int count_uses_in_face(orvel_cad_face *face, input_use_map &uses)
-{
-    int32_t edges = 0;
-    TRY(orvel_cad_face_get_edge_count(face, &edges));
-    for (int32_t i = 1; i <= edges; i++) {
-        orvel_cad_edge *edge = nullptr;
-        int32_t id = 0, sid = 0, first = 0, last = 0;
-        TRY(orvel_cad_face_get_edge(face, i, &edge));
-        TRY(orvel_cad_edge_get_id(edge, &id));
-        TRY(orvel_cad_edge_get_sid(edge, &sid));
-        TRY(orvel_cad_edge_get_extremities(edge, &first, &last));
-        if (id == 0)
-            continue;
-        const int_pair ends{std::min(first, last), std::max(first, last)};
-        const int entry = hash_insert(uses, sid ? sid : id, {0, ends});
-        TRY(hash_stored(entry));
-        input_use &use = uses.value(entry);
-        use.count++;
-        use.incoherent |= use.ends != ends;
-        use.lacks_ends |= first == 0 || last == 0;
-    }
-    return status_ok;
-}
-
-static int count_uses(const kordo_model &model, input_use_map &uses)
-{
-    int32_t faces = 0;
-    TRY(hash_resize(uses, std::max(2 * model.xyz_edges.count(), 4), model.xyz_edges.count()));
-    TRY(orvel_cad_get_face_count(model.cad, &faces));
-    for (int32_t i = 1; i <= faces; i++) {
-        orvel_cad_face *face = nullptr;
-        TRY(orvel_cad_get_face(model.cad, i, &face));
-        if (i <= model.faces.count() && kordo_face_is_present(model.faces[i - 1]))
-            TRY(count_uses_in_face(face, uses));
-    }
-    return status_ok;
-}
-
-// The curves of an edge that vanished in one face are collapsed in the others, as far as they are short.
-static void collapse_with_neighbours(kordo_model &model, const kordo_xyz_edge &edge, const input_use_map &uses)
-{
-    int input = 0, count = 0;
-    for (const int alias : edge.aliases) {
-        const kordo_curve *curve = model.edge_curve_refs[alias].curve;
-        if (!kordo_curve_is_present(curve))
-            continue;
-        if (curve->flags & (kordo_curve_seam | kordo_curve_point_curve))
-            return;
-        if (!input)
-            input = input_edge_of(model, *curve);
-        count += curve->multiplicity;
-    }
-    const input_use *use = hash_value(uses, input);
-    if (!use || count == 0 || count >= use->count)
-        return;
-    if (use->incoherent || use->lacks_ends) {
-        kordo_trace(model, 20,
-                    use->incoherent ? "Warning : suspect class of topology : incoherent data\n"
-                                    : "Warning : suspect class of topology : topology is missing\n");
-        return;
-    }
-    bool told = false;
-    for (const int alias : edge.aliases) {
-        kordo_curve *curve = model.edge_curve_refs[alias].curve;
-        if (!kordo_curve_is_present(curve) || curve->xyz_length >= model.process->options.sewing_tolerance.absolute ||
-            !kordo_curve_can_collapse(*curve, false))
-            continue;
-        if (!told)
-            kordo_trace(model, 5,
-                        "Warning : an edge from imported topology (%ld) has been collapsed : collapsing its associated "
-                        "ones\n",
-                        input);
-        told = true;
-        kordo_curve_collapse(*curve);
-        // The face that did without the edge may have drawn a side in its place, which is to be one point as well.
-        kordo_model_merge_xyz_vertices(model, curve->xyz_vertex_ids[0], curve->xyz_vertex_ids[1]);
-    }
-}
-
-// A short curve that the cuts of the import alone have closed.
-static bool is_closed_by_import(const kordo_model &model, const kordo_curve &curve)
-{
-    return curve.xyz_vertex_ids[0] > model.imported_xyz_vertex_count &&
-           curve.xyz_vertex_ids[1] > model.imported_xyz_vertex_count &&
-           kordo_curve_vertex(curve, 0).id == kordo_curve_vertex(curve, 1).id &&
-           curve.xyz_length < model.process->options.sewing_tolerance.absolute;
-}
-
-int kordo_adjust_input_topology(kordo_model &model)
-{
-    input_use_map uses;
-    TRY(count_uses(model, uses));
-    for (int id = 1; id <= model.xyz_edges.count(); id++)
-        if (model.xyz_edges[id] && model.xyz_edges[id]->id == id)
-            collapse_with_neighbours(model, *model.xyz_edges[id], uses);
-    for (const kordo_face *face : model.faces) {
-        if (!kordo_face_is_present(face))
-            continue;
-        for (kordo_curve *curve : face->curves)
-            if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_point_curve) &&
-                is_closed_by_import(model, *curve)) {
-                kordo_trace(model, 5,
-                            "Warning : collapsing a small artificially created edge during topology import\n");
-                kordo_curve_collapse(*curve);
-            }
-    }
-    return status_ok;
 }
