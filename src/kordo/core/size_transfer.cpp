@@ -146,37 +146,6 @@ static int kordo_sizemap_type15_cb(int32_t edge, int32_t *layer_count, double *t
 
 // ---- Places on edges ----
 
-namespace
-{
-
-struct track_place {
-    const size_stretch *stretch = nullptr; // null: no edge of the caller's lies there
-    double t = 0;                          // on the caller's edge
-    double fraction = 0;                   // of the length in space
-};
-
-} // namespace
-
-// The place at which a length, in uv or in space, is reached.
-static track_place find_place(const kordo_sizemap_mapping &mapping, const size_track &track,
-                              double size_track_point::*length, double at)
-{
-    const size_track_point *first = mapping.points.data + track.first_point;
-    const size_track_point *last = mapping.points.data + track.last_point;
-    const size_track_point *b = std::lower_bound(
-        first + 1, last, at, [length](const size_track_point &point, double value) { return point.*length < value; });
-    const size_track_point *a = b - 1;
-    const double step = b->*length - a->*length;
-    const double part = step > 0 ? std::clamp((at - a->*length) / step, 0.0, 1.0) : 0;
-    const double along = a->along + part * (b->along - a->along);
-    track_place place;
-    place.stretch = a->stretch == no_stretch ? nullptr : &mapping.stretches[a->stretch];
-    // Where the caller's edge changes, the point is there twice.
-    place.t = a->stretch == b->stretch ? a->t + part * (b->t - a->t) : a->t;
-    place.fraction = last->along > 0 ? along / last->along : 0;
-    return place;
-}
-
 // The caller's edge under the leading curve answers; those of other curves that it doesn't follow are asked at the same
 // fraction of their length.
 static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void *data)
@@ -184,6 +153,7 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
     if (!size || !data)
         return status_error;
     const kordo_sizemap_mapping &mapping = mapping_of(data);
+    const size_tracks &tracks = mapping.tracks;
     const auto call = reinterpret_cast<orvel_size_edge_fn>(mapping.function);
     const auto ask = [&](int id, double at) {
         double answer = 0;
@@ -193,17 +163,18 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
     *size = 0;
     const size_track *leader = nullptr;
     double fraction = 0;
-    for (const int_pair &use : multimap_items(mapping.tracks_of, edge)) {
-        const size_track &track = mapping.tracks[use.a];
-        track_place place;
+    for (const int_pair &use : multimap_items(tracks.of_edge, edge)) {
+        const size_track &track = tracks.all[use.a];
+        size_track_place place;
         if (!leader) {
-            place = find_place(mapping, track, &size_track_point::uv_along, t);
+            place = size_track_find_place(tracks, track, &size_track_point::uv_along, t);
             fraction = place.fraction;
         } else {
-            const double whole = mapping.points[track.last_point].along;
-            place = find_place(mapping, track, &size_track_point::along, (use.b < 0 ? 1 - fraction : fraction) * whole);
+            const double whole = tracks.points[track.last_point].along;
+            place = size_track_find_place(tracks, track, &size_track_point::along,
+                                          (use.b < 0 ? 1 - fraction : fraction) * whole);
         }
-        if (place.stretch && !(leader && size_track_follows(mapping, *leader, place.stretch->edge_id)))
+        if (place.stretch && !(leader && size_track_follows(tracks, *leader, place.stretch->edge_id)))
             ask(place.stretch->edge_id, place.t);
         if (!leader)
             leader = &track;
@@ -214,64 +185,25 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
     return status_ok;
 }
 
-// How many segments of one of the caller's edges a stretch of it gets: whole numbers, that add up to what is wanted for
-// all its pieces. What is an edge of its own needs one, so the smallest pieces choose first.
-static int share_segments(const kordo_sizemap_mapping &mapping, int stretch, int segments)
-{
-    const int edge_id = mapping.stretches[stretch].edge_id;
-    const int *piece = std::lower_bound(mapping.pieces.begin(), mapping.pieces.end(), edge_id,
-                                        [&](int i, int id) { return mapping.stretches[i].edge_id < id; });
-    double wanted = 0;
-    for (int given = 0; piece != mapping.pieces.end(); piece++) {
-        const size_stretch &next = mapping.stretches[*piece];
-        wanted += segments * next.part;
-        const int share = std::max(next.alone ? 1 : 0, static_cast<int>(std::lround(wanted)) - given);
-        if (*piece == stretch)
-            return share;
-        given += share;
-    }
-    return segments;
-}
-
-// Number of points: the caller's edges in a row have their segments one after the other. Edges for which nothing is
-// wanted take the density of the others.
-static int count_points(const kordo_sizemap_mapping &mapping, const size_track &track)
-{
-    const auto call = reinterpret_cast<orvel_size_count_fn>(mapping.function);
-    double segments = 0, known = 0, whole = 0;
-    for (int i = track.first_stretch; i <= track.last_stretch; i++) {
-        const size_stretch &stretch = mapping.stretches[i];
-        int32_t count = 0;
-        whole += stretch.length;
-        if (call(stretch.edge_id, &count, mapping.data) != 0 || count < 1)
-            continue;
-        segments += share_segments(mapping, i, stretch.closed ? count : count - 1);
-        known += stretch.length;
-    }
-    if (!(known > 0))
-        return 0;
-    const int wanted = std::max(1, static_cast<int>(std::lround(segments * whole / known)));
-    return track.closed ? wanted : wanted + 1;
-}
-
 static int kordo_sizemap_type10_cb(int32_t edge, int32_t *count, void *data)
 {
     if (!count || !data)
         return status_error;
     const kordo_sizemap_mapping &mapping = mapping_of(data);
+    const auto call = reinterpret_cast<orvel_size_count_fn>(mapping.function);
     *count = 0;
     bool is_wire = true;
-    for (const int_pair &use : multimap_items(mapping.tracks_of, edge)) {
+    for (const int_pair &use : multimap_items(mapping.tracks.of_edge, edge)) {
         is_wire = false;
         if (*count == 0)
-            *count = count_points(mapping, mapping.tracks[use.a]);
+            *count = size_track_count_points(mapping.tracks, mapping.tracks.all[use.a], call, mapping.data);
     }
     if (is_wire)
-        ask_all<orvel_size_count_fn>(data, edge, [&](orvel_size_count_fn call, int id, void *user) {
+        for (const int id : multimap_items(mapping.ids, edge)) {
             int32_t answer = 0;
-            if (call(id, &answer, user) == 0 && answer > 0)
+            if (call(id, &answer, mapping.data) == 0 && answer > 0)
                 *count = answer;
-        });
+        }
     return status_ok;
 }
 
