@@ -31,19 +31,3 @@ double polyline_advance(position point_of, int last, int &at, const vec3 &p, dou
     }
     return least;
 }
-
-// The height of the arc over the segment after point `k`, at the place nearest to `p`, from how much a polyline between
-// two of its points turns there.
-template <class position> double polyline_arc_height(position point_of, int first, int last, int k, const vec3 &p)
-{
-    double t = 0;
-    (void)point_segment_dist2(p, point_of(k), point_of(k + 1), t);
-    const auto turn_at = [&](int i) {
-        if (i <= first || i >= last)
-            return 0.0;
-        const vec3 before = point_of(i) - point_of(i - 1), after = point_of(i + 1) - point_of(i);
-        return std::atan2(length(cross(before, after)), dot(before, after));
-    };
-    const double highest = length(point_of(k + 1) - point_of(k)) * std::max(turn_at(k), turn_at(k + 1)) / 8;
-    return 4 * t * (1 - t) * highest;
-}

@@ -71,7 +71,6 @@ int kordo_combination_init(kordo_model &model)
         kordo_trace(model, 5,
                     "Not possible to find a good combination. Check the periodicity and rerun with other "
                     "periodic tolerance and split sensibility\n");
-        model.periodicity->failed = true;
         return status_error;
     }
     return link_ends(recovery);

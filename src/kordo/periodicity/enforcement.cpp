@@ -4,6 +4,8 @@
 #include "kordo/periodicity/recovery.h"
 #include "kordo/periodicity/transformations.h"
 
+using answer = kordo_recovery_answer;
+
 // ---- The search for the best combination ----
 
 namespace
@@ -125,8 +127,8 @@ static int distance_beyond(const kordo_recovery_job &job, const kordo_point_map 
     return status_ok;
 }
 
-// Fails a specification whose map leads somewhere else altogether, and tells where: mostly it is the way back.
-static int check_map(const kordo_recovery_job &job)
+// Refuses a specification whose map leads somewhere else altogether, and tells where: mostly it is the way back.
+static int check_map(const kordo_recovery_job &job, answer &result)
 {
     constexpr double far = 0.01; // of the other side's size: what lies nearer is compared curve by curve
     kordo_box<vec3> box;
@@ -142,28 +144,28 @@ static int check_map(const kordo_recovery_job &job)
     kordo_trace(job.model, 0, "The map leads %g away from the CAD %s with id %ld%s\n", distance,
                 job.of_faces ? "face" : "edge", job.spec.ids[1].key(1),
                 back <= most ? " : is it that of the other direction?" : "");
-    job.state().failed = true;
+    result = answer::refused;
     return status_ok;
 }
 
-static int recover(const kordo_recovery_job &job, int number, double &distance, bool &again)
+static int recover(const kordo_recovery_job &job, int number, double &distance, answer &result)
 {
-    kordo_periodicity_state &state = job.state();
     kordo_model &model = job.model;
     combination_search search{job};
     bool removed = false;
-    again = false;
+    result = answer::matched;
     kordo_trace(model, 100, "Initializing the edges_bis array\n");
     TRY(kordo_edges_bis_init(job, removed));
     if (removed) {
         kordo_trace(model, 5, "a periodic face has been removed : treat another periodicity\n");
         kordo_trace(model, 100, "periodic entities removed : keep going without this periodicity requirement\n");
         // When all of them are gone there is nothing left to correspond.
-        state.failed = job.recovery().sides[0].face_ids.count() + job.recovery().sides[1].face_ids.count() > 0;
+        if (job.recovery().sides[0].face_ids.count() + job.recovery().sides[1].face_ids.count() > 0)
+            result = answer::refused;
         return status_ok;
     }
-    TRY(check_map(job));
-    if (state.failed)
+    TRY(check_map(job, result));
+    if (result == answer::refused)
         return status_ok;
     kordo_trace(model, 100, "Completing the edges_bis array, construction of the trial_points array\n");
     TRY(kordo_trial_points_build(job));
@@ -172,7 +174,7 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
     if (search.evaluated == 0) {
         kordo_trace(model, 20, "No combination covered by the algorithm for %s periodicity %ld\n",
                     job.of_faces ? "face" : "edge", number);
-        state.failed = true;
+        result = answer::refused;
         return status_ok;
     }
     if (search.best_total == INFINITY) // the sum of any number of distances, each within the tolerance, is all right
@@ -181,7 +183,7 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
     kordo_trace(model, 100, "complex periodicity recovery progress : 100%%\n");
     kordo_trace(model, 100, "reading history\n");
     distance = search.best_total;
-    return kordo_periodicity_read_history(job, again);
+    return kordo_periodicity_read_history(job, result);
 }
 
 // Repeats the search when a cut has changed the curves on which it was based: not for ever, since maps that contradict
@@ -190,11 +192,12 @@ static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int num
 {
     kordo_periodicity_state &state = job.state();
     double distance = INFINITY; // stays so when the faces are gone
-    bool again = false;
-    const int status = recover(job, number, distance, again);
+    answer result = answer::matched;
+    const int status = recover(job, number, distance, result);
     state.recovery = {};
     TRY(status);
-    if (again && !state.failed) {
+    state.failed = result == answer::refused;
+    if (result == answer::search_again) {
         if (++state.rerun_count > state.rerun_limit) {
             kordo_trace(job.model, 20, "fail in armonizing process : too much iteration\n");
             state.failed = true;

@@ -4,6 +4,8 @@
 #include "kordo/periodicity/cuts.h"
 #include "kordo/periodicity/recovery.h"
 
+using answer = kordo_recovery_answer;
+
 static kordo_edges_bis_record &record_of(const kordo_periodicity_recovery &recovery, const kordo_piece &piece)
 {
     return *recovery.sides[piece.side].edges_bis[piece.record];
@@ -156,39 +158,42 @@ static bool is_known_elsewhere(const kordo_periodicity_recovery &recovery, int e
     return false;
 }
 
-static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_record &record, bool &again, bool &done)
+static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_record &record, answer &result)
 {
     const kordo_periodicity_recovery &recovery = job.recovery();
     const int edge = kordo_curve_xyz_edge(*record.curve).id;
     const double at_end = std::min(job.tolerance(), job.model.process->options.periodic_split_tolerance.absolute);
     buffer<int> cut_edges;
-    for (int i = 1; i + 1 < record.points.count && done; i++) {
+    for (int i = 1; i + 1 < record.points.count && result != answer::refused; i++) {
         if (!record.handled[i])
             continue;
         const vec3 p = recovery.trial_points[record.points[i] - 1].xyz;
         const int piece = kordo_periodic_piece(job.model, edge, p);
         const kordo_curve &curve = *kordo_periodic_curve(job.model, piece);
         if (std::min(length(kordo_curve_end(curve, 0).xyz - p), length(kordo_curve_end(curve, 1).xyz - p)) <= at_end) {
-            // It was cut there for another edge, or else the other side has two points where this one has room for one.
-            done = again;
-            if (!done)
-                kordo_trace(job.model, 5, "Can't split curve %ld\n", curve.xyz_edge_id);
-            continue;
+            if (result == answer::search_again)
+                continue; // it was cut there for another edge
+            kordo_trace(job.model, 5, "Can't split curve %ld\n", curve.xyz_edge_id);
+            result = answer::refused; // the other side has two points where this one has room for one
+            break;
         }
+        bool done = false;
         cut_edges.clear();
         TRY(kordo_cut_periodic_edges(job.model, piece, p, cut_edges, done));
-        for (const int cut : cut_edges)
-            again |= is_known_elsewhere(recovery, cut, record);
+        if (!done)
+            result = answer::refused;
+        else if (std::any_of(cut_edges.begin(), cut_edges.end(),
+                             [&](int cut) { return is_known_elsewhere(recovery, cut, record); }))
+            result = answer::search_again;
     }
     return status_ok;
 }
 
-static int cut_records(const kordo_recovery_job &job, bool &again, bool &done)
+static int cut_records(const kordo_recovery_job &job, answer &result)
 {
     for (const kordo_recovery_side &side : job.recovery().sides)
         for (const kordo_edges_bis_record *record : side.edges_bis)
-            if (done)
-                TRY(cut_record(job, *record, again, done));
+            TRY(cut_record(job, *record, result));
     return status_ok;
 }
 
@@ -301,19 +306,13 @@ static int kordo_periodicity_link_faces(const kordo_recovery_job &job, const buf
 
 // ---- The history ----
 
-static int fail(const kordo_recovery_job &job)
-{
-    job.state().failed = true;
-    return status_ok;
-}
-
-int kordo_periodicity_read_history(const kordo_recovery_job &job, bool &again)
+int kordo_periodicity_read_history(const kordo_recovery_job &job, answer &result)
 {
     kordo_periodicity_recovery &recovery = job.recovery();
     kordo_trace(job.model, 100, "Read history phase 1 : write used_point\n");
-    again = false;
+    result = answer::refused;
     if (!mark_used_points(recovery))
-        return fail(job);
+        return status_ok;
 
     face_association faces;
     if (job.of_faces) {
@@ -322,18 +321,16 @@ int kordo_periodicity_read_history(const kordo_recovery_job &job, bool &again)
         TRY(associate_faces(job, faces, complete));
         if (!complete) {
             kordo_trace(job.model, 5, "Unable to recover the face association. Keep meshing without periodicity\n");
-            return fail(job);
+            return status_ok;
         }
     }
 
     buffer<marked_match> marked;
     TRY(mark_pieces(recovery, marked));
     kordo_trace(job.model, 100, "Read history phase 2 : try to split edges\n");
-    bool done = true;
-    TRY(cut_records(job, again, done));
-    if (!done)
-        return fail(job);
-    if (again)
+    result = answer::matched;
+    TRY(cut_records(job, result));
+    if (result != answer::matched)
         return status_ok;
     const int status = kordo_periodicity_link_faces(job, marked, faces);
     if (status != status_ok)

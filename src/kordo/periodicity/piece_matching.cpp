@@ -47,6 +47,7 @@ static int add_pieces(kordo_periodicity_recovery &recovery, int side, int record
     return status_ok;
 }
 
+// Lists the pieces of a side that join two of its points.
 static int kordo_combination_shared_edges(const kordo_recovery_job &job, int side, int a, int b, bool inner)
 {
     kordo_periodicity_recovery &recovery = job.recovery();

@@ -5,8 +5,7 @@
 // - the pieces of curves between the points of a combination, and how far they lie apart (piece_matching.cpp);
 // - with the best combination: cuts where only one side has a point, and what corresponds into classes (history.cpp).
 //
-// All of it works on `recovery` in the state of the periodicities. A failure of the specification, other than an error,
-// sets `failed` there.
+// All of it works on `recovery` in the state of the periodicities.
 #pragma once
 
 #include "kordo/periodicity/state.h"
@@ -75,8 +74,33 @@ bool kordo_edges_bis_next_pair(kordo_periodicity_recovery &recovery, kordo_edges
 [[nodiscard]] int kordo_piece_points(const kordo_periodicity_recovery &recovery, const kordo_piece &piece,
                                      buffer<vec3> &points);
 
+// ---- The curves behind chords ----
+
+// The height of the arc over the segment after point `k`, at the place nearest to `p`, from how much a polyline between
+// two of its points turns there. A corner of the curve itself counts as an arc too: beside one the height is more than
+// there is.
+template <class position> double polyline_arc_height(position point_of, int first, int last, int k, const vec3 &p)
+{
+    double t = 0;
+    (void)point_segment_dist2(p, point_of(k), point_of(k + 1), t);
+    const auto turn_at = [&](int i) {
+        if (i <= first || i >= last)
+            return 0.0;
+        const vec3 before = point_of(i) - point_of(i - 1), after = point_of(i + 1) - point_of(i);
+        return std::atan2(length(cross(before, after)), dot(before, after));
+    };
+    const double highest = length(point_of(k + 1) - point_of(k)) * std::max(turn_at(k), turn_at(k + 1)) / 8;
+    return 4 * t * (1 - t) * highest;
+}
+
 // ---- Result ----
 
-// Cuts both sides where the best combination has points, and enters what corresponds into classes. `again` tells that
-// a cut reached curves that the combination knew as whole: the search has to be repeated.
-[[nodiscard]] int kordo_periodicity_read_history(const kordo_recovery_job &job, bool &again);
+// What the search for one specification comes to, unless an error ends it.
+enum class kordo_recovery_answer {
+    matched,      // what corresponds is in classes
+    search_again, // a cut reached curves that the search knew as whole
+    refused,      // the two sides do not correspond
+};
+
+// Cuts both sides where the best combination has points, and enters what corresponds into classes.
+[[nodiscard]] int kordo_periodicity_read_history(const kordo_recovery_job &job, kordo_recovery_answer &answer);

@@ -70,7 +70,7 @@ struct kordo_piece_match {
 };
 
 struct kordo_recovery_side {
-    owned_row<kordo_edges_bis_record> edges_bis;
+    owned_row<kordo_edges_bis_record> edges_bis; // its curves
     int_map curve_records; // xyz edge id -> record
     int_map vertex_points; // xyz vertex id -> number of the trial point
     int_set face_ids;      // places in the model
@@ -125,7 +125,7 @@ struct kordo_periodicity_state {
     multimap split_pieces_map;     // xyz edge id -> those of its pieces
     int_map split_origin_map;      // and back
     double early_stop_threshold = 0;
-    bool failed = false; // the specification at work
+    bool failed = false; // the specification at work was refused
     int rerun_count = 0, rerun_limit = 0;
     kordo_periodicity_recovery recovery;
 

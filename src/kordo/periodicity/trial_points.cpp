@@ -1,6 +1,5 @@
 // Trial points: the ends of the curves of both sides, and where their images fall on the other side. An image at an end
 // is that end; one inside a curve is a new point, at which that curve may be cut.
-#include "kordo/core/polyline_distance.h"
 #include "kordo/periodicity/recovery.h"
 #include "kordo/periodicity/transformations.h"
 
@@ -124,6 +123,7 @@ struct nearest_items {
     double to_curve = INFINITY; // not to its chords
 };
 
+// Finds the nearest end and the nearest curve.
 static int kordo_nearest_trial_point(kordo_periodicity_recovery &recovery, int side, const vec3 &image,
                                      nearest_items &nearest)
 {
