@@ -2,6 +2,7 @@
 #include "kordo/xyztopo/curve_edits.h"
 
 #include "kordo/core/identities.h"
+#include "kordo/xyztopo/collapse.h"
 #include "kordo/xyztopo/proximity_grid.h"
 #include "support/allocation.h"
 #include "support/kordo_models.h"

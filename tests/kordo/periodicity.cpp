@@ -3,7 +3,7 @@
 #include "kordo/periodicity/periodicity.h"
 #include "kordo/periodicity/classes.h"
 #include "kordo/periodicity/transformations.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "support/kordo_models.h"
 
 #include <map>

@@ -4,7 +4,7 @@
 #include "foundation/geometry.h"
 #include "kordo/core/curve_geometry.h"
 #include "kordo/core/curve_sampling.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 constexpr int hard_cases_of_bad_curve = 3;  // middle samples that could not be placed
 constexpr double smallest_walk_step = 1e-4; // of the parameter range, as are the next two

@@ -4,7 +4,7 @@
 #include "kordo/core/curve_sampling.h"
 #include "kordo/core/model_build.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "sizing/cad_properties.h"
 
 constexpr int message_unrespected_point = 5109;

@@ -8,7 +8,7 @@
 #include "foundation/surface_inverse.h"
 #include "kordo/core/curve_sampling.h"
 #include "kordo/uvtopo/uv_corrections.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "kordo/core/parted_edges.h"
 
 #include "kordo/uvtopo/sides.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 constexpr int message_doubtful_cad = 4210;
 constexpr int most_told = 5;

@@ -4,6 +4,7 @@
 #include "kordo/periodicity/classes.h"
 #include "kordo/periodicity/recovery.h"
 #include "kordo/periodicity/transformations.h"
+#include "kordo/xyztopo/curve_edits.h"
 
 // ---- Pieces of earlier cuts ----
 

@@ -1,7 +1,7 @@
 // Cuts that keep periodic edges alike.
 #pragma once
 
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/core/kordo_model.h"
 
 // The piece of an edge that is nearest to a point, among those into which it was cut for a periodicity.
 int kordo_periodic_piece(const kordo_model &model, int edge_id, const vec3 &p);

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "kordo/periodicity/state.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 // The specification at work.
 struct kordo_recovery_job {

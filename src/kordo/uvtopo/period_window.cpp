@@ -7,7 +7,7 @@
 #include "kordo/periodicity/transformations.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "sizing/cad_eval.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 

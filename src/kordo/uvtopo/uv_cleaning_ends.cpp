@@ -4,7 +4,7 @@
 
 #include "foundation/geometry.h"
 #include "kordo/core/identities.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "sizing/cad_eval.h"
 
 #include <algorithm>

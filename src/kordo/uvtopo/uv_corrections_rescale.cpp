@@ -5,7 +5,7 @@
 
 #include "kordo/uvtopo/period_window.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "sizing/cad_eval.h"
 
 #include <algorithm>

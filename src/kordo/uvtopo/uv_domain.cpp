@@ -16,7 +16,7 @@
 #include "kordo/uvtopo/uv_corrections.h"
 #include "kordo/uvtopo/uv_domain_cuts.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include "kordo/uvtopo/uv_range.h"
 
 #include "kordo/uvtopo/sides.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 

@@ -82,27 +82,61 @@ bool kordo_curve_can_collapse(const kordo_curve &curve, bool uv_check)
     return !uv_check || neighbours_stay_apart(curve);
 }
 
-// ---- Whole edges ----
-
-template <class visitor> static void visit_curves_of_edge(const kordo_curve &curve, visitor visit)
+// A curve that goes round something: more than twice as long as the way between its ends.
+static bool is_loop(const kordo_model &model, const kordo_curve &curve)
 {
-    const kordo_model &model = *curve.face->model;
-    for (int id : kordo_curve_xyz_edge(curve).aliases)
-        if (kordo_curve_is_present(model.edge_curve_refs[id].curve))
-            visit(*model.edge_curve_refs[id].curve);
+    constexpr double nothing = 1e-10; // in diagonals of the model
+    const vec3 chord = kordo_curve_end(curve, kordo_last_end).xyz - kordo_curve_end(curve, kordo_first_end).xyz;
+    return curve.xyz_length > 2 * length(chord) && curve.xyz_length >= nothing * model.diagonal;
 }
+
+static bool joins(const kordo_curve &curve, const kordo_xyz_vertex &a, const kordo_xyz_vertex &b)
+{
+    const int first = kordo_curve_vertex(curve, kordo_first_end).id,
+              last = kordo_curve_vertex(curve, kordo_last_end).id;
+    return (first == a.id && last == b.id) || (first == b.id && last == a.id);
+}
+
+int kordo_merge_vertices_collapsing_curves(kordo_model &model, int a, int b)
+{
+    const kordo_xyz_vertex *small = model.xyz_vertices[a], *big = model.xyz_vertices[b];
+    if (!small || !big)
+        return status_error;
+    if (small == big)
+        return status_ok;
+    if (small->edge_ids.count() > big->edge_ids.count())
+        std::swap(small, big);
+    for (int i = 1; i <= small->edge_ids.count(); i++) {
+        const int edge_id = small->edge_ids.key(i);
+        kordo_curve *curve = model.edge_curve_refs[edge_id].curve;
+        if (!int_set_find(big->edge_ids, edge_id) || !kordo_curve_has_length(curve) || !joins(*curve, *small, *big))
+            continue;
+        if (is_loop(model, *curve))
+            kordo_trace(model, 100, "Keeping loop %ld \n", edge_id);
+        else if (kordo_curve_can_collapse(*curve, false))
+            kordo_curve_collapse(*curve);
+    }
+    kordo_model_merge_xyz_vertices(model, a, b);
+    return status_ok;
+}
+
+// ---- Whole edges ----
 
 // Collapses all curves of the edge of a curve and makes its ends one vertex, when every one of them allows it.
 static bool try_collapse_edge(const kordo_curve &curve)
 {
-    bool allowed = true;
-    visit_curves_of_edge(curve, [&](const kordo_curve &c) { allowed = allowed && kordo_curve_can_collapse(c, true); });
-    if (!allowed) {
-        kordo_trace(*curve.face->model, 100, "Not collapsing edge %ld \n", curve.xyz_edge_id);
+    kordo_model &model = *curve.face->model;
+    const kordo_xyz_edge &edge = kordo_curve_xyz_edge(curve);
+    if (!kordo_all_curves_of_edge(model, edge,
+                                  [](const kordo_curve &c) { return kordo_curve_can_collapse(c, true); })) {
+        kordo_trace(model, 100, "Not collapsing edge %ld \n", curve.xyz_edge_id);
         return false;
     }
-    visit_curves_of_edge(curve, [](kordo_curve &c) { kordo_curve_collapse(c); });
-    kordo_model_merge_xyz_vertices(*curve.face->model, curve.xyz_vertex_ids[0], curve.xyz_vertex_ids[1]);
+    kordo_all_curves_of_edge(model, edge, [](kordo_curve &c) {
+        kordo_curve_collapse(c);
+        return true;
+    });
+    kordo_model_merge_xyz_vertices(model, curve.xyz_vertex_ids[0], curve.xyz_vertex_ids[1]);
     return true;
 }
 

@@ -135,7 +135,7 @@ static bool spans_close_curves(const kordo_curve &curve)
     return false;
 }
 
-static bool may_collapse_thin(kordo_curve &curve, bool mode)
+static bool may_collapse_thin(kordo_curve &curve, bool non_manifold)
 {
     kordo_model &model = *curve.face->model;
     const int uses = kordo_curve_xyz_edge(curve).use_count;
@@ -148,7 +148,7 @@ static bool may_collapse_thin(kordo_curve &curve, bool mode)
         model.required_discretization_conflicts++;
         return false;
     }
-    return ((mode && uses >= 3) || spans_close_curves(curve)) && kordo_curve_can_collapse(curve, false);
+    return ((non_manifold && uses >= 3) || spans_close_curves(curve)) && kordo_curve_can_collapse(curve, false);
 }
 
 static int collapse_thin_curve(kordo_curve &curve)
@@ -163,7 +163,8 @@ static int collapse_thin_curve(kordo_curve &curve)
     return status_ok;
 }
 
-static int collapse_short_curves(kordo_model &model, const buffer<weighted_id> &candidates, bool mode, int &count)
+static int collapse_short_curves(kordo_model &model, const buffer<weighted_id> &candidates, bool non_manifold,
+                                 int &count)
 {
     const kordo_options &options = model.process->options;
     const double longest = std::max(options.sewing_tolerance.absolute, options.sewing_tolerance_discrete.absolute);
@@ -173,7 +174,7 @@ static int collapse_short_curves(kordo_model &model, const buffer<weighted_id> &
         kordo_curve *curve = model.edge_curve_refs[candidate.id].curve;
         if (!is_boundary_edge(curve) || kordo_curve_vertex(*curve, kordo_first_end).mark == 0 ||
             kordo_curve_vertex(*curve, kordo_last_end).mark == 0 || candidate.weight > tolerance2_of(*curve, *curve) ||
-            !may_collapse_thin(*curve, mode))
+            !may_collapse_thin(*curve, non_manifold))
             continue;
         TRY(collapse_thin_curve(*curve));
         count++;
@@ -234,14 +235,14 @@ static void zip_at_vertex(kordo_model &model, const kordo_xyz_vertex &vertex)
     }
 }
 
-int kordo_collapse_thin_curves(kordo_model &model, bool mode, int &count)
+int kordo_collapse_thin_curves(kordo_model &model, bool non_manifold, int &count)
 {
     count = 0;
     buffer<weighted_id> candidates;
     TRY(gather_candidates(model, candidates));
     if (candidates.empty())
         return status_ok;
-    TRY(collapse_short_curves(model, candidates, mode, count));
+    TRY(collapse_short_curves(model, candidates, non_manifold, count));
     for (int id = 1; id <= model.xyz_vertices.count(); id++) {
         const kordo_xyz_vertex *vertex = model.xyz_vertices[id];
         if (vertex && vertex->id == id)

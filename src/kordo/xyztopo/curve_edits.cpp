@@ -4,7 +4,6 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/uv_range.h"
-#include "kordo/xyztopo/collapse.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,44 +26,6 @@ void kordo_curve_collapse(kordo_curve &curve)
         kordo_trace(model, 100, "Warning : collapsing a degenerated curve @%ld \n", face.face_id);
     kordo_curve_remove(curve);
     kordo_face_merge_uv_points(face, curve.uv_point_ids[1], curve.uv_point_ids[0]);
-}
-
-// A curve that goes round something: more than twice as long as the way between its ends.
-static bool is_loop(const kordo_model &model, const kordo_curve &curve)
-{
-    constexpr double nothing = 1e-10; // in diagonals of the model
-    const vec3 chord = kordo_curve_end(curve, kordo_last_end).xyz - kordo_curve_end(curve, kordo_first_end).xyz;
-    return curve.xyz_length > 2 * length(chord) && curve.xyz_length >= nothing * model.diagonal;
-}
-
-static bool joins(const kordo_curve &curve, const kordo_xyz_vertex &a, const kordo_xyz_vertex &b)
-{
-    const int first = kordo_curve_vertex(curve, kordo_first_end).id,
-              last = kordo_curve_vertex(curve, kordo_last_end).id;
-    return (first == a.id && last == b.id) || (first == b.id && last == a.id);
-}
-
-int kordo_merge_vertices_collapsing_curves(kordo_model &model, int a, int b)
-{
-    const kordo_xyz_vertex *small = model.xyz_vertices[a], *big = model.xyz_vertices[b];
-    if (!small || !big)
-        return status_error;
-    if (small == big)
-        return status_ok;
-    if (small->edge_ids.count() > big->edge_ids.count())
-        std::swap(small, big);
-    for (int i = 1; i <= small->edge_ids.count(); i++) {
-        const int edge_id = small->edge_ids.key(i);
-        kordo_curve *curve = model.edge_curve_refs[edge_id].curve;
-        if (!int_set_find(big->edge_ids, edge_id) || !kordo_curve_has_length(curve) || !joins(*curve, *small, *big))
-            continue;
-        if (is_loop(model, *curve))
-            kordo_trace(model, 100, "Keeping loop %ld \n", edge_id);
-        else if (kordo_curve_can_collapse(*curve, false))
-            kordo_curve_collapse(*curve);
-    }
-    kordo_model_merge_xyz_vertices(model, a, b);
-    return status_ok;
 }
 
 // ---- Trim ----

@@ -1,5 +1,5 @@
 // Lengths of curves, boxes of faces, lengths along a polyline, and how curves lie to each other.
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,6 +6,7 @@
 
 #include "foundation/heap_sort.h"
 #include "kordo/core/identities.h"
+#include "kordo/xyztopo/collapse.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "kordo/xyztopo/proximity_grid.h"
 

@@ -2,7 +2,7 @@
 // the sewing, so that one cell is enough to find everything that can be sewn to a point in it.
 #include "kordo/xyztopo/proximity_grid.h"
 
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,7 +6,7 @@
 #include "kordo/core/identities.h"
 #include "kordo/core/model_build.h"
 #include "kordo/xyztopo/collapse.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "kordo/xyztopo/proximity_grid.h"
 
 #include <algorithm>

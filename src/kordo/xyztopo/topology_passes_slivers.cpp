@@ -6,7 +6,7 @@
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
 #include "kordo/core/model_build.h"
-#include "kordo/xyztopo/curve_edits.h"
+#include "kordo/xyztopo/curve_measure.h"
 #include "kordo/xyztopo/sewing.h"
 #include "sizing/cad_properties.h"
 
