@@ -2,6 +2,7 @@
 // the CAD describes them, closing them gives the same domain and the same edges in space.
 #include "kordo/uvtopo/closure.h"
 
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_range.h"
@@ -56,9 +57,9 @@ static int close_face(kordo_face &face)
     TRY(kordo_face_fix_degenerate_sides(face));
     kordo_face_set_orientation_flag(face);
     TRY(kordo_face_size_from_surface(face));
-    TRY(kordo_face_classify_sides(face, 0, &close_u, &close_v));
+    TRY(kordo_face_classify_sides(face, false, &close_u, &close_v));
     TRY(kordo_face_trim_surface_range(face));
-    TRY(kordo_face_classify_sides(face, 1, &close_u, &close_v));
+    TRY(kordo_face_classify_sides(face, true, &close_u, &close_v));
     TRY(kordo_face_close_uv_domain(face, close_u, close_v));
     return kordo_face_cleanup_closure(face);
 }

@@ -1,5 +1,6 @@
 // Which way a face lies of its curves, and which of its sides are to be closed.
 #include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/curves_at_point.h"
 
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/uv_cleaning.h"
@@ -98,7 +99,7 @@ TEST(sides, tell_what_to_close)
             ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
             ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
             kordo_face_set_orientation_flag(face);
-            ASSERT_EQ(kordo_face_classify_sides(face, 0, &close_u, &close_v), 0);
+            ASSERT_EQ(kordo_face_classify_sides(face, false, &close_u, &close_v), 0);
             EXPECT_EQ(std::string(close_u ? "u" : "") + (close_v ? "v" : ""), c.sides[use]) << c.what << use;
         }
 }

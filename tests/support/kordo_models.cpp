@@ -2,7 +2,6 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/core/model_check.h"
-#include "kordo/uvtopo/sides.h"
 
 #include <algorithm>
 #include <cstdlib>

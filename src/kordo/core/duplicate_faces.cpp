@@ -2,7 +2,6 @@
 // of one are projected onto the other. What is left of a pair answers for both.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
-#include "kordo/uvtopo/sides.h"
 
 // ---- Geometry ----
 

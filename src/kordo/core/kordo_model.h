@@ -376,7 +376,7 @@ bool kordo_curve_is_degenerated(const kordo_curve &curve);
 bool kordo_curve_in_periodicity(const kordo_curve &curve);
 bool kordo_face_in_periodicity(const kordo_face &face);
 
-// Three meanings of "there"; false for null.
+// Four meanings of "there", the last one as part of the boundary; false for null.
 inline bool kordo_curve_is_present(const kordo_curve *curve)
 {
     return curve && !(curve->flags & kordo_curve_removed);
@@ -390,6 +390,11 @@ inline bool kordo_curve_has_length(const kordo_curve *curve)
 inline bool kordo_curve_is_edge(const kordo_curve *curve)
 {
     return curve && !(curve->flags & (kordo_curve_removed | kordo_curve_point_curve));
+}
+
+inline bool kordo_curve_is_boundary(const kordo_curve *curve)
+{
+    return kordo_curve_is_edge(curve) && curve->flags & kordo_curve_boundary;
 }
 
 inline bool kordo_face_is_present(const kordo_face *face)

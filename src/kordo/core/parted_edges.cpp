@@ -2,7 +2,6 @@
 // mesh is open, and only the uses of the edge that are still free tell it.
 #include "kordo/core/parted_edges.h"
 
-#include "kordo/uvtopo/sides.h"
 #include "kordo/xyztopo/curve_measure.h"
 
 constexpr int message_doubtful_cad = 4210;

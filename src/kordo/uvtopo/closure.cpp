@@ -9,6 +9,7 @@
 #include "kordo/core/curve_sampling.h"
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/closure_events.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/collapse.h"

@@ -5,6 +5,7 @@
 #include "foundation/geometry.h"
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/closure.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
@@ -169,7 +170,7 @@ int kordo_face_fill_degenerate_gaps(kordo_face &face)
 {
     if (face.curves.count() == 0 || !has_degenerate_side(face))
         return status_ok;
-    TRY(kordo_face_classify_sides(face, 0, nullptr, nullptr));
+    TRY(kordo_face_classify_sides(face, false, nullptr, nullptr));
     for (int i = 0; i < face.curves.count(); i++) {
         for (int end : {kordo_first_end, kordo_last_end}) {
             const curve_end a{face.curves[i], end};

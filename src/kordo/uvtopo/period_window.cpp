@@ -5,6 +5,7 @@
 #include "kordo/core/identities.h"
 #include "kordo/periodicity/classes.h"
 #include "kordo/periodicity/transformations.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_measure.h"
@@ -527,5 +528,37 @@ int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin)
             kordo_face_dissociate_uv_point(curve, curve.uv_point_ids[i % 2]);
     }
     kordo_face_update_uv_box(face);
+    return status_ok;
+}
+
+// ---- Seams of earlier faces ----
+
+int kordo_face_build_seam_records(kordo_face &face)
+{
+    kordo_model &model = *face.model;
+    if (model.process->options.discard_input_topology)
+        return status_ok;
+    if (model.seam_point_map.chain_count() == 0) {
+        const int faces = std::max(model.faces.count(), 1);
+        TRY(multimap_init(model.seam_point_map, faces, faces, 2, 2));
+    }
+    for (const kordo_curve *seam : face.curves) {
+        if (!kordo_curve_is_present(seam) || !(seam->flags & kordo_curve_seam))
+            continue;
+        for (int end : {kordo_first_end, kordo_last_end}) {
+            for (int edge : kordo_curve_uv_point(*seam, end).edge_ids) {
+                const kordo_curve *curve = model.edge_curve_refs[edge].curve;
+                if (!kordo_curve_is_present(curve) || (curve->flags & kordo_curve_seam))
+                    continue;
+                const int input_edge = kordo_curve_input_edge(*curve);
+                if (!input_edge)
+                    continue;
+                const vec3 &at = kordo_curve_end(*seam, end).xyz;
+                TRY(model.seam_points.append(at));
+                TRY(hash_stored(multimap_insert(model.seam_point_map, input_edge, model.seam_points.count)));
+                kordo_trace(model, 100, "Seam c3d !! : (%lf, %lf, %lf) -> %ld\n", at.x, at.y, at.z, input_edge);
+            }
+        }
+    }
     return status_ok;
 }

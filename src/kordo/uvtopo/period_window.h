@@ -21,3 +21,6 @@ bool kordo_face_is_seam_alone(const kordo_face &face);
 // Moves all samples into the window and makes it the working range. Curve ends that no longer meet get uv points of
 // their own.
 [[nodiscard]] int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin);
+
+// Notes where a seam of the face meets other edges: faces processed later prefer to have their seams there too.
+[[nodiscard]] int kordo_face_build_seam_records(kordo_face &face);

@@ -3,7 +3,7 @@
 // the boundary would be open without it, and becomes an inner curve where both were the two banks of a slit.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/identities.h"
-#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
 #include "kordo/xyztopo/collapse.h"

@@ -7,30 +7,21 @@
 #include "kordo/uvtopo/sides.h"
 
 #include "kordo/core/identities.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
 
-constexpr double side_precision = 0.001;   // of the extent, within which something lies on a side
-constexpr double cosine_precision = 0.001; // within which two curves run the same way
+constexpr double side_precision = 0.001; // of the extent, within which something lies on a side
 
 // ---- Orientation ----
-
-// The direction of a curve in the loops of its face against its CAD edge: 1, -1, or 0 when the CAD does not tell.
-static int orientation_of(const kordo_curve &curve)
-{
-    int32_t orientation = 0;
-    if (!curve.cad_edge || orvel_cad_edge_get_orientation(curve.cad_edge, &orientation) != status_ok)
-        return 0;
-    return orientation;
-}
 
 void kordo_face_set_orientation_flag(kordo_face &face)
 {
     face.flags |= kordo_face_oriented;
     for (const kordo_curve *curve : face.curves)
-        if (kordo_curve_is_edge(curve) && curve->cad_edge && orientation_of(*curve) == 0)
+        if (kordo_curve_is_edge(curve) && curve->cad_edge && kordo_curve_orientation(*curve) == 0)
             face.flags &= ~kordo_face_oriented;
 }
 
@@ -59,7 +50,7 @@ static int kordo_face_orientation_simple(const kordo_face &face)
         if (!kordo_curve_is_boundary(curve))
             continue;
         curves++;
-        const bool backwards = orientation_of(*curve) == -1;
+        const bool backwards = kordo_curve_orientation(*curve) == -1;
         for (int i = curve->first_sample; i < curve->last_sample; i++) {
             const vec2 &a = curve->samples[i].uv, &b = curve->samples[i + 1].uv;
             if (!(a.x < leftmost))
@@ -92,7 +83,7 @@ int kordo_face_orientation(kordo_face &face)
         if (!kordo_curve_is_boundary(curve))
             continue;
         curves++;
-        const bool backwards = orientation_of(*curve) == -1;
+        const bool backwards = kordo_curve_orientation(*curve) == -1;
         if (with_gaps) {
             note_gap_end(face, *curve, kordo_first_end, !backwards, gaps);
             note_gap_end(face, *curve, kordo_last_end, backwards, gaps);
@@ -157,7 +148,7 @@ static void class_against_range(const kordo_face &face, kordo_curve &curve)
 // A curve that runs along a degenerate side with the face between the two bounds it by itself.
 static void release_degenerate_sides(const kordo_face &face, kordo_curve &curve)
 {
-    const int orientation = orientation_of(curve);
+    const int orientation = kordo_curve_orientation(curve);
     if (orientation == 0)
         return;
     const vec2 way =
@@ -297,7 +288,7 @@ static double area_between_poles(const kordo_face &face, int axis)
             const vec2 &a = curve->samples[i].uv, &b = curve->samples[i + 1].uv;
             part += (0.5 * (a[along] + b[along]) - centre) * (b[axis] - a[axis]);
         }
-        area += orientation_of(*curve) == -1 ? -part : part;
+        area += kordo_curve_orientation(*curve) == -1 ? -part : part;
     }
     return axis == 1 ? area : -area;
 }
@@ -426,7 +417,7 @@ static int decide_by_count(kordo_face &face, const vec2 &period, const bool clos
     return status_ok;
 }
 
-int kordo_face_classify_sides(kordo_face &face, int mode, int *close_u, int *close_v)
+int kordo_face_classify_sides(kordo_face &face, bool loose_only, int *close_u, int *close_v)
 {
     clear_classes(face);
     for (kordo_curve *curve : face.curves)
@@ -435,7 +426,7 @@ int kordo_face_classify_sides(kordo_face &face, int mode, int *close_u, int *clo
     for (kordo_curve *curve : face.curves)
         if (kordo_curve_is_present(curve))
             release_degenerate_sides(face, *curve);
-    if (mode == 1) {
+    if (loose_only) {
         TRY(kordo_face_build_uv_components(face));
         TRY(keep_loose_ends_only(face));
     }
@@ -456,97 +447,6 @@ int kordo_face_classify_sides(kordo_face &face, int mode, int *close_u, int *clo
     *close_u = close[0];
     *close_v = close[1];
     return status_ok;
-}
-
-// ---- Points ----
-
-int kordo_face_count_oriented_at_point(const kordo_face &face, int id)
-{
-    int count = 0;
-    for (const kordo_curve *curve : kordo_curves_at_point(face, id))
-        count += kordo_curve_is_boundary(curve);
-    return count;
-}
-
-int kordo_face_remove_curves_at_point(kordo_face &face, int id)
-{
-    int count = 0;
-    for (kordo_curve *curve : kordo_curves_at_point(face, id))
-        if (kordo_curve_is_present(curve)) {
-            kordo_curve_remove(*curve);
-            count++;
-        }
-    return count;
-}
-
-const kordo_curve *kordo_face_curve_end_at_point(const kordo_face &face, int id, int &end)
-{
-    const kordo_curve *found = nullptr;
-    for (const kordo_curve *curve : kordo_curves_at_point(face, id)) {
-        found = curve;
-        if (kordo_curve_is_present(curve))
-            break;
-    }
-    if (found)
-        end = kordo_curve_uv_point(*found, kordo_first_end).id == face.uv_points[id]->id ? kordo_first_end
-                                                                                         : kordo_last_end;
-    return found;
-}
-
-const vec2 *kordo_curve_end_index_at_point(const kordo_face &face, int id)
-{
-    int end = 0;
-    const kordo_curve *curve = kordo_face_curve_end_at_point(face, id, end);
-    return curve ? &kordo_curve_end(*curve, end).uv : nullptr;
-}
-
-bool kordo_face_uv_point_has_point_curve(const kordo_face &face, int id)
-{
-    for (const kordo_curve *curve : kordo_curves_at_point(face, id))
-        if (kordo_curve_is_present(curve) && curve->flags & kordo_curve_point_curve)
-            return true;
-    return false;
-}
-
-// The sign of the curve whose chord makes the smallest cosine with a direction. Within the tolerance the first one
-// stays, unless the later one has the wanted sign.
-static int extreme_curve(const kordo_face &face, int id, const vec2 &direction, double tolerance, double wanted,
-                         int &edge_id)
-{
-    edge_id = 0;
-    int sign = 0;
-    double smallest = INFINITY;
-    for (const kordo_curve *curve : kordo_curves_at_point(face, id)) {
-        if (!kordo_curve_is_boundary(curve))
-            continue;
-        const bool at_first = kordo_curve_uv_point(*curve, kordo_first_end).id == face.uv_points[id]->id;
-        const vec2 chord = kordo_curve_end(*curve, at_first).uv - kordo_curve_end(*curve, !at_first).uv;
-        const double lengths = length(direction) * length(chord);
-        if (!(lengths > 0)) {
-            kordo_trace(*face.model, 100, " Warning : computing iemax on a null uv sized curve \n");
-            continue;
-        }
-        const double cosine = dot(chord, direction) / lengths;
-        const int travel = at_first == (orientation_of(*curve) != -1) ? -1 : 1;
-        if (cosine < smallest - tolerance || (std::abs(cosine - smallest) < tolerance && travel * wanted >= 0)) {
-            smallest = cosine;
-            sign = travel;
-            edge_id = curve->xyz_edge_id;
-        }
-    }
-    return sign;
-}
-
-int kordo_face_extreme_curve_at_point(const kordo_face &face, int id, const vec2 &direction, int &edge_id)
-{
-    return extreme_curve(face, id, direction, 0, 0, edge_id);
-}
-
-int kordo_face_extreme_oriented_curve_at_point(const kordo_face &face, int id, const vec2 &direction, double sign,
-                                               int &edge_id)
-{
-    const int found = extreme_curve(face, id, direction, cosine_precision, sign, edge_id);
-    return found == 0 ? 1 : found * sign >= 0 ? 2 : 0;
 }
 
 // ---- Curves ----

@@ -4,7 +4,7 @@
 #include "kordo/uvtopo/uv_cleaning.h"
 
 #include "foundation/geometry.h"
-#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
 
 #include <limits>

@@ -6,7 +6,7 @@
 
 #include "foundation/geometry.h"
 #include "kordo/core/identities.h"
-#include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_edits.h"

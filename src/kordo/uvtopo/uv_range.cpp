@@ -3,6 +3,7 @@
 // are one point in space, and such jumps are taken off their ends.
 #include "kordo/uvtopo/uv_range.h"
 
+#include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/xyztopo/curve_measure.h"
 
