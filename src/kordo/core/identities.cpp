@@ -432,7 +432,7 @@ static int link_input_points(kordo_model &model, const int (&vertex_ids)[2], con
     return status_ok;
 }
 
-static int link_curve(kordo_model &model, const buffer<kordo_torn_point> &torn, const kordo_curve &curve, int number)
+static int link_curve(kordo_model &model, const kordo_curve &curve, int number)
 {
     int32_t points[2] = {0, 0};
     if (curve.flags & kordo_curve_point_curve) {
@@ -441,8 +441,8 @@ static int link_curve(kordo_model &model, const buffer<kordo_torn_point> &torn, 
     } else {
         TRY(orvel_cad_edge_get_extremities(curve.cad_edge, &points[0], &points[1]));
         for (const int end : {kordo_first_end, kordo_last_end})
-            if (!torn.empty() && !curve.samples.empty())
-                points[end] = kordo_point_at(torn, points[end], kordo_curve_end(curve, end).xyz);
+            if (!curve.samples.empty())
+                points[end] = kordo_point_at(model, points[end], kordo_curve_end(curve, end).xyz);
     }
     kordo_trace(model, 100, "face (--%ld--) : %ld, edge %ld : oid1 : %ld, oid2 : %ld\n",
                 curve.flags & kordo_curve_closed_ends_identified ? 1 : 0, curve.face->face_id, number, points[0],
@@ -470,11 +470,9 @@ static int start_vertices(kordo_model &model)
     TRY(number_ends(model, true));
     model.initial_xyz_vertex_count = model.xyz_vertices.count();
     TRY(number_ends(model, false));
-    buffer<kordo_torn_point> torn;
-    TRY(kordo_find_torn_points(model, torn));
     for (const kordo_face *face : model.faces)
         for (int j = 0; j < face->curves.count(); j++)
-            TRY(link_curve(model, torn, *face->curves[j], j + 1));
+            TRY(link_curve(model, *face->curves[j], j + 1));
     for (int w = 0; w < model.wires.count(); w++)
         TRY(link_wire(model, *model.wires[w], w + 1));
     return status_ok;

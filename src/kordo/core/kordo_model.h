@@ -60,11 +60,17 @@ template <class T> struct kordo_identities {
     int count() const { return slots.count > 0 ? slots.count - 1 : 0; } // the last id given
 };
 
-// Marks of vertices and edges.
-constexpr int kordo_mark_conflict = 1; // left by earlier passes,
-constexpr int kordo_mark_complete = 2; // likewise
-constexpr int kordo_mark_done = 4;     // of the pass that runs
-constexpr int kordo_mark_again = 8;    // likewise
+// Marks of vertices and edges: what the sewing knows of them. The first two outlive a pass, the others don't.
+constexpr int kordo_mark_conflict = 1;
+constexpr int kordo_mark_complete = 2;
+constexpr int kordo_mark_done = 4;
+constexpr int kordo_mark_again = 8;
+// The states that there are. A pass is told which marks of earlier ones close a vertex or edge to it.
+//     0                     new, or opened again by whoever changed what hangs on it
+//     done  | complete      joined to what lies there, if anything does
+//     done  | conflict      an edge that lies on another one of its own face
+//     again | conflict      an end that something saw and looked past: open for the rest of this pass, no later one
+//     again | complete      the same, but something there is left to the pass with the full tolerance
 
 constexpr uint32_t kordo_uv_point_sticky = 0x1; // stays set when points are merged
 
@@ -110,8 +116,9 @@ struct kordo_xyz_edge {
 
 // ---- Curves ----
 
-constexpr uint32_t kordo_curve_degenerated_candidate = 0x1; // runs along a degenerate side of its face
-constexpr uint32_t kordo_curve_degenerated = 0x2;           // of no length in space
+// The caller calls the edge a point, or a closure drew the curve along a side of its face that is one point.
+constexpr uint32_t kordo_curve_degenerated_candidate = 0x1;
+constexpr uint32_t kordo_curve_degenerated = 0x2; // of no length in space
 constexpr uint32_t kordo_curve_small = 0x4;
 constexpr uint32_t kordo_curve_tiny_uv = 0x8;
 constexpr uint32_t kordo_curve_removed = 0x10;
@@ -168,14 +175,17 @@ struct kordo_curve {
     int uv_point_ids[2] = {0, 0};
     int uv_component_id = 0;
 
-    double lt0 = 0, lt1 = 0; // where it starts and ends on its CAD edge, by length in space
+    // Where it starts and ends on its CAD edge, by length in space from the start of that edge. What lies between them
+    // of the imposed points in `shared` is this curve's.
+    double lt0 = 0, lt1 = 0;
+
     double uv_length = 0;
     double xyz_length = 0;
     double chord_deviation = 0;          // largest squared distance from the chord
     double discretization_deviation = 0; // largest squared distance at which samples were merged
     double face_deviation = 0;           // largest squared distance of its 3D curve from the face
 
-    kordo_required_discretization *shared = nullptr; // what the caller imposes on its CAD edge; null for nothing
+    kordo_required_discretization *shared = nullptr; // the points that the caller imposes on its CAD edge, or null
     int multiplicity = 1;                            // curves that it stands for
     int midsample_adapt_count = 0;                   // middle samples that could not be placed
     uint32_t flags = 0;
@@ -184,6 +194,50 @@ struct kordo_curve {
 
     ~kordo_curve();
 };
+
+// A curve of a face, not in its table yet, with clones of the edge, which may be null; null when memory runs out.
+[[nodiscard]] owned<kordo_curve> kordo_curve_new(kordo_face &face, orvel_cad_edge *cad_edge);
+
+// Drops a sample between the first and the last one that starts or ends no source. The others count from 0 afterwards.
+[[nodiscard]] int kordo_curve_remove_sample(kordo_curve &curve, int k);
+
+// 1 when b runs the same way as a, which starts or ends at the same vertex; else -1.
+int kordo_curve_compare_orientation(const kordo_curve &a, const kordo_curve &b);
+
+// Whether a curve is next to nothing in space beside its length in the parameter plane. Point curves are.
+bool kordo_curve_is_degenerated(const kordo_curve &curve);
+
+// Four meanings of "there", the last one as part of the boundary; false for null.
+inline bool kordo_curve_is_present(const kordo_curve *curve)
+{
+    return curve && !(curve->flags & kordo_curve_removed);
+}
+
+inline bool kordo_curve_has_length(const kordo_curve *curve)
+{
+    return curve && !(curve->flags & (kordo_curve_removed | kordo_curve_degenerated));
+}
+
+inline bool kordo_curve_is_edge(const kordo_curve *curve)
+{
+    return curve && !(curve->flags & (kordo_curve_removed | kordo_curve_point_curve));
+}
+
+inline bool kordo_curve_is_boundary(const kordo_curve *curve)
+{
+    return kordo_curve_is_edge(curve) && curve->flags & kordo_curve_boundary;
+}
+
+// The first or the last valid sample.
+inline const curve_sample &kordo_curve_end(const kordo_curve &curve, int end)
+{
+    return curve.samples[end == kordo_first_end ? curve.first_sample : curve.last_sample];
+}
+
+inline curve_sample &kordo_curve_end(kordo_curve &curve, int end)
+{
+    return curve.samples[end == kordo_first_end ? curve.first_sample : curve.last_sample];
+}
 
 // ---- Wires ----
 
@@ -292,6 +346,13 @@ struct kordo_topology_counts {
     int whole_high_order_edges() const { return static_cast<int>(high_order_edges + 1e-6); }
 };
 
+// A point of the caller's CAD that stands for two places.
+struct kordo_torn_point {
+    int edge = 0; // of the caller's CAD, from one place to the other
+    int point = 0;
+    vec3 places[2]; // the second one is to be a point of its own
+};
+
 struct kordo_model {
     kordo_process *process = nullptr;
     orvel_cad *cad = nullptr;
@@ -310,10 +371,11 @@ struct kordo_model {
     int initial_xyz_vertex_count = 0;  // ids up to it are real ends, later ones artificial
     int imported_xyz_vertex_count = 0; // ids when the import of the input topology began
 
-    int_map vertex_input_point_map; // xyz vertex id -> CAD point id
-    int_map input_point_vertex_map; // and back
-    int_map edge_key_map;           // edge key -> the CAD edge's sid, else its id
-    int_map input_edge_key_map;     // and back
+    buffer<kordo_torn_point> torn_points; // by id
+    int_map vertex_input_point_map;       // xyz vertex id -> CAD point id
+    int_map input_point_vertex_map;       // and back
+    int_map edge_key_map;                 // edge key -> the CAD edge's sid, else its id
+    int_map input_edge_key_map;           // and back
 
     // Xyz edge ids by place in space; no cells while there is no grid. The cell is (ix ny + iy) nz + iz.
     records<int_set> grid_cells;
@@ -327,10 +389,10 @@ struct kordo_model {
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;
-    int lost_count = 0;              // faces, edges, wires and elements that the mesh should have
-    int removed_duplicate_count = 0; // faces
-    int removed_undefined_count = 0; // faces that could not be closed
-    int removed_face_collapsed_count = 0; // faces of which nothing is left, or with a curve that fails
+    int lost_count = 0;                    // faces, edges, wires and elements that the mesh should have
+    int removed_duplicate_count = 0;       // faces
+    int removed_undefined_count = 0;       // faces that could not be closed
+    int removed_face_collapsed_count = 0;  // faces of which nothing is left, or with a curve that fails
     int suspect_face_definition_count = 0; // faces closed by the last chance only
     int removed_self_intersection_count = 0, remaining_self_intersection_count = 0; // contacts of edges
     int required_discretization_conflicts = 0;                                      // edits of imposed curves
@@ -356,46 +418,13 @@ void kordo_trace(const kordo_model &model, int verbosity, const char *format, co
     kordo_message_emit(model.process, 0, text);
 }
 
-// A curve of a face, not in its table yet, with clones of the edge, which may be null; null when memory runs out.
-[[nodiscard]] owned<kordo_curve> kordo_curve_new(kordo_face &face, orvel_cad_edge *cad_edge);
-
-// Drops a sample between the first and the last one that starts or ends no source. The others count from 0 afterwards.
-[[nodiscard]] int kordo_curve_remove_sample(kordo_curve &curve, int k);
-
 // Sets the sizes and extents of a face from its boxes. A face counts as large as the model, and its parameter plane as
 // infinite, while nothing is known of them.
 void kordo_face_update_extents(kordo_face &face);
 
-// 1 when b runs the same way as a, which starts or ends at the same vertex; else -1.
-int kordo_curve_compare_orientation(const kordo_curve &a, const kordo_curve &b);
-
-// Whether a curve is next to nothing in space beside its length in the parameter plane. Point curves are.
-bool kordo_curve_is_degenerated(const kordo_curve &curve);
-
 // Whether the caller declares a periodicity of the CAD edge or face.
 bool kordo_curve_in_periodicity(const kordo_curve &curve);
 bool kordo_face_in_periodicity(const kordo_face &face);
-
-// Four meanings of "there", the last one as part of the boundary; false for null.
-inline bool kordo_curve_is_present(const kordo_curve *curve)
-{
-    return curve && !(curve->flags & kordo_curve_removed);
-}
-
-inline bool kordo_curve_has_length(const kordo_curve *curve)
-{
-    return curve && !(curve->flags & (kordo_curve_removed | kordo_curve_degenerated));
-}
-
-inline bool kordo_curve_is_edge(const kordo_curve *curve)
-{
-    return curve && !(curve->flags & (kordo_curve_removed | kordo_curve_point_curve));
-}
-
-inline bool kordo_curve_is_boundary(const kordo_curve *curve)
-{
-    return kordo_curve_is_edge(curve) && curve->flags & kordo_curve_boundary;
-}
 
 inline bool kordo_face_is_present(const kordo_face *face)
 {
@@ -424,17 +453,6 @@ inline int kordo_curve_input_edge(const kordo_curve &curve)
     int edge = 0;
     int_map_get(curve.face->model->edge_key_map, curve.edge_key, edge);
     return edge;
-}
-
-// The first or the last valid sample.
-inline const curve_sample &kordo_curve_end(const kordo_curve &curve, int end)
-{
-    return curve.samples[end == kordo_first_end ? curve.first_sample : curve.last_sample];
-}
-
-inline curve_sample &kordo_curve_end(kordo_curve &curve, int end)
-{
-    return curve.samples[end == kordo_first_end ? curve.first_sample : curve.last_sample];
 }
 
 // ---- Messages about a face ----

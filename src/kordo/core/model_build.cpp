@@ -4,6 +4,7 @@
 
 #include "kordo/core/face_discard.h"
 #include "kordo/core/identities.h"
+#include "kordo/core/torn_points.h"
 
 constexpr int message_lost_wire = 8002; // that of a face
 
@@ -240,6 +241,7 @@ int kordo_initialise_topology(kordo_model &model)
     for (int f = 0; f < model.faces.count(); f++)
         model.faces[f]->face_id = f + 1;
     TRY(kordo_model_number_xyz_edges(model));
+    TRY(kordo_find_torn_points(model));
     TRY(kordo_model_number_xyz_vertices(model));
     for (kordo_face *face : model.faces)
         TRY(kordo_face_build_uv_points(*face));

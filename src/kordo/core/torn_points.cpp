@@ -13,16 +13,18 @@ static int note_side(const kordo_curve &curve, buffer<kordo_torn_point> &sides)
         return status_ok;
     const vec3 &first = kordo_curve_end(curve, kordo_first_end).xyz, &last = kordo_curve_end(curve, kordo_last_end).xyz;
     const double reach = model.process->options.sewing_tolerance.absolute;
-    int edge = 0;
-    if (!(length2(last - first) > reach * reach) || !int_map_get(model.edge_key_map, curve.edge_key, edge))
+    const int edge = kordo_curve_input_edge(curve);
+    if (!(length2(last - first) > reach * reach) || !edge)
         return status_ok;
     int32_t points[2] = {0, 0};
     TRY(orvel_cad_edge_get_extremities(curve.cad_edge, &points[0], &points[1]));
     return points[0] == points[1] ? sides.append({edge, points[0], {first, last}}) : status_ok;
 }
 
-int kordo_find_torn_points(kordo_model &model, buffer<kordo_torn_point> &torn)
+int kordo_find_torn_points(kordo_model &model)
 {
+    buffer<kordo_torn_point> &torn = model.torn_points;
+    torn.clear();
     buffer<kordo_torn_point> sides;
     for (const kordo_face *face : model.faces)
         for (const kordo_curve *curve : face->curves)
@@ -36,20 +38,17 @@ int kordo_find_torn_points(kordo_model &model, buffer<kordo_torn_point> &torn)
         return status_ok;
 
     for (const kordo_face *face : model.faces)
-        for (kordo_curve *curve : face->curves) {
-            int edge = 0;
-            if (curve->flags & kordo_curve_degenerated_candidate &&
-                int_map_get(model.edge_key_map, curve->edge_key, edge) &&
-                std::binary_search(torn.begin(), torn.end(), kordo_torn_point{edge, 0, {}},
+        for (kordo_curve *curve : face->curves)
+            if (std::binary_search(torn.begin(), torn.end(), kordo_torn_point{kordo_curve_input_edge(*curve), 0, {}},
                                    [](const auto &a, const auto &b) { return a.edge < b.edge; }))
                 curve->flags &= ~kordo_curve_degenerated_candidate;
-        }
     std::sort(torn.begin(), torn.end(), [](const auto &a, const auto &b) { return a.point < b.point; });
     return status_ok;
 }
 
-int kordo_point_at(const buffer<kordo_torn_point> &torn, int point, const vec3 &end)
+int kordo_point_at(const kordo_model &model, int point, const vec3 &end)
 {
+    const buffer<kordo_torn_point> &torn = model.torn_points;
     const auto *t =
         std::lower_bound(torn.begin(), torn.end(), point, [](const auto &a, int id) { return a.point < id; });
     for (; t != torn.end() && t->point == point; t++)

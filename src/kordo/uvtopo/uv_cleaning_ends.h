@@ -1,4 +1,9 @@
 // Curve ends of a face, what lies near them in its parameter plane, and how two of them become one.
+//
+// Parameters have no unit, so every limit on them, here and in the steps that clean a boundary, is a part of something
+// of the face: of `uv_extents` where u and v are compared one by one, of `uv_diagonal` where a length is, and of a
+// period at the border of the working range. kordo_face_rescale_parametrization, in the middle of the path, changes all
+// three: a limit is taken anew in each step.
 #pragma once
 
 #include "kordo/core/kordo_model.h"
