@@ -29,25 +29,21 @@ static double tolerance2_of(const kordo_curve &a, const kordo_curve &b)
     return tolerance * tolerance;
 }
 
-// Calls `visit` with every free curve at a vertex, until it answers true; true then.
-template <class visitor>
-static bool any_free_curve(const kordo_model &model, const kordo_xyz_vertex &vertex, visitor visit)
+// The free curve at a place in the list of a vertex's edges, from 1; null for another one.
+static const kordo_curve *free_curve(const kordo_model &model, const kordo_xyz_vertex &vertex, int place)
 {
-    for (int i = 1; i <= vertex.edge_ids.count(); i++) {
-        kordo_curve *curve = model.edge_curve_refs[vertex.edge_ids.key(i)].curve;
-        if (is_free_boundary(curve) && visit(*curve))
-            return true;
-    }
-    return false;
+    const kordo_curve *curve = model.edge_curve_refs[vertex.edge_ids.key(place)].curve;
+    return is_free_boundary(curve) ? curve : nullptr;
 }
 
 static int count_free_neighbours(const kordo_curve &curve, int end)
 {
+    const kordo_xyz_vertex &vertex = kordo_curve_vertex(curve, end);
     int count = 0;
-    any_free_curve(*curve.face->model, kordo_curve_vertex(curve, end), [&](const kordo_curve &c) {
-        count += &c != &curve;
-        return false;
-    });
+    for (int i = 1; i <= vertex.edge_ids.count(); i++) {
+        const kordo_curve *neighbour = free_curve(*curve.face->model, vertex, i);
+        count += neighbour && neighbour != &curve;
+    }
     return count;
 }
 
@@ -109,14 +105,18 @@ static int gather_candidates(const kordo_model &model, buffer<weighted_id> &cand
 static bool leads_to_partner(const kordo_curve &a, int end_a, const kordo_curve &from, const kordo_xyz_vertex &vertex,
                              double reach, int most_in_row = 3)
 {
-    return any_free_curve(*a.face->model, vertex, [&](const kordo_curve &b) {
-        if (&b == &from || &b == &a)
-            return false;
-        const int end_b = end_at(b, vertex);
-        return run_together(a, end_a, b, end_b) ||
-               (most_in_row > 1 && b.xyz_length <= reach &&
-                leads_to_partner(a, end_a, b, kordo_curve_vertex(b, 1 - end_b), reach - b.xyz_length, most_in_row - 1));
-    });
+    for (int i = 1; i <= vertex.edge_ids.count(); i++) {
+        const kordo_curve *b = free_curve(*a.face->model, vertex, i);
+        if (!b || b == &from || b == &a)
+            continue;
+        const int end_b = end_at(*b, vertex);
+        if (run_together(a, end_a, *b, end_b))
+            return true;
+        if (most_in_row > 1 && b->xyz_length <= reach &&
+            leads_to_partner(a, end_a, *b, kordo_curve_vertex(*b, 1 - end_b), reach - b->xyz_length, most_in_row - 1))
+            return true;
+    }
+    return false;
 }
 
 // Is there a free curve at either end of a short one such that the two lie on each other? Several short ones in a row
@@ -127,10 +127,11 @@ static bool spans_close_curves(const kordo_curve &curve)
     const double reach = std::sqrt(tolerance2_of(curve, curve)) - curve.xyz_length;
     for (const int end : {kordo_first_end, kordo_last_end}) {
         const kordo_xyz_vertex &near = kordo_curve_vertex(curve, end), &far = kordo_curve_vertex(curve, 1 - end);
-        if (any_free_curve(model, near, [&](const kordo_curve &a) {
-                return &a != &curve && leads_to_partner(a, end_at(a, near), curve, far, reach);
-            }))
-            return true;
+        for (int i = 1; i <= near.edge_ids.count(); i++) {
+            const kordo_curve *a = free_curve(model, near, i);
+            if (a && a != &curve && leads_to_partner(*a, end_at(*a, near), curve, far, reach))
+                return true;
+        }
     }
     return false;
 }
