@@ -72,8 +72,6 @@ static int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second
 {
     if (first < 1 || first > mesh.point_count || second < 1 || second > mesh.point_count)
         return status_error;
-    if (mesh.exchanged_edges.heads.empty())
-        TRY(int_set_resize(mesh.exchanged_edges, 10, 10));
     if (const int id = mesh2d_find_boundary_edge(mesh.edges, first, second); id)
         TRY(hash_stored(int_set_insert(mesh.exchanged_edges, id)));
     for (int id = 1; id <= mesh.edges.count(); id++)

@@ -96,6 +96,9 @@ static int mesh2d_uv_sampling_node_eval(mesh2d &mesh, int i, int j, mesh2d_uv_sa
     return status_ok;
 }
 
+namespace
+{
+
 struct node_search {
     mesh2d &mesh;
     const mesh2d_length_end *ends; // of the edge
@@ -104,6 +107,8 @@ struct node_search {
     double distances[2] = {0, 0};
     bool exhausted = false; // there is no room for the nodes still to visit
 };
+
+} // namespace
 
 static bool is_too_far(const node_search &s, const mesh2d_uv_sampling_tile &tile)
 {

@@ -1,10 +1,10 @@
 // Chained hash tables that number their keys 1, 2, 3 ... in the order of their first insertion; 0 stands for "none".
 //
 // One template serves all of them: a table has a key type and, when it is a map, a value that every key carries. It
-// stands by value in other records, where `..._resize` gives it its buckets before the first insertion, or comes on the
-// heap from `..._new`. The number of buckets never follows the number of keys: choose it from the keys to expect.
+// stands by value in other records, or comes on the heap from `..._new`. Buckets are added when there are more keys
+// than buckets; `..._resize` saves the time for that where the number of keys is known before.
 //
-// An insertion answers the key's id, new or old, and 0 when memory ran out or the table has no buckets:
+// An insertion answers the key's id, new or old, and 0 when memory ran out, which it can't where room was made before:
 //     TRY(hash_stored(hash_insert(set, key)));
 // Keys are read back in the order of their ids: for (int id = 1; id <= set.count(); id++) ... set.key(id) ...
 #pragma once
@@ -164,18 +164,15 @@ template <class key, class value>
     TRY(hash_reserve(table, capacity));
     if (buckets == 0)
         return status_ok;
-    buffer<int> heads, last;
+    buffer<int> heads;
     TRY(heads.reserve_exact(buckets));
     TRY(heads.resize(buckets));
-    if (table.count() > 0)
-        TRY(last.resize(buckets));
     table.heads.swap(heads);
     table.buckets = hash_divisor(buckets);
-    for (int id = 1; id <= table.count(); id++) {
-        const int b = table.bucket(table.key(id));
-        (last[b] ? table.entries[last[b]].next : table.heads[b]) = id;
-        last[b] = id;
-        table.entries[id].next = 0;
+    for (int id = table.count(); id > 0; id--) { // from behind, so that the oldest key comes first
+        int &head = table.heads[table.bucket(table.key(id))];
+        table.entries[id].next = head;
+        head = id;
     }
     return status_ok;
 }
@@ -212,7 +209,8 @@ template <class key, class value> [[nodiscard]] int hash_insert(hash_table<key, 
                                                                 const std::type_identity_t<key> &k,
                                                                 const std::type_identity_t<value> &v = {})
 {
-    if (table.heads.empty())
+    constexpr int first_buckets = 5;
+    if (table.heads.empty() && hash_resize(table, first_buckets, 0) != status_ok)
         return 0;
     int &head = table.heads[table.bucket(k)];
     int last = 0;
@@ -225,6 +223,8 @@ template <class key, class value> [[nodiscard]] int hash_insert(hash_table<key, 
     if (table.entries.append({k, 0, v}) != status_ok)
         return 0;
     (last ? table.entries[last].next : head) = id;
+    if (id > table.heads.count)
+        (void)hash_resize(table, 2 * id + 1, 0); // without memory for that the keys crowd in the buckets there are
     return id;
 }
 

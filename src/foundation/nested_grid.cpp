@@ -22,6 +22,9 @@ static int child_of(uint32_t head)
 
 // ---- Cells ----
 
+namespace
+{
+
 struct cell_range {
     uint32_t first[3], last[3];
 
@@ -33,6 +36,8 @@ struct cell_range {
         return all;
     }
 };
+
+} // namespace
 
 static void nested_grid_cell_of_point(const nested_grid_subgrid &subgrid, const vec3 &point, uint32_t *cell)
 {

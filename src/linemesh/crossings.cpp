@@ -17,6 +17,9 @@ constexpr int spare_segments = 500; // beyond that: a small face needs many more
 
 // ---- Chords ----
 
+namespace
+{
+
 // What a segment or a pair looks like to the tests: a line from the start of the first to the end of the last segment.
 struct chord {
     const line_mesh_segment &first, &last;
@@ -28,6 +31,8 @@ struct chord {
     bool ends_edge(int end) const { return !(end == 0 ? first.previous : last.next); }
     bool is_whole_edge() const { return ends_edge(0) && ends_edge(1); }
 };
+
+} // namespace
 
 static chord segment_chord(const line_mesh_face &face, int i)
 {

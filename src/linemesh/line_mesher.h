@@ -209,8 +209,7 @@ struct line_mesher : listener {
     bool evaluate_surface = false; // new points lie on the surface instead of the support polyline
     bool debug = false;
     const char *debug_directory = "";
-    line_mesh_trial_fn separable = nullptr;   // the face mesher's; none answers "not separable"
-    void (*mark_faces)(dcm &model) = nullptr; // has the faces of the edges to remesh meshed in this pass
+    line_mesh_trial_fn separable = nullptr; // the face mesher's; none answers "not separable"
 
     int pass = 0;               // from 1, raised by the build and by every recompute
     double forced_max_size = 0; // 0 is none

@@ -220,7 +220,7 @@ int dcm_generate_line_mesh(dcm &model)
     mesher.forced_max_size = model.forced_max_size;
     TRY(veldra_checked(run, line_mesh_generate(mesher), "Failure in generating the lineic mesh\n"));
     TRY(veldra_checked(run, dcm_import_lineic_mesh(model), "Failure in importing the lineic mesh\n"));
-    mesher.mark_faces(model);
+    dcm_mark_faces_of_flagged_edges(model);
     trace_triangle_faces(model);
     return veldra_checked(run, dcm_compute_line_maps(model), "Failure in computing line maps (%ld)\n");
 }

@@ -334,11 +334,6 @@ int smesh_split_long_sides(smesh &mesh, buffer<smesh_long_side> &sides, bool &an
 
 int smesh_protect_split(smesh &mesh, int vertex, std::initializer_list<int> ends)
 {
-    const int buckets = mesh.edges.count + 11; // such splits stand beside the curves
-    if (mesh.protected_vertices.heads.empty())
-        TRY(int_set_resize(mesh.protected_vertices, buckets, 0));
-    if (mesh.protected_edges.heads.empty())
-        TRY(hash_resize(mesh.protected_edges, buckets, 0));
     TRY(hash_stored(int_set_insert(mesh.protected_vertices, vertex)));
     for (const int end : ends)
         TRY(hash_stored(pair_hash_insert_unordered(mesh.protected_edges, {vertex, end})));

@@ -76,19 +76,13 @@ static bool has_side_up_to(const smesh &mesh, const smesh_element &element, doub
 static int collect_edges(const smesh &mesh, double longest2, buffer<tiny_edge> &edges)
 {
     pair_hash known; // in step with the edges
-    int buckets = 3;
-    TRY(hash_resize(known, buckets, 0));
     const auto add = [&](int a, int b) {
         const double l2 = length2_between(mesh, a, b);
         if (l2 > longest2)
             return status_ok;
         const int id = hash_insert(known, {a, b});
         TRY(hash_stored(id));
-        if (id <= edges.count)
-            return status_ok;
-        if (id > buckets)
-            TRY(hash_resize(known, buckets = 2 * buckets + 1, 0));
-        return edges.append({a, b, l2});
+        return id > edges.count ? edges.append({a, b, l2}) : status_ok;
     };
     edges.clear();
     buffer<char> counts; // by element: hardly any has a short side, and threads can find out

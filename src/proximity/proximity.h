@@ -15,14 +15,16 @@ struct prox_params {
     orvel_mesh *mesh = nullptr; // the caller's; set once
     int verbose = 0;
     int debug = 0;
-    char accelerator = 'T'; // 'o' is the one that works
-    int before_boundary_integrity = 0;
+    char accelerator = 'T';  // 'o' is the one that works
     int layers = 1;          // of elements between two walls
     double gradation = 1.05; // by which their sizes grow away from the walls
+    int oriented = 1;        // look through the inside of closed surfaces only
+
+    // Callers may set these; the search by octree has no use for them.
+    int before_boundary_integrity = 0;
     int holes = 1;
     double cosangle = 0.9;
     int mark_intersections = 0;
-    int oriented = 1; // look through the inside of closed surfaces only
 
     int thread_count = 1;
     buffer<double> largest_sizes; // of each vertex: sizes above it are of no use to the caller; empty for no such bound

@@ -134,7 +134,7 @@ int prox_session_set_param(prox_session &session, const char *key, const char *v
     if (key[0] == 'a') {
         session.params.accelerator = value[0];
     } else if (key[0] == 'i') {
-        session.params.oriented = value[0];
+        session.params.oriented = value[0] != '0';
     } else {
         prox_say(session, unknown_parameter, "%s: unknown parameter '%s'\n", prox_label, key);
         return status_error;

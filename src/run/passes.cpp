@@ -66,7 +66,6 @@ static int make_line_mesher(veldra_process &run)
     lines.optimise_thin_strips_more = run.increase_thin_strips_optimization;
     lines.evaluate_surface = run.flags & run_second_order;
     lines.separable = line_mesh_segments_separable;
-    lines.mark_faces = pass_mark_faces_of_flagged_edges;
     lines.flags = run.correct_surface_intersections ? line_mesher_correct_intersections : 0;
     owned<line_mesher>(run.lines).reset();
     run.lines = made.release();
@@ -90,7 +89,7 @@ static int pass_remesh_missing_patches(dcm &model)
 {
     pass_clear_flags(model);
     pass_mark_around_missing_faces(model);
-    pass_mark_faces_of_flagged_edges(model);
+    dcm_mark_faces_of_flagged_edges(model);
     if (model.flags & dcm_periodic)
         TRY(periodic_mesh_propagate_remesh_flags(model));
     model.size_changed.clear();

@@ -193,7 +193,7 @@ int periodic_mesh_propagate_remesh_flags(dcm &model)
             for (const int_pair &use : multimap_items(model.curves, id))
                 dcm_edge_of(model, use).flags |= dcm_edge_remesh;
     }
-    pass_mark_faces_of_flagged_edges(model);
+    dcm_mark_faces_of_flagged_edges(model);
 
     buffer<char> marked; // per face class
     TRY(marked.resize(classes.face_classes.keys.count() + 1));

@@ -17,16 +17,6 @@ void pass_clear_flags(dcm &model)
         wire.flags &= ~dcm_wire_remesh;
 }
 
-void pass_mark_faces_of_flagged_edges(dcm &model)
-{
-    for (int id = 1; id <= model.curve_count(); id++)
-        for (const int_pair &use : multimap_items_of_id(model.curves, id)) {
-            if (!(dcm_edge_of(model, use).flags & dcm_edge_remesh))
-                break;
-            model.faces[use.a].flags |= dcm_face_to_mesh;
-        }
-}
-
 static void mark_curve(dcm &model, const dcm_edge &edge)
 {
     for (const int_pair &use : multimap_items(model.curves, edge.id))
@@ -153,6 +143,6 @@ int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &referen
             if (sizes.changed(point, curve_values))
                 wire.flags |= dcm_wire_remesh;
     pass_mark_around_missing_faces(model);
-    pass_mark_faces_of_flagged_edges(model);
+    dcm_mark_faces_of_flagged_edges(model);
     return status_ok;
 }

@@ -33,8 +33,7 @@ void pass_report_progress(veldra_process &run, double percent);
 
 int pass_thread_count(const dcm &model); // that may work on the faces of a model at once
 
-void pass_clear_flags(dcm &model); // the remesh marks of faces, edges and wires
-void pass_mark_faces_of_flagged_edges(dcm &model);
+void pass_clear_flags(dcm &model);               // the remesh marks of faces, edges and wires
 void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that could not be meshed
 
 // Marks what has to be meshed anew because the sizes of points differ from the reference.

@@ -229,8 +229,6 @@ int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_
     made->hyperpatch_tag = hyperpatch_tag;
     made->flags = (flat ? smesh_face_flat : 0) | (periodic ? smesh_face_periodic : 0);
     TRY(mesh.faces.reserve(mesh.faces.count + 1));
-    if (mesh.faces.count >= mesh.face_index.heads.count)
-        TRY(ptr_map_resize(mesh.face_index, 2 * mesh.faces.count + 21, 2 * mesh.faces.count + 21));
     TRY(hash_stored(ptr_map_set(mesh.face_index, face, mesh.faces.count)));
     info = made.get();
     mesh.faces.data[mesh.faces.count++] = made.release();

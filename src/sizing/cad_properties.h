@@ -43,8 +43,8 @@ constexpr int sizemap_edge_tag = 16;
 constexpr int sizemap_edge_tag_geometric = 17;
 constexpr int sizemap_face_metric = 18;
 
-// The id by which the caller knows a face or an edge, for messages: the preprocessing gives its own. 0 for what it
-// drew.
+// The id by which the caller knows a face, an edge or a wire, for messages: the preprocessing gives its own. 0 for what
+// it drew.
 inline int cad_known_id(orvel_cad_face *face)
 {
     int32_t id = 0;
@@ -55,6 +55,12 @@ inline int cad_known_id(orvel_cad_edge *edge)
 {
     int32_t id = 0;
     return orvel_cad_edge_get_original_id(edge, 1, &id) == status_ok ? id : 0;
+}
+
+inline int cad_known_id(orvel_cad_wire *wire)
+{
+    int32_t id = 0;
+    return orvel_cad_wire_get_original_id(wire, 1, &id) == status_ok ? id : 0;
 }
 
 // What speaks for an edge to lead the discretisation of its curve: above all points that are imposed on it, then the

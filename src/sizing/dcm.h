@@ -299,6 +299,9 @@ template <class function> int dcm_for_each_point_array(dcm &model, function visi
 // Makes room for more model points, so that the next dcm_points_resize within it cannot fail.
 [[nodiscard]] int dcm_points_reserve(dcm &model, int more);
 
+// Has the faces on the curves to remesh meshed, too.
+void dcm_mark_faces_of_flagged_edges(dcm &model);
+
 // ---- Import ----
 
 // Fills a model whose run and CAD are set. What it made before a failure stays with the model.

@@ -35,6 +35,16 @@ int dcm_points_reserve(dcm &model, int more)
     return dcm_for_each_point_array(model, [&](auto &array) { return array.reserve(count); });
 }
 
+void dcm_mark_faces_of_flagged_edges(dcm &model)
+{
+    for (int id = 1; id <= model.curve_count(); id++)
+        for (const int_pair &use : multimap_items_of_id(model.curves, id)) {
+            if (!(dcm_edge_of(model, use).flags & dcm_edge_remesh))
+                break;
+            model.faces[use.a].flags |= dcm_face_to_mesh;
+        }
+}
+
 static void widen(const vec3 &point, vec3 &min, vec3 &max)
 {
     for (int i = 0; i < 3; i++) {
@@ -271,13 +281,6 @@ static int count_face_edges(orvel_cad *cad, int face_count, int &edge_count)
     return status_ok;
 }
 
-static int add_fixed_side(dcm &model, int edge)
-{
-    if (model.fixed_sides.count() == 0)
-        TRY(int_set_resize(model.fixed_sides, 11, 11));
-    return hash_stored(int_set_insert(model.fixed_sides, edge));
-}
-
 // A face may be one given element, too.
 static int find_fixed_sides(dcm &model, const dcm_face &face)
 {
@@ -285,7 +288,7 @@ static int find_fixed_sides(dcm &model, const dcm_face &face)
     TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
     for (const dcm_edge &edge : face.edges)
         if (fixed)
-            TRY(add_fixed_side(model, edge.id));
+            TRY(hash_stored(int_set_insert(model.fixed_sides, edge.id)));
     return status_ok;
 }
 
@@ -333,7 +336,7 @@ static int import_polygonal_faces(dcm &model)
         TRY(orvel_cad_polygonal_face_get_points_required_properties(face.cad, face.required));
         TRY(orvel_cad_polygonal_face_get_points_corner_properties(face.cad, face.corners));
         for (int k = 0; k < face.side_count; k++)
-            TRY(add_fixed_side(model, edge_ids[k]));
+            TRY(hash_stored(int_set_insert(model.fixed_sides, edge_ids[k])));
         TRY(model.polygonal_faces.append(face));
     }
     return status_ok;

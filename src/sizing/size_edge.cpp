@@ -12,6 +12,9 @@
 
 constexpr float edge_weight = 2, wire_weight = 1; // which frame wins when metrics are combined
 
+namespace
+{
+
 // What the rules need of a curve at one place. Those named after edges hold for wires too.
 struct curve_place {
     const dcm_edge *edge;
@@ -26,6 +29,8 @@ struct curve_place {
     int id() const { return edge ? edge->id : wire->id; }
     bool degenerated() const { return edge && (edge->flags & dcm_edge_degenerated); }
 };
+
+} // namespace
 
 // ---- Tangents ----
 

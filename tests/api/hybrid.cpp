@@ -77,7 +77,12 @@ TEST(hybrid, caller_is_asked_under_his_own_ids)
 {
     // The size is a tenth of the id: on face 1, which is a mesh, the smallest.
     session_on_hybrid s(model_box, "0.2", first_only);
-    std::set<int> asked;
+    std::set<int> asked, asked_edges;
+    const auto edge_size = [](int32_t id, double, double *answer, void *data) {
+        static_cast<std::set<int> *>(data)->insert(id);
+        *answer = 1;
+        return 0;
+    };
     const auto size = [](int32_t id, const double *, double *answer, void *data) {
         static_cast<std::set<int> *>(data)->insert(id);
         *answer = 0.1 * id;
@@ -92,9 +97,11 @@ TEST(hybrid, caller_is_asked_under_his_own_ids)
     s.set("element_generation", "local");
     orvel_element_generation_map *map = orvel_element_generation_map_new(s.hybrid.made, 2, elements, nullptr);
     ASSERT_EQ(orvel_veldra_set_sizemap_iso_cad_face(s.session, size, &asked), 0);
+    ASSERT_EQ(orvel_veldra_set_sizemap_iso_cad_edge(s.session, edge_size, &asked_edges), 0);
     ASSERT_EQ(orvel_veldra_set_element_generation_map(s.session, map), 0);
     ASSERT_EQ(s.compute(), 0) << s.exact.said;
     EXPECT_EQ(asked, (std::set{1, 2, 3, 4, 5, 6}));
+    EXPECT_EQ(asked_edges, (std::set{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
     int32_t triangles = 0, quadrangles = 0;
     orvel_mesh_get_triangle_count(s.mesh(), &triangles);
     orvel_mesh_get_quadrangle_count(s.mesh(), &quadrangles);
@@ -251,6 +258,20 @@ TEST(hybrid, imposed_mesh_is_kept)
     const mesh_facts facts = measure_mesh(s.mesh(), nullptr, faults);
     EXPECT_EQ(facts.euler(), 2);
     EXPECT_EQ(facts.free_edges + facts.multiple_edges, 0);
+}
+
+TEST(hybrid, given_element_beside_a_mesh)
+{
+    session_on_hybrid s(model_box, "0.3", first_only);
+    const double corners[9] = {-1, 0, 0, -0.5, 0, 0, -1, 0.5, 0};
+    const int32_t ids[3] = {901, 902, 903};
+    orvel_cad_polygonal_face *element = orvel_cad_polygonal_face_new(s.hybrid.made, 900, 3, corners);
+    EXPECT_EQ(orvel_cad_polygonal_face_set_points_ids(element, ids), 0);
+    EXPECT_EQ(orvel_cad_polygonal_face_set_edges_ids(element, ids), 0);
+    EXPECT_EQ(orvel_cad_polygonal_face_set_tag(element, 900), 0);
+    s.start("0.3");
+    ASSERT_EQ(s.compute(), 0) << s.exact.said;
+    EXPECT_EQ(centres(s.mesh(), 900), (std::set<std::array<double, 3>>{{-833333, 166667, 0}}));
 }
 
 TEST(hybrid, wire_of_a_mesh)

@@ -195,6 +195,12 @@ cad_model_ptr cylinder_without_seam(orvel_context *context, const model_options 
 
 // ---- The table ----
 
+int size_of_edge_3(int32_t id, double, double *size, void *)
+{
+    *size = id == 3 ? 1e-10 : 0.1;
+    return 0;
+}
+
 struct mistake {
     const char *name;
     void (*make)(spoilt_model &);
@@ -366,6 +372,13 @@ const mistake mistakes[] = {
     {"a size that no mesh can have",
      [](auto &on) { on.set("min_size", "1e-9r"), on.set("global_physical_size", "1e-9r"); },
      {"more than a mesh can have", "more than a mesh can have"}},
+    {"such a size on one edge",
+     [](auto &on) {
+         on.set("physical_size_mode", "local");
+         on.set("min_size", "0");
+         orvel_veldra_set_sizemap_iso_cad_edge(on.session, size_of_edge_3, nullptr);
+     },
+     {"edge with id 3 ask for", "edge with id 3 ask for"}},
 };
 
 int answer_size(int32_t, const double *, double *size, void *)
@@ -470,6 +483,17 @@ TEST(mistakes, in_settings_are_told)
     on.set("process_2d_topology", "no");
     (void)on.compute();
     EXPECT_NE(on.said.find("discard_input_2d_topology must be off, too"), std::string::npos) << on.said;
+    on.said.clear();
+    orvel_cad_face *face = nullptr;
+    orvel_cad_edge *edge = nullptr;
+    int32_t corners[2] = {0, 0};
+    ASSERT_EQ(orvel_cad_get_face(on.model->cad, 1, &face) + orvel_cad_face_get_edge(face, 1, &edge), 0);
+    ASSERT_EQ(orvel_cad_edge_get_uv_extremities(edge, &corners[0], &corners[1]), 0);
+    ASSERT_EQ(orvel_cad_edge_set_uv_extremities(edge, 0, 0), 0);
+    on.set("discard_input_2d_topology", "no");
+    (void)on.compute();
+    EXPECT_NE(on.said.find("need their ids as corners of the parameter plane"), std::string::npos) << on.said;
+    ASSERT_EQ(orvel_cad_edge_set_uv_extremities(edge, corners[0], corners[1]), 0);
     on.said.clear();
     on.set("use_kordo", "no");
     const int32_t opposite[2] = {1, 2};

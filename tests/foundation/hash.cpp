@@ -36,7 +36,7 @@ TEST(hash, remainder_is_that_of_a_division)
 TEST(hash, numbers_keys_in_the_order_of_insertion)
 {
     id_hash hash;
-    EXPECT_EQ(id_hash_insert(hash, 5), 0); // no buckets yet
+    EXPECT_EQ(id_hash_find(hash, 5), 0); // no buckets yet
     ASSERT_EQ(id_hash_resize(hash, 4, 0), 0);
     const int keys[] = {5, 9, 5, -5}, ids[] = {1, 2, 1, 3};
     for (int i = 0; i < 4; i++)
@@ -159,6 +159,28 @@ TEST(hash, counts_keys)
     int value = -7;
     EXPECT_EQ(int_map_get(*map, 9, value), 0);
     EXPECT_EQ(value, -7);
+}
+
+TEST(hash, gets_buckets_for_all_its_keys)
+{
+    int_map map; // nobody chose a number of buckets
+    for (int key = 0; key < 10000; key++)
+        ASSERT_EQ(int_map_set(map, 3 * key, key), key + 1);
+    EXPECT_GE(map.heads.count, map.count());
+    check_chains(map);
+}
+
+TEST(hash, takes_keys_for_which_there_is_room_without_memory)
+{
+    int_set set;
+    ASSERT_EQ(int_set_resize(set, 3, 100), 0);
+    orvel_memory_fail_after(0);
+    int inserted = 0;
+    for (int key = 0; key < 100; key++)
+        inserted += int_set_insert(set, key) > 0;
+    orvel_memory_fail_after(-1);
+    EXPECT_EQ(inserted, 100);
+    check_chains(set);
 }
 
 TEST(hash, keeps_its_keys_when_memory_runs_out)

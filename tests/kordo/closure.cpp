@@ -2,6 +2,7 @@
 // the CAD describes them, closing them gives the same domain and the same edges in space.
 #include "kordo/uvtopo/closure.h"
 
+#include "kordo/core/identities.h"
 #include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_cleaning.h"
@@ -49,10 +50,9 @@ static kordo_face &add_face(kordo_fixture &fixture, model_surface surface, std::
     return face;
 }
 
-static int close_face(kordo_face &face)
+static int close_sides(kordo_face &face)
 {
     int close_u = 0, close_v = 0;
-    TRY(kordo_face_merge_close_points(face));
     TRY(kordo_face_fit_surface_range(face));
     TRY(kordo_face_fix_degenerate_sides(face));
     kordo_face_set_orientation_flag(face);
@@ -62,6 +62,12 @@ static int close_face(kordo_face &face)
     TRY(kordo_face_classify_sides(face, true, &close_u, &close_v));
     TRY(kordo_face_close_uv_domain(face, close_u, close_v));
     return kordo_face_cleanup_closure(face);
+}
+
+static int close_face(kordo_face &face)
+{
+    TRY(kordo_face_merge_close_points(face));
+    return close_sides(face);
 }
 
 // Vertices - edges + 1 of a face in space: ends are one vertex when they are one point of the parameter plane or one
@@ -121,6 +127,13 @@ TEST(closure, does_not_depend_on_the_description)
         int euler;
     } cases[] = {
         {"cylinder between two circles", {.kind = model_surface::cylinder}, circles, 4, 2 * turn, 0},
+        {"half a cylinder with a side a period away",
+         {.kind = model_surface::cylinder},
+         {kordo_segment({turn / 2, 0}, {turn, 0}, 20), kordo_segment({0, 0}, {0, 2}),
+          kordo_segment({turn, 2}, {turn / 2, 2}, 20), kordo_segment({turn / 2, 2}, {turn / 2, 0})},
+         4,
+         turn,
+         1},
         {"cone over its circle", {.kind = model_surface::cone, .height = 2}, {circles[0]}, 4, 2 * turn, 1},
         {"sphere", {.kind = model_surface::sphere}, {}, 4, turn * M_PI, 2},
         {"torus", {.kind = model_surface::torus}, {}, 4, turn * turn, 0},
@@ -152,6 +165,53 @@ TEST(closure, does_not_depend_on_the_description)
             EXPECT_NEAR(kordo_enclosed_area(face), c.area, 0.01);
             EXPECT_EQ(euler(face), c.euler);
         }
+}
+
+// Ends that the cleaning left apart, since the CAD has two points there, lie at one place of a pole.
+TEST(closure, joins_ends_without_a_gap_between_them)
+{
+    for (const description &d : all_descriptions()) {
+        SCOPED_TRACE(testing::Message() << d.oriented << d.exchanged << d.reversed << d.moved);
+        kordo_fixture fixture;
+        kordo_face &face =
+            add_face(fixture, {.kind = model_surface::sphere},
+                     {kordo_segment({1, 0}, {2, 0}, 20), kordo_segment({2, 0}, {1.5 + 1e-9, M_PI / 2}, 20),
+                      kordo_segment({1.5, M_PI / 2}, {1, 0}, 20)},
+                     d);
+        const int end = d.reversed != d.exchanged ? kordo_first_end : kordo_last_end;
+        const auto join = [&](int before, int after) {
+            kordo_face_merge_uv_points(face, face.curves[before]->uv_point_ids[end],
+                                       face.curves[after]->uv_point_ids[1 - end]);
+        };
+        join(0, 1);
+        join(2, 0);
+        ASSERT_EQ(close_sides(face), 0);
+        EXPECT_TRUE(is_closed(face));
+        EXPECT_EQ(kordo_curve_uv_point(*face.curves[1], end).id, kordo_curve_uv_point(*face.curves[2], 1 - end).id);
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+    }
+}
+
+// A curve along a side that closes without going round anything: what the ends of a short one became in the cleaning.
+TEST(closure, takes_out_loops_that_are_none)
+{
+    const struct {
+        double turns; // of a curve on a cylinder, with one point at both ends
+        bool stays;
+    } cases[] = {{0.1, false}, {0.25, false}, {0.95, true}};
+    for (const auto &c : cases) {
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                                           {kordo_segment({0, 0}, {c.turns * turn, 0}, 40)});
+        number_kordo_model(fixture);
+        kordo_curve &curve = *face.curves[0];
+        kordo_face_merge_uv_points(face, curve.uv_point_ids[0], curve.uv_point_ids[1]);
+        ASSERT_EQ(kordo_face_cleanup_closure(face), 0);
+        EXPECT_TRUE(kordo_curve_is_present(&curve)); // away from the sides
+        curve.side_class[2] = kordo_side_along;
+        ASSERT_EQ(kordo_face_cleanup_closure(face), 0);
+        EXPECT_EQ(kordo_curve_is_present(&curve), c.stays) << c.turns;
+    }
 }
 
 // A line inside a cylinder, near the place where it closes, is neither the seam nor a side.

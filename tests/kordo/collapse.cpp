@@ -176,23 +176,3 @@ TEST(collapse, makes_one_vertex_of_degenerated_curves)
         EXPECT_TRUE(kordo_curve_has_length(face.curves[0]));
     }
 }
-
-TEST(collapse, removes_edges_and_faces_of_no_size)
-{
-    kordo_fixture f;
-    kordo_face &face =
-        *add_kordo_face(f, {}, {{{0, 0}, {1, 0}}, {{1, 0}, {1, 5e-6}}, {{1, 5e-6}, {0, 1}}, {{0, 1}, {0, 0}}});
-    kordo_face &nano = *add_kordo_face(f, {}, {{{0, 0}, {0.5, -5e-6}, {1, 0}}, {{1, 0}, {0, 0}}});
-    number_kordo_model(f);
-    close_face(face);
-    close_face(nano);
-    EXPECT_EQ(kordo_face_collapse_nano_edges(face), 1);
-    EXPECT_FALSE(kordo_curve_is_present(face.curves[1]));
-    EXPECT_EQ(kordo_curve_vertex(*face.curves[0], 1).id, kordo_curve_vertex(*face.curves[2], 0).id);
-    ASSERT_EQ(kordo_collapse_nano_faces(f.model), 0);
-    EXPECT_EQ(f.model.removed_face_collapsed_count, 1);
-    EXPECT_EQ(kordo_curve_xyz_edge(*nano.curves[0]).id, kordo_curve_xyz_edge(*nano.curves[1]).id);
-    EXPECT_FALSE(kordo_curve_is_present(nano.curves[0]) || kordo_curve_is_present(nano.curves[1]));
-    EXPECT_TRUE(kordo_curve_is_present(face.curves[0]));
-    EXPECT_EQ(check_kordo_model(f.model), "");
-}

@@ -272,3 +272,26 @@ TEST(summary, dumps_the_curves_as_meshes)
     ASSERT_EQ(kordo_dump_dcad(f.model), 0);
     EXPECT_EQ(f.texts.size(), 17u);
 }
+
+// A circle by itself leaves open where its cylinder ends; other curves around it may come in parts, whose points lie in
+// any copy of the period.
+TEST(model_build, a_border_needs_another_one_around_the_surface)
+{
+    constexpr double turn = 2 * M_PI, part = 0.6 * turn;
+    const kordo_polyline circle = kordo_segment({0, 0}, {turn, 0}, 20);
+    const struct {
+        std::vector<kordo_polyline> curves;
+        bool bounded;
+    } cases[] = {{{circle}, false},
+                 {{circle, {{0, 2}, {part / 2, 2}, {part, 2}}, {{part, 2}, {0.8 * turn, 2}, {0, 2}}}, true}};
+    for (const auto &[curves, bounded] : cases) {
+        kordo_fixture f;
+        kordo_face &face = *add_kordo_face(f, {.kind = model_surface::cylinder}, curves);
+        orvel_cad_face_delete(face.cad_face);
+        ASSERT_EQ(orvel_cad_get_face(f.cad, 1, &face.cad_face), 0);
+        face.cad_face = orvel_cad_face_clone(face.cad_face); // with the edges
+        ASSERT_EQ(kordo_face_find_periods(face), 0);
+        EXPECT_EQ((face.flags & kordo_face_to_discard) == 0, bounded);
+        EXPECT_EQ(f.texts.empty(), bounded);
+    }
+}

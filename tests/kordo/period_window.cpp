@@ -2,6 +2,7 @@
 #include "kordo/uvtopo/period_window.h"
 
 #include "kordo/core/identities.h"
+#include "kordo/uvtopo/uv_domain_cuts.h"
 #include "support/kordo_models.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ static bool jumps(const kordo_face &face)
 {
     int sample, u_sign, v_sign;
     return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
-        return kordo_curve_find_period_jump(*curve, sample, u_sign, v_sign);
+        return kordo_curve_has_length(curve) && kordo_curve_find_period_jump(*curve, sample, u_sign, v_sign);
     });
 }
 
@@ -42,6 +43,43 @@ TEST(period_window, cuts_nothing_that_fits_in_a_period)
         EXPECT_EQ(face.working_range.low.y, INFINITY); // no period there
         EXPECT_EQ(check_kordo_model(fixture.model), "");
     }
+}
+
+// Curves that reach over the border only with their first or last step, or end on it, keep all their length.
+TEST(period_window, cuts_short_ends_at_the_border)
+{
+    constexpr double off = 1e-8;
+    const struct {
+        std::vector<double> u;
+        int pieces;
+    } cases[] = {{{6, 7, 8}, 2},          {{5, 6, 7}, 2},          {{6, 7}, 2},
+                 {{turn, 7, 8}, 1},       {{5, 6, turn}, 1},       {{-1, 0, 1}, 2},
+                 {{turn - off, 7, 8}, 1}, {{5, 6, turn + off}, 1}, {{turn - off, turn + off}, 0}};
+    for (const auto &c : cases)
+        for (const bool back : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.u.front() << ' ' << c.u.back() << ' ' << back);
+            kordo_fixture fixture;
+            kordo_polyline line;
+            for (const double u : c.u)
+                line.push_back({u - turn * std::floor(u / turn), 0.5});
+            if (back)
+                std::reverse(line.begin(), line.end());
+            kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder}, {line});
+            number_kordo_model(fixture);
+            face.working_range.low.x = 0, face.working_range.high.x = turn;
+            ASSERT_EQ(kordo_face_cut_at_window(face), 0);
+            EXPECT_FALSE(jumps(face));
+            double way = 0;
+            int pieces = 0;
+            for (const kordo_curve *curve : face.curves) {
+                pieces += kordo_curve_has_length(curve);
+                for (int i = curve->first_sample; i < curve->last_sample && kordo_curve_has_length(curve); i++)
+                    way += length(curve->samples[i + 1].uv - curve->samples[i].uv);
+            }
+            EXPECT_EQ(pieces, c.pieces);
+            EXPECT_NEAR(way, c.u.back() - c.u.front(), 1e-6);
+            EXPECT_EQ(check_kordo_model(fixture.model), "");
+        }
 }
 
 // A seam where the circles close needs no vertices of its own; beside them it would leave short pieces.

@@ -44,12 +44,6 @@ struct line_fixture {
             static_cast<std::string *>(data)->append(text);
             return 0;
         };
-        mesher.mark_faces = [](dcm &m) {
-            for (dcm_face &face : m.faces)
-                for (const dcm_edge &edge : face.edges)
-                    if (edge.flags & dcm_edge_remesh)
-                        face.flags |= dcm_face_to_mesh;
-        };
     }
 
     void expect_consistent() const { EXPECT_EQ(check_line_meshes(mesher), "") << model->name; }

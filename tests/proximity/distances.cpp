@@ -92,6 +92,11 @@ TEST(proximity, solids_beside_each_other)
     const std::vector<double> sizes = sizes_of(both);
     expect_all(sizes, 0, block, 4);
     expect_all(sizes, block, sizes.size(), 0.5);
+
+    searched anywhere(both);
+    EXPECT_EQ(prox_session_set_param(*anywhere.session, "inside", "0"), 0);
+    const std::vector<double> near = anywhere.sizes();
+    EXPECT_NEAR(*std::min_element(near.begin(), near.begin() + static_cast<long>(block)), 0.5, 1e-9);
 }
 
 // Square sheets that lead away from the y axis, where they share their first six points.

@@ -1,6 +1,7 @@
 // The caller's mesh holds the live records, numbered without gaps, and the tables lead back to them.
 #include "run/smesh_export.h"
 
+#include "run/smesh_locations.h"
 #include "support/allocation.h"
 #include "support/mesh_check.h"
 #include "support/smesh_model.h"
@@ -84,6 +85,43 @@ TEST_F(exported, a_box_arrives_whole)
         EXPECT_EQ(check_mesh(out, *model, 1e-12), "");
         orvel_mesh_delete(out);
     }
+}
+
+// A corner of the box lies on three faces.
+TEST_F(exported, vertices_tell_their_places_on_the_cad)
+{
+    ASSERT_EQ(make_grid_smesh(mesh, context, model->cad, 4), 0);
+    for (smesh_vertex_support &support : mesh.vertex_supports) {
+        support.original = support.object;
+        support.original_uv = support.uv;
+    }
+    ASSERT_EQ(smesh_export(mesh, &out), 0);
+    int32_t vertices = 0;
+    int corners = 0;
+    orvel_mesh_get_vertex_count(out, &vertices);
+    for (int32_t v = 1; v <= vertices; v++) {
+        vec3 xyz, place;
+        vec2 uv;
+        double t = 0;
+        uint32_t exact = 0, faces = 0, edges = 0;
+        orvel_mesh_get_vertex_coordinates(out, v, xyz.data());
+        ASSERT_EQ(smesh_vertex_location_count(mesh, v, smesh_support_face, false, faces), 0);
+        ASSERT_EQ(smesh_vertex_location_count(mesh, v, smesh_support_edge, false, edges), 0);
+        corners += faces == 3;
+        for (uint32_t i = 1; i <= faces; i++) {
+            orvel_cad_face *face = nullptr;
+            ASSERT_EQ(smesh_vertex_location_on_face(mesh, v, static_cast<int>(i), face, uv, exact), 0);
+            ASSERT_EQ(
+                orvel_cad_face_surface(face, uv.data(), place.data(), nullptr, nullptr, nullptr, nullptr, nullptr), 0);
+            EXPECT_LT(length(place - xyz), 1e-12);
+        }
+        for (uint32_t i = 1; i <= edges; i++) {
+            orvel_cad_edge *edge = nullptr;
+            ASSERT_EQ(smesh_vertex_location_on_edge(mesh, v, static_cast<int>(i), edge, t, exact), 0);
+            EXPECT_NE(edge, nullptr);
+        }
+    }
+    EXPECT_EQ(corners, 8);
 }
 
 TEST_F(exported, deleted_records_leave_no_gap)

@@ -4,6 +4,7 @@
 #include "run/run.h"
 
 #include "facemesh/patch_mesher.h"
+#include "run/segment_trial.h"
 #include "support/allocation.h"
 #include "support/flat_face.h"
 #include "support/model_run.h"
@@ -64,6 +65,35 @@ TEST_F(surface_stage, any_number_of_threads_gives_the_same_mesh)
                 EXPECT_GT(size.size(), 0);
             EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         }
+    }
+}
+
+// The line mesher asks where rounding leaves open whether two segments cross.
+TEST_F(surface_stage, two_segments_fit_into_one_mesh_unless_they_cross)
+{
+    const cad_model_ptr cad = model_square(context, {});
+    line_mesher mesher;
+    mesher.context = context;
+    const struct {
+        vec2 ends[4];
+        bool fit;
+    } cases[] = {{{{0, 0}, {1, 0}, {0, 1}, {1, 1}}, true},
+                 {{{0, 0}, {1, 1}, {0, 1}, {1, 0}}, false},
+                 {{{0, 0}, {1, 0}, {0.5, 1e-13}, {0.5, 1}}, true},
+                 {{{0, 0}, {1, 0}, {0.5, -1e-13}, {0.5, 1}}, false}};
+    for (const auto &c : cases) {
+        line_mesh_trial trial;
+        trial.vertex_count = 4;
+        for (int k = 0; k < 4; k++)
+            trial.segments[k / 2][k % 2] = k;
+        ASSERT_EQ(orvel_cad_get_face(cad->cad, 1, &trial.face), 0);
+        for (int i = 0; i < 4; i++) {
+            trial.uv[i] = c.ends[i];
+            trial.xyz[i] = {c.ends[i].x, c.ends[i].y, 0};
+        }
+        bool fit = !c.fit;
+        ASSERT_EQ(line_mesh_segments_separable(mesher, trial, fit), 0);
+        EXPECT_EQ(fit, c.fit) << &c - cases;
     }
 }
 

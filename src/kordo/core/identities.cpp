@@ -5,8 +5,6 @@
 
 #include "kordo/core/torn_points.h"
 
-constexpr int keys_a_bucket = 4; // in sets that grow by merges
-
 // ---- New identities ----
 
 // Takes a record into a table under the next id; 0 when memory ran out.
@@ -93,12 +91,9 @@ int kordo_model_new_xyz_edge(kordo_curve &curve)
 
 // ---- Merges ----
 
-// Room for the keys of another set, in more buckets when they would get crowded.
 static int make_room(int_set &set, const int_set &other)
 {
-    const int wanted = set.count() + other.count();
-    const bool crowded = wanted > keys_a_bucket * set.heads.count;
-    return int_set_resize(set, crowded ? wanted : 0, wanted);
+    return int_set_reserve(set, set.count() + other.count());
 }
 
 static void take_over(int_set &set, const int_set &other)

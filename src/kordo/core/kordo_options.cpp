@@ -45,6 +45,8 @@ static int set_create_tag(o &options, const char *text)
     return status;
 }
 
+// What the session has under the same name stays with it: from a program `eps_nano_relative`, `tiny_edge_length`,
+// `propagate_tag_on_collapse` and `max_number_of_threads` never come here.
 static constexpr option<o> table[] = {
     option_heading<o>("CAD preprocessing"),
     {"closed_geometry", "", as::boolean, &o::closed_geometry, readable,
@@ -74,8 +76,6 @@ static constexpr option<o> table[] = {
     {"merge_edges", "", as::boolean, &o::merge_edges, readable, "Join edges that continue each other smoothly."},
     {"remove_tiny_uv_edges", "", as::boolean, &o::remove_tiny_uv_edges, readable,
      "Remove edges that are tiny in the parameter plane of their face."},
-    {"remove_nano_edges", "remove_tiny_edges", as::boolean, &o::remove_tiny_edges, 0,
-     "Remove edges shorter than `eps_nano` from the CAD."},
     {"eps_nano_relative", "eps_nano_xyz_global", as::relative_length, &o::eps_nano, 0,
      "`eps_nano` relative to the model."},
     {"eps_nano", "eps_nano_xyz_global_absolute", as::absolute_length, &o::eps_nano, 0,

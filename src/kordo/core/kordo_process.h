@@ -36,7 +36,6 @@ struct kordo_options {
     int process_3d_topology = 0;
     int fix_topology = 1;
     int remove_tiny_uv_edges = 1;
-    int remove_tiny_edges = 0;
     int remove_duplicate_cad_faces = 1;
     int merge_edges = 1;
     int discard_input_sliver_patches = 0;

@@ -232,9 +232,8 @@ static int report_failure(const kordo_model &model, const kordo_periodicity_spec
     }
     tell_unknown_ids(model, spec, of_faces);
     format_text(text, "%s periodicity #%ld cannot be respected\n", of_faces ? "Face" : "Edge", number);
-    if (model.process->options.message_level != 0)
-        kordo_message_emit_data(model.process, of_faces ? message_faces : message_edges, data.data, data.count, nullptr,
-                                0, text);
+    kordo_message_emit_data(model.process, of_faces ? message_faces : message_edges, data.data, data.count, nullptr, 0,
+                            text);
     return status_ok;
 }
 

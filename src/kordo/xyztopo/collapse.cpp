@@ -183,22 +183,6 @@ int kordo_collapse_false_closed_curves(kordo_model &model)
     return status_ok;
 }
 
-int kordo_face_collapse_nano_edges(kordo_face &face)
-{
-    const kordo_model &model = *face.model;
-    int count = 0;
-    if (std::isinf(model.diagonal))
-        return count;
-    for (kordo_curve *curve : face.curves) {
-        if (!kordo_curve_has_length(curve) || (curve->flags & kordo_curve_point_curve) ||
-            curve->xyz_length > model.process->options.eps_nano.absolute)
-            continue;
-        kordo_trace(model, 70, "Nano edge %ld @%ld : %e \n", curve->xyz_edge_id, face.face_id, curve->xyz_length);
-        count += try_collapse_edge(*curve);
-    }
-    return count;
-}
-
 // ---- Degenerated ends ----
 
 // Does the caller's CAD have two different points at the ends of a curve?
@@ -233,44 +217,5 @@ int kordo_face_merge_degenerated_ends(kordo_face &face)
         curve->flags |= kordo_curve_degenerated;
         kordo_trace(model, 20, "Degenerated curve %ld @%ld \n", curve->xyz_edge_id, face.face_id);
     }
-    return status_ok;
-}
-
-// ---- Nano faces ----
-
-// The live curves of a face when there are two of them.
-static bool find_two_curves(const kordo_face &face, kordo_curve *(&pair)[2])
-{
-    int count = 0;
-    for (kordo_curve *curve : face.curves)
-        if (kordo_curve_has_length(curve) && count++ < 2)
-            pair[count - 1] = curve;
-    return count == 2;
-}
-
-static bool lie_on_each_other(const kordo_curve &a, const kordo_curve &b, double tolerance)
-{
-    double largest = 0, mean = 0;
-    return kordo_curves_xyz_distance(a, b, tolerance * tolerance, kordo_curve_compare_orientation(a, b), largest, mean);
-}
-
-int kordo_collapse_nano_faces(kordo_model &model)
-{
-    int count = 0;
-    for (kordo_face *face : model.faces) {
-        kordo_curve *pair[2];
-        if (!face || (face->flags & kordo_face_removed) || !find_two_curves(*face, pair) ||
-            kordo_curve_xyz_edge(*pair[0]).id == kordo_curve_xyz_edge(*pair[1]).id ||
-            !lie_on_each_other(*pair[0], *pair[1], model.process->options.eps_nano.absolute) ||
-            !kordo_curves_can_identify(*pair[0], *pair[1]))
-            continue;
-        kordo_model_merge_xyz_edges(model, pair[0]->xyz_edge_id, pair[1]->xyz_edge_id);
-        for (kordo_curve *curve : face->curves)
-            if (kordo_curve_is_present(curve))
-                kordo_curve_remove(*curve);
-        count++;
-    }
-    kordo_trace(model, 20, "  number of nano faces collapsed : %ld\n", count);
-    model.removed_face_collapsed_count += count;
     return status_ok;
 }

@@ -20,11 +20,5 @@ bool kordo_curve_is_point_in_space(const kordo_curve &curve);
 // Curves that run nearly straight between two ends sewn into one vertex.
 [[nodiscard]] int kordo_collapse_false_closed_curves(kordo_model &model);
 
-// Faces between two curves that lie on each other.
-[[nodiscard]] int kordo_collapse_nano_faces(kordo_model &model);
-
 // Gives the curves of a face that are points in space one vertex, unless the caller's CAD has two points there.
 [[nodiscard]] int kordo_face_merge_degenerated_ends(kordo_face &face);
-
-// Collapses curves within the smallest length that counts; the number of them.
-int kordo_face_collapse_nano_edges(kordo_face &face);

@@ -19,10 +19,15 @@ static int cell_index(double x, double cell_size, int count)
     return i >= count ? count - 1 : i > 0 ? static_cast<int>(i) : 0; // also for NaN
 }
 
+namespace
+{
+
 struct cell_range {
     int low[3] = {-1, -1, -1}, high[3] = {-1, -1, -1};
     bool operator==(const cell_range &) const = default;
 };
+
+} // namespace
 
 static cell_range cells_of_box(const kordo_model &model, const vec3 &low, const vec3 &high, double margin)
 {
@@ -43,25 +48,14 @@ static int cell_number(const kordo_model &model, int ix, int iy, int iz)
 
 // ---- Registration ----
 
-// Crowded cells and long curves need more buckets than any estimate gives them.
-static int insert_key(int_set &set, int key)
-{
-    constexpr int first_buckets = 5, keys_per_bucket = 4;
-    if (set.count() > 0 && set.key(set.count()) == key)
-        return status_ok;
-    if (set.count() >= keys_per_bucket * set.heads.count)
-        TRY(int_set_resize(set, std::max(first_buckets, 2 * set.count()), 0));
-    return hash_stored(int_set_insert(set, key));
-}
-
 static int register_cells(kordo_model &model, const cell_range &range, int edge_id, int_set &cells)
 {
     for (int ix = range.low[0]; ix <= range.high[0]; ix++)
         for (int iy = range.low[1]; iy <= range.high[1]; iy++)
             for (int iz = range.low[2]; iz <= range.high[2]; iz++) {
                 const int cell = cell_number(model, ix, iy, iz);
-                TRY(insert_key(cells, cell));
-                TRY(insert_key(model.grid_cells[cell], edge_id));
+                TRY(hash_stored(int_set_insert(cells, cell)));
+                TRY(hash_stored(int_set_insert(model.grid_cells[cell], edge_id)));
             }
     return status_ok;
 }
@@ -208,8 +202,8 @@ int kordo_proximity_grid_extend_curve(kordo_curve &curve, const kordo_curve &oth
         return status_ok;
     for (int i = 1; i <= other.cells.count(); i++) {
         const int cell = other.cells.key(i);
-        TRY(insert_key(curve.cells, cell));
-        TRY(insert_key(model.grid_cells[cell], curve.xyz_edge_id));
+        TRY(hash_stored(int_set_insert(curve.cells, cell)));
+        TRY(hash_stored(int_set_insert(model.grid_cells[cell], curve.xyz_edge_id)));
     }
     return status_ok;
 }
