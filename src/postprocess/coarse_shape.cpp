@@ -20,6 +20,8 @@ static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element,
 {
     const smesh_element_support &support = mesh.support(element, 0);
     const int tip = element.previous(side);
+    if (!(support.face->flags & smesh_face_degenerate))
+        return false;
     vec2 uv[3];
     smesh_get_triangle_uv(mesh, support.corners, uv);
     return length2(uv[tip] - mesh.vertex_supports[support.corners[tip]].uv) > 0;
@@ -126,13 +128,13 @@ static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
                                                                    : status_ok;
 }
 
-static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<smesh_long_side> &sides,
-                      buffer<int> &folded)
+static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<vec3> &outside,
+                      buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
     const smesh_element &element = mesh.element(i);
     const auto is_bent = [&](int corner) { return around[corner].is_bent(); };
     if (std::any_of(element.corners, element.corners + 3, is_bent) &&
-        smesh_facing(mesh, mesh.support(element, 0).corners) < 0)
+        smesh_facing(mesh, mesh.support(element, 0).corners, &outside) < 0)
         return folded.append(i);
     for (int side = 0; side < 3; side++) {
         const int a = element.corners[side], b = element.corners[element.next(side)];
@@ -149,7 +151,9 @@ static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &
 static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
     buffer<smesh_normal_fan> around;
+    buffer<vec3> outside;
     TRY(smesh_make_normal_fans(mesh, around));
+    TRY(outside.resize(mesh.vertex_supports.count));
     const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
     for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
         const smesh_face_info *face = live_face(first);
@@ -161,7 +165,7 @@ static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer
                 at.add(mesh.normal(mesh.element(end)));
             }
         for (int i = first; face && i < end; i++)
-            TRY(find_sides(mesh, i, around, sides, folded));
+            TRY(find_sides(mesh, i, around, outside, sides, folded));
     }
     return status_ok;
 }

@@ -27,7 +27,7 @@ int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans)
     return status_ok;
 }
 
-double smesh_facing(const smesh &mesh, const int (&supports)[3])
+double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known)
 {
     orvel_cad_face *face = mesh.vertex_supports[supports[0]].face();
     vec2 uv[3];
@@ -38,7 +38,10 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3])
         const smesh_vertex_support &corner = mesh.vertex_supports[supports[k]];
         const bool is_pole = length2(uv[k] - corner.uv) > 0; // where the surface has no normal but beside it
         xyz[k] = mesh.vertex(corner.vertex).xyz;
-        add_outside(face, is_pole ? uv[k] + beside_pole * (middle - uv[k]) : uv[k], at_corners);
+        vec3 own, &outside = known && !is_pole ? (*known)[supports[k]] : own;
+        if (!(length2(outside) > 0))
+            add_outside(face, is_pole ? uv[k] + beside_pole * (middle - uv[k]) : uv[k], outside);
+        at_corners += outside;
     }
     add_outside(face, middle, in_middle);
     triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
@@ -47,17 +50,17 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3])
                     sense * dot(normal, in_middle));
 }
 
-double smesh_fold_of(const smesh &mesh, const int *s, int corner_count)
+double smesh_fold_of(const smesh &mesh, const int *s, int corner_count, buffer<vec3> *known)
 {
     if (corner_count < 3)
         return 0;
-    double facing = smesh_facing(mesh, {s[0], s[1], s[2]});
+    double facing = smesh_facing(mesh, {s[0], s[1], s[2]}, known);
     if (corner_count == 4)
-        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}));
+        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}, known));
     return facing < 0 ? 1 - facing : 0;
 }
 
-double smesh_fold_of(const smesh &mesh, int i)
+double smesh_fold_of(const smesh &mesh, int i, buffer<vec3> *known)
 {
     const smesh_element &element = mesh.element(i);
     if (!is_live(element) || !face_of(mesh, element))
@@ -65,5 +68,5 @@ double smesh_fold_of(const smesh &mesh, int i)
     int supports[4] = {0, 0, 0, 0};
     for (int k = 0; k < element.corner_count; k++)
         supports[k] = smesh_corner_support(mesh, element, k);
-    return smesh_fold_of(mesh, supports, element.corner_count);
+    return smesh_fold_of(mesh, supports, element.corner_count, known);
 }

@@ -22,10 +22,11 @@ struct smesh_normal_fan {
 [[nodiscard]] int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans);
 
 // The cosine between a triangle with these vertex supports, all on one face, and its surface: at its corners or in its
-// middle, where it is worse. Negative when it is folded over.
-double smesh_facing(const smesh &mesh, const int (&supports)[3]);
+// middle, where it is worse. Negative when it is folded over. Who asks for many while nothing changes hands over a
+// vector for each vertex support, zero at first, where the surface's direction there is kept.
+double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known = nullptr);
 
 // How much an element, or one with these vertex supports, is folded over; 0 when it isn't. Of a quadrangle one half may
 // be.
-double smesh_fold_of(const smesh &mesh, int element);
-double smesh_fold_of(const smesh &mesh, const int *supports, int corner_count);
+double smesh_fold_of(const smesh &mesh, int element, buffer<vec3> *known = nullptr);
+double smesh_fold_of(const smesh &mesh, const int *supports, int corner_count, buffer<vec3> *known = nullptr);

@@ -33,6 +33,9 @@ TEST(face_geometry, reports_two_edges_that_cross_once)
                 kordo_face_merge_uv_points(face, face.curves[i]->uv_point_ids[1],
                                            face.curves[(i + 1) % 4]->uv_point_ids[0]);
         }
+        bool has_contacts = false;
+        ASSERT_EQ(kordo_face_has_contacts(face, has_contacts), 0);
+        EXPECT_EQ(has_contacts, pairs > 0);
         ASSERT_EQ(kordo_face_process_geometry(face), 0);
         EXPECT_EQ(check_kordo_model(fixture.model), "");
         EXPECT_EQ(count_texts(fixture.texts, "adjacent and very close around"), pairs);

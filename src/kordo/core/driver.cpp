@@ -5,6 +5,7 @@
 #include "kordo/core/curve_sampling.h"
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
+#include "kordo/core/face_threads.h"
 #include "kordo/core/mesh_input.h"
 #include "kordo/core/model_build.h"
 #include "kordo/core/model_check.h"
@@ -220,6 +221,8 @@ static int enforce_periodicity(kordo_model &model)
 
 // ---- Phases over the faces ----
 
+constexpr int faces_a_thread = 20; // of quick steps; fewer are not worth one
+
 static int import_2d_topology(kordo_face &face)
 {
     const int status = kordo_face_import_2d_topology(face);
@@ -314,13 +317,20 @@ static int process_uv_domains(kordo_model &model)
     return for_every_face(model, process_uv_domain);
 }
 
+// Few faces have edges that touch, and these are found first, on all threads.
 static int process_geometry(kordo_model &model)
 {
-    return for_every_face(model, [](kordo_face &face) {
-        if (is_made_from_mesh(face))
-            return status_ok;
-        return face.curves.count() > 0 ? kordo_face_process_geometry(face)
-                                       : kordo_face_discard(face, kordo_discard_optimised);
+    buffer<bool> touching; // by face
+    TRY(touching.resize(model.faces.count() + 1));
+    TRY(kordo_visit_faces(model, faces_a_thread, [&](kordo_face &face) {
+        return kordo_face_is_present(&face) && !is_made_from_mesh(face)
+                   ? kordo_face_has_contacts(face, touching[face.face_id])
+                   : status_ok;
+    }));
+    return for_every_face(model, [&](kordo_face &face) {
+        if (face.curves.count() == 0 && !is_made_from_mesh(face))
+            return kordo_face_discard(face, kordo_discard_optimised);
+        return touching[face.face_id] ? kordo_face_process_geometry(face) : status_ok;
     });
 }
 
@@ -340,7 +350,9 @@ static int smooth_supports(kordo_model &model)
 
 static int analyse_surfaces(kordo_model &model)
 {
-    return for_every_face(model, kordo_face_analyse_plane);
+    return kordo_visit_faces(model, faces_a_thread, [](kordo_face &face) {
+        return kordo_face_is_present(&face) ? kordo_face_analyse_plane(face) : status_ok;
+    });
 }
 
 // ---- Topology in space ----
@@ -399,17 +411,6 @@ static int collapse_null_curves(kordo_model &model)
     return carry_on(kordo_remove_null_faces(model));
 }
 
-static int collapse_nano_edges(kordo_model &model)
-{
-    int collapsed = 0;
-    TRY(for_every_face(model, [&](kordo_face &face) {
-        collapsed += kordo_face_collapse_nano_edges(face);
-        return status_ok;
-    }));
-    kordo_trace(model, 20, "  number of nano edges collapsed : %ld\n", collapsed);
-    return status_ok;
-}
-
 static int clean(kordo_model &model)
 {
     const kordo_options &options = model.process->options;
@@ -429,12 +430,6 @@ static int clean(kordo_model &model)
         dump(model, "f", "Writing optimised CAD to %s\n");
     }
     TRY(run(model, "Ensuring strong CAD coherency...\n", kordo_merge_degenerated_curves));
-    if (options.remove_tiny_edges) {
-        TRY(run(model, "Optimizing nano CAD edges...\n", collapse_nano_edges));
-        TRY(run(model, "Optimizing nano CAD faces...\n", kordo_collapse_nano_faces));
-        TRY(carry_on(kordo_remove_null_faces(model)));
-        dump(model, "g", "Writing optimised2 CAD to %s\n");
-    }
     if (options.remove_duplicate_cad_faces)
         TRY(carry_on(run(model, "Removing duplicate faces...\n", kordo_keep_single_faces)));
     return carry_on(kordo_remove_null_faces(model));

@@ -23,9 +23,10 @@ constexpr int message_face_with_close_edges = 5341;
 
 struct kordo_boundary_segment {
     kordo_curve *curve;
-    int sample;    // at which it begins
-    int stamp;     // last query that met it
-    bool isolated; // its own query met nothing
+    int sample;     // at which it begins
+    int stamp;      // last query that met it
+    bool isolated;  // its own query met nothing
+    vec2 low, high; // the box with which it was entered in the grid
 
     const curve_sample &a() const { return curve->samples[sample]; }
     const curve_sample &b() const { return curve->samples[sample + 1]; }
@@ -47,9 +48,9 @@ static void segment_box(const kordo_boundary_segment &segment, double margin, ve
 
 static int enter_segment(kordo_segment_grid &segments, int i)
 {
-    vec2 low, high;
-    segment_box(segments.segments[i], segments.margin, low, high);
-    return grid2d_insert_box(*segments.grid, low, high, i);
+    kordo_boundary_segment &s = segments.segments[i];
+    segment_box(s, segments.margin, s.low, s.high);
+    return grid2d_insert_box(*segments.grid, s.low, s.high, i);
 }
 
 static int kordo_face_boundary_point_grid(const kordo_face &face, double margin, kordo_segment_grid &made)
@@ -59,7 +60,7 @@ static int kordo_face_boundary_point_grid(const kordo_face &face, double margin,
         if (!kordo_curve_has_length(curve))
             continue;
         for (int i = curve->first_sample; i < curve->last_sample; i++)
-            TRY(made.segments.append({curve, i, 0, false}));
+            TRY(made.segments.append({curve, i, 0, false, {}, {}}));
     }
     const int count = made.segments.count + 11;
     made.grid = grid2d_new(face.uv_box.low, face.uv_box.high, count, count, 0);
@@ -181,20 +182,14 @@ struct contact_search {
     int contacts = 0, remaining = 0;
 };
 
-static int input_edge(const kordo_curve &curve)
-{
-    int id = 0;
-    int_map_get(curve.face->model->edge_key_map, curve.edge_key, id);
-    return id;
-}
-
 // Tells the caller of two of his edges that touch, once.
 static int report_contact(contact_search &search, const kordo_boundary_segment &s, const kordo_boundary_segment &t)
 {
     const kordo_face &face = search.face;
     if (face.model->process->options.discard_input_topology)
         return status_ok;
-    const int a = input_edge(*s.curve), b = input_edge(*t.curve), known = search.reported.count();
+    const int a = kordo_curve_input_edge(*s.curve), b = kordo_curve_input_edge(*t.curve),
+              known = search.reported.count();
     TRY(hash_stored(pair_hash_insert_unordered(search.reported, {a, b})));
     if (search.reported.count() == known)
         return status_ok;
@@ -233,6 +228,13 @@ static bool share_corner(const kordo_boundary_segment &s, const kordo_boundary_s
 static bool touch(const kordo_boundary_segment &s, const kordo_boundary_segment &t, double tolerance)
 {
     return segments_intersect_2d(s.a().uv, s.b().uv, t.a().uv, t.b().uv, tolerance);
+}
+
+// Whether they meet away from a common corner.
+static bool are_in_contact(const kordo_boundary_segment &s, const kordo_boundary_segment &t, double tolerance)
+{
+    const bool neighbours = t.curve == s.curve && std::abs(t.sample - s.sample) <= 1;
+    return !neighbours && touch(s, t, tolerance) && !share_corner(s, t); // few touch
 }
 
 // Tries to part two segments by moving their samples back to where their edges run.
@@ -276,8 +278,7 @@ static int check_segment(contact_search &search, int i)
         if (t.isolated || t.stamp == stamp)
             continue;
         t.stamp = stamp;
-        const bool neighbours = t.curve == s.curve && std::abs(t.sample - s.sample) <= 1;
-        if (neighbours || !touch(s, t, search.uv) || share_corner(s, t)) // few touch
+        if (!are_in_contact(s, t, search.uv))
             continue;
         contacts++;
         kordo_trace(*search.face.model, 30, "contact@%ld : curves %ld and %ld\n", search.face.face_id,
@@ -315,9 +316,33 @@ static int kordo_face_check_close_adjacent_edges(contact_search &search)
     return status_ok;
 }
 
+static double contact_distance(const kordo_face &face)
+{
+    return square(contact_uv * face.uv_diagonal);
+}
+
+// Most faces have none, and then a look at the pairs in each cell is all there is to do.
+int kordo_face_has_contacts(const kordo_face &face, bool &has)
+{
+    kordo_segment_grid segments;
+    const double uv = contact_distance(face);
+    TRY(kordo_face_boundary_point_grid(face, uv, segments));
+    const buffer<grid2d::entry> &entries = segments.grid->entries;
+    has = false;
+    for (const int head : segments.grid->heads)
+        for (int i = head; i && !has; i = entries[i].next)
+            for (int j = entries[i].next; j && !has; j = entries[j].next) {
+                const kordo_boundary_segment &s = segments.segments[entries[j].item],
+                                             &t = segments.segments[entries[i].item];
+                has = s.low.x <= t.high.x && t.low.x <= s.high.x && s.low.y <= t.high.y && t.low.y <= s.high.y &&
+                      are_in_contact(s, t, uv);
+            }
+    return status_ok;
+}
+
 int kordo_face_process_geometry(kordo_face &face)
 {
-    const double uv = square(contact_uv * face.uv_diagonal);
+    const double uv = contact_distance(face);
     contact_search search{face, {}, {}, uv, square(contact_xyz * face.model->diagonal)};
     TRY(hash_resize(search.reported, 5, 5));
     TRY(kordo_face_boundary_point_grid(face, uv, search.segments));

@@ -3,7 +3,10 @@
 
 #include "kordo/core/kordo_model.h"
 
-// Separates edges of the face that come too close to each other.
+// Whether edges of the face come too close to each other.
+[[nodiscard]] int kordo_face_has_contacts(const kordo_face &face, bool &has);
+
+// Separates those that do.
 [[nodiscard]] int kordo_face_process_geometry(kordo_face &face);
 
 // Measures how far the surface is from a plane.

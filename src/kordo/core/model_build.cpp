@@ -3,6 +3,7 @@
 #include "kordo/core/model_build.h"
 
 #include "kordo/core/face_discard.h"
+#include "kordo/core/face_threads.h"
 #include "kordo/core/identities.h"
 #include "kordo/core/torn_points.h"
 
@@ -108,38 +109,11 @@ static void measure_face(kordo_face &face, int64_t &count)
     }
 }
 
-// Samples the edges of all faces, on several threads where the CAD allows it. The status is that of the first face that
-// fails, as those before it are always sampled.
-static int sample_edges(const kordo_model &model)
-{
-    const kordo_process &process = *model.process;
-    const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
-    int32_t safe = 0;
-    buffer<int> statuses;
-    std::atomic<bool> ended = false;
-    TRY(orvel_cad_get_thread_safety(model.cad, &safe));
-    TRY(statuses.resize(model.faces.count()));
-    const auto sample = [&](int f) {
-        if (ended)
-            return;
-        if (std::this_thread::get_id() == caller)
-            statuses[f] = kordo_check_interrupt(process);
-        if (statuses[f] == status_ok)
-            statuses[f] = kordo_face_sample_edge_curves(*model.faces[f]);
-        if (statuses[f] != status_ok)
-            ended = true;
-    };
-    run_in_parallel(safe ? process.options.max_number_of_threads : 1, statuses.count, sample, process.on_thread);
-    for (const int status : statuses)
-        TRY(status);
-    return status_ok;
-}
-
 static int sample_faces(kordo_model &model, int64_t &count)
 {
     for (kordo_face *face : model.faces)
         TRY(kordo_face_add_edge_curves(*face));
-    TRY(sample_edges(model));
+    TRY(kordo_visit_faces(model, 1, kordo_face_sample_edge_curves));
     for (kordo_face *face : model.faces)
         TRY(kordo_face_finish_curves(*face));
     model.box.clear();
