@@ -346,7 +346,7 @@ static int mpp_untangle_periodic_moves(smesh &mesh, const node_move &move, buffe
     const int i = move.place.element;
     if (!mesh.vertex(move.place.node).periodic_id || !mesh.element(i).periodic_id)
         return status_ok;
-    for (const int j : multimap_items(mesh.element_images, i)) {
+    for (const int j : multimap_items(mesh.element_images, mesh.element(i).periodic_id)) {
         const smesh_element &image = mesh.element(j);
         int corners[4];
         if (j == i || !is_live(image) || !smesh_match_corners(mesh, mesh.element(i), image, corners))

@@ -116,8 +116,7 @@ static int make_images(smesh &mesh, int first)
     mesh.largest_element_id++;
     for (int i = first; i <= mesh.elements.count; i++) {
         mesh.element(i).periodic_id = mesh.largest_element_id;
-        for (int j = first; j <= mesh.elements.count; j++)
-            TRY(hash_stored(multimap_insert(mesh.element_images, i, j)));
+        TRY(hash_stored(multimap_insert(mesh.element_images, mesh.largest_element_id, i)));
     }
     return status_ok;
 }
@@ -138,7 +137,7 @@ int mpp_split_quadratic_quadrangle(smesh &mesh, int quadrangle)
 
     // Its images are cut along the same diagonal, whatever their own nodes say.
     buffer<int_pair> images; // with the corner that becomes the triangle
-    for (const int j : multimap_items(mesh.element_images, quadrangle)) {
+    for (const int j : multimap_items(mesh.element_images, old.periodic_id)) {
         int corners[4];
         if (is_live(mesh.element(j)) && smesh_match_corners(mesh, old, mesh.element(j), corners))
             TRY(images.append({j, corners[apex]}));
@@ -198,14 +197,6 @@ int mpp_open_flat_corner(smesh &mesh, int quadrangle)
 
 // ---- Nodes that leave the CAD ----
 
-static int remember_off_geometry(smesh &mesh, int node)
-{
-    constexpr int least_buckets = 11;
-    if (mesh.off_geometry.heads.empty())
-        TRY(int_set_resize(mesh.off_geometry, std::max(mesh.vertices.count / 100, least_buckets), 0));
-    return hash_stored(int_set_insert(mesh.off_geometry, node));
-}
-
 // Moves the node of a side towards its straight place, unless it is there.
 static int straighten_side(smesh &mesh, mpp_work_list &list, int element, int side, bool &moved)
 {
@@ -217,7 +208,7 @@ static int straighten_side(smesh &mesh, mpp_work_list &list, int element, int si
     const smesh_face_info *face = mesh.support(e, 0).face;
     const bool at_once = face && face->flags & smesh_face_degenerate;
     TRY(mpp_quadratic_straight_node(mesh, a, b, node, !at_once));
-    TRY(remember_off_geometry(mesh, node));
+    TRY(hash_stored(int_set_insert(mesh.off_geometry, node)));
     moved = true;
     return mpp_work_list_queue_beside(mesh, list, element, a, b);
 }

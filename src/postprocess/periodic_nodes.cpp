@@ -123,7 +123,7 @@ template <class function> static int for_each_image(smesh &mesh, function visit)
     for (int i = 1; i <= mesh.elements.count; i++) {
         if (!is_live(mesh.element(i)) || !mesh.element(i).periodic_id)
             continue;
-        for (const int j : multimap_items(mesh.element_images, i)) {
+        for (const int j : multimap_items(mesh.element_images, mesh.element(i).periodic_id)) {
             int corners[4];
             if (j > i && is_live(mesh.element(j)) &&
                 smesh_match_corners(mesh, mesh.element(i), mesh.element(j), corners))
@@ -158,7 +158,7 @@ int mpp_quadratic_number_periodic_nodes(smesh &mesh)
             continue;
         const int *ends = mesh.edge(i).vertices;
         const int node = smesh_find_edge_mid_node(mesh, ends[0], ends[1]);
-        for (const int j : multimap_items(mesh.edge_images, i))
+        for (const int j : multimap_items(mesh.edge_images, mesh.edge(i).periodic_id))
             if (j > i && is_live(mesh.edge(j)))
                 sets.join(node, smesh_find_edge_mid_node(mesh, mesh.edge(j).vertices[0], mesh.edge(j).vertices[1]));
     }

@@ -1,14 +1,14 @@
 // Faces are meshed one by one. Where two of them meet at a thin wedge, or run side by side, both may join the same two
 // points of their boundaries by a side across the face, and a face may do so where another one has a segment of a
 // curve. In space that is one side with three elements or more. All but one of these sides get a vertex in their
-// middle.
+// middle, and so do the corresponding sides of periodic faces.
 #include "run/shared_sides.h"
 
 #include "foundation/geometry.h"
+#include "foundation/surface_inverse.h"
 #include "foundation/thread_pool.h"
 #include "run/face_segments.h"
 #include "run/run.h"
-#include "sizing/cad_eval.h"
 #include "sizing/process.h"
 
 #include <algorithm>
@@ -18,12 +18,19 @@ constexpr int box_corners = 4; // behind the vertices of a face mesh
 namespace
 {
 
+enum class side_state {
+    kept,
+    to_part,
+    parted,
+    stuck, // parting it would turn an element over
+};
+
 // A side that two elements of a face have in common, between two vertices of its boundary.
 struct inner_side {
     int face;
     int ends[2];  // vertices of the face mesh
     int next = 0; // number of the one before it between the same two points, 0 for none
-    bool parted = false;
+    side_state state = side_state::kept;
 };
 
 struct side_search {
@@ -110,7 +117,7 @@ static int join_sides(side_search &search)
 static void part(side_search &search, int number)
 {
     for (; number; number = search.sides[number - 1].next)
-        search.sides[number - 1].parted = true;
+        search.sides[number - 1].state = side_state::to_part;
 }
 
 static void part_all_between(side_search &search, int a, int b)
@@ -120,12 +127,34 @@ static void part_all_between(side_search &search, int a, int b)
             part(search, *number);
 }
 
-// Corresponding faces must stay alike, and a given element stays whole.
-static bool may_change(const dcm &model, const dcm_face &face)
+// Calls `visit` with the other faces that have the same mesh as one. Ends at the first answer but status_ok.
+template <class visitor> static int for_each_image(const dcm_face &face, visitor visit)
 {
-    int32_t imposed = 0;
-    return !(model.periodicity && hash_value(model.periodicity->face_class_of, face.id)) &&
-           orvel_cad_face_geometry_is_imposed(face.cad, &imposed) == status_ok && !imposed;
+    dcm &model = *face.model;
+    const periodic_mesh_classes *periodicity = model.periodicity.get();
+    const int *number = periodicity ? hash_value(periodicity->face_class_of, face.id) : nullptr;
+    if (!number)
+        return status_ok;
+    for (const int id : multimap_items_of_id(periodicity->face_classes, *number)) {
+        const int *index = id_map_find(periodicity->face_index_of, id);
+        if (!index || *index == face.index)
+            continue;
+        dcm_face &image = model.faces[*index];
+        if (image.mesh && image.mesh->face_element_count == face.mesh->face_element_count)
+            TRY(visit(image));
+    }
+    return status_ok;
+}
+
+// A given element stays whole, and so do those that correspond.
+static bool may_change(const dcm_face &face)
+{
+    const auto check = [](const dcm_face &one) {
+        int32_t imposed = 0;
+        TRY(orvel_cad_face_geometry_is_imposed(one.cad, &imposed));
+        return imposed ? status_error : status_ok;
+    };
+    return check(face) == status_ok && for_each_image(face, check) == status_ok;
 }
 
 // Marks the sides that must get a vertex: every one that lies along a segment, and else all but one.
@@ -143,13 +172,33 @@ static void choose_sides(side_search &search)
         const int last = search.last.value(id);
         int kept = last;
         for (int number = last; number; number = search.sides[number - 1].next)
-            if (!may_change(model, model.faces[search.sides[number - 1].face]))
+            if (!may_change(model.faces[search.sides[number - 1].face]))
                 kept = number;
-        if (search.sides[kept - 1].parted)
+        if (search.sides[kept - 1].state == side_state::to_part)
             continue; // along a segment
         part(search, last);
-        search.sides[kept - 1].parted = false;
+        search.sides[kept - 1].state = side_state::kept;
     }
+}
+
+// Where a side is stuck, the one that was kept goes in its place. Answers whether there is any.
+static bool exchange_stuck_sides(side_search &search)
+{
+    bool any = false;
+    for (int id = 1; id <= search.last.count(); id++) {
+        bool stuck = false;
+        inner_side *kept = nullptr;
+        for (int number = search.last.value(id); number; number = search.sides[number - 1].next) {
+            inner_side &side = search.sides[number - 1];
+            stuck |= side.state == side_state::stuck;
+            kept = side.state == side_state::kept ? &side : kept;
+        }
+        if (stuck && kept) {
+            kept->state = side_state::to_part;
+            any = true;
+        }
+    }
+    return any;
 }
 
 // ---- Change ----
@@ -175,6 +224,7 @@ struct face_editor {
         return status_ok;
     }
 
+    // Takes the corners of the box away.
     int begin()
     {
         dcm_face_mesh &m = mesh();
@@ -183,6 +233,12 @@ struct face_editor {
         for (int i = m.vertex_count; i < m.uv.count; i++)
             TRY(corners.append(m.uv[i]));
         m.uv.count = m.vertex_count;
+        return status_ok;
+    }
+
+    int find_sides()
+    {
+        const dcm_face_mesh &m = mesh();
         TRY(hash_resize(elements, 3 * m.face_element_count, 4 * m.face_element_count));
         for (int i = 0; i < m.face_element_count; i++)
             TRY(add_sides(i));
@@ -252,16 +308,21 @@ static new_elements fill_ring(const face_editor &editor, const int *ring, int co
     return made;
 }
 
-// Takes a new vertex in the middle of a side into the face mesh and the model.
+// Takes a new vertex into the face mesh and the model: the place of the surface nearest to the middle of a side, which
+// doesn't depend on its parameters and so corresponds on faces that are alike.
 static int add_vertex(face_editor &editor, int a, int b, int &vertex)
 {
     dcm_face &face = editor.face;
     dcm &model = *face.model;
     const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
-    const vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
+    const vec3 middle = 0.5 * (model.xyz[pa] + model.xyz[pb]);
+    vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
     vec3 xyz;
-    if (cad_eval_face_point(face.cad, uv, xyz) != status_ok) // better beside the surface than a side of four elements
-        xyz = 0.5 * (model.xyz[pa] + model.xyz[pb]);
+    surface_projection search;
+    search.near[0] = &face.mesh->uv_of(a);
+    search.near[1] = &face.mesh->uv_of(b);
+    if (surface_newton_project(face.cad, middle, uv, xyz, 0, &search) != status_ok)
+        xyz = middle; // better beside the surface than a side of four elements
     TRY(face.points.reserve(face.points.count + 1));
     TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
     TRY(dcm_points_resize(model, point + 1));
@@ -285,11 +346,75 @@ static void remove_last_vertex(dcm_face &face)
     (void)dcm_points_resize(*face.model, face.model->point_count() - 1);
 }
 
-static int part_side(face_editor &editor, int a, int b)
+// Puts new elements where two were. The first two take their places, the others come before the elements outside the
+// face.
+static int replace_elements(dcm_face_mesh &mesh, const int (&old)[2], const new_elements &made)
 {
+    const int outside = mesh.face_element_count, added = made.count - 2;
+    TRY(mesh.elements.resize(mesh.elements.count + added));
+    std::copy_backward(mesh.elements.data + outside, mesh.elements.end() - added, mesh.elements.end());
+    for (int i = 0; i < made.count; i++) {
+        dcm_element &element = mesh.elements[i < 2 ? old[i] : outside + i - 2];
+        element = made.elements[i];
+        element.region = dcm_region_inside;
+    }
+    mesh.face_element_count += added;
+    return status_ok;
+}
+
+namespace
+{
+
+// A side that got a vertex, with the two elements that it had.
+struct parted_side {
+    int ends[2], centre;
+    int old[2];
+    dcm_element given[2];
+    new_elements made;
+};
+
+} // namespace
+
+// Parts the corresponding side of another face. Its elements have the same numbers, and their corners stand in
+// the same order, or from the first one on in the opposite one.
+static int part_image(dcm_face &face, const parted_side &side)
+{
+    face_editor image{face};
+    TRY(image.begin());
+    const auto find = [&](int vertex, int element, bool turned) {
+        const dcm_element &from = side.given[element], &to = image.mesh().elements[side.old[element]];
+        const int k = static_cast<int>(std::find(from.vertices, from.vertices + from.kind, vertex) - from.vertices);
+        return k == from.kind ? 0 : to.vertices[turned ? (from.kind - k) % from.kind : k];
+    };
+    const bool turned =
+        std::any_of(side.ends, side.ends + 2, [&](int end) { return find(end, 0, false) != find(end, 1, false); });
+    int centre;
+    TRY(add_vertex(image, find(side.ends[0], 0, turned), find(side.ends[1], 0, turned), centre));
+    new_elements made = side.made;
+    for (int i = 0; i < made.count; i++) {
+        dcm_element &e = made.elements[i];
+        for (int k = 0; k < e.kind; k++) {
+            const int in_first = find(e.vertices[k], 0, turned);
+            e.vertices[k] = e.vertices[k] == side.centre ? centre
+                            : in_first                   ? in_first
+                                                         : find(e.vertices[k], 1, turned);
+        }
+        if (turned)
+            std::reverse(e.vertices + 1, e.vertices + e.kind);
+    }
+    TRY(replace_elements(image.mesh(), side.old, made));
+    return image.end();
+}
+
+static int part_side(face_editor &editor, inner_side &shared)
+{
+    const int a = shared.ends[0], b = shared.ends[1];
     buffer<dcm_element> &elements = editor.mesh().elements;
+    shared.state = side_state::stuck;
     const int *first = pair_map_find_ordered(editor.elements, {a, b}),
               *second = pair_map_find_ordered(editor.elements, {b, a});
+    if (!first && !second) // parted with that of a corresponding face
+        shared.state = side_state::parted;
     if (!first || !second || elements[*first].region != dcm_region_inside ||
         elements[*second].region != dcm_region_inside)
         return status_ok;
@@ -322,29 +447,38 @@ static int part_side(face_editor &editor, int a, int b)
         remove_last_vertex(editor.face);
         return status_ok;
     }
-    // The first two take the places of the old ones, the others come before the elements outside the face.
-    const int outside = editor.mesh().face_element_count, added = best.count - 2;
-    TRY(elements.resize(elements.count + added));
-    std::copy_backward(elements.data + outside, elements.end() - added, elements.end());
-    for (int i = 0; i < best.count; i++) {
-        const int place = i < 2 ? old[i] : outside + i - 2;
-        best.elements[i].region = dcm_region_inside;
-        elements[place] = best.elements[i];
-        editor.mesh().face_element_count += i >= 2;
-    }
+    shared.state = side_state::parted;
+    const parted_side parted = {{a, b}, centre, {old[0], old[1]}, {elements[old[0]], elements[old[1]]}, best};
+    TRY(for_each_image(editor.face, [&](dcm_face &image) { return part_image(image, parted); }));
+    const int outside = editor.mesh().face_element_count;
+    TRY(replace_elements(editor.mesh(), old, best));
     for (int i = 0; i < best.count; i++)
         TRY(editor.add_sides(i < 2 ? old[i] : outside + i - 2));
     return status_ok;
 }
 
-static int part_sides_of_face(dcm_face &face, const inner_side *sides, int count)
+static int part_sides_of_face(dcm_face &face, inner_side *sides, int count)
 {
     face_editor editor{face};
     TRY(editor.begin());
+    TRY(editor.find_sides());
     for (int i = 0; i < count; i++)
-        if (sides[i].parted)
-            TRY(part_side(editor, sides[i].ends[0], sides[i].ends[1]));
+        if (sides[i].state == side_state::to_part)
+            TRY(part_side(editor, sides[i]));
     return editor.end();
+}
+
+static int part_sides(side_search &search)
+{
+    buffer<inner_side> &sides = search.sides;
+    for (int i = 0, last = 0; i < sides.count; i = last) {
+        bool any = false;
+        for (last = i; last < sides.count && sides[last].face == sides[i].face; last++)
+            any |= sides[last].state == side_state::to_part;
+        if (any && may_change(search.model.faces[sides[i].face]))
+            TRY(part_sides_of_face(search.model.faces[sides[i].face], &sides[i], last - i));
+    }
+    return status_ok;
 }
 
 int surface_mesher_part_shared_sides(dcm &model)
@@ -355,13 +489,6 @@ int surface_mesher_part_shared_sides(dcm &model)
         return status_ok;
     TRY(join_sides(search));
     choose_sides(search);
-    const buffer<inner_side> &sides = search.sides;
-    for (int i = 0, last = 0; i < sides.count; i = last) {
-        bool any = false;
-        for (last = i; last < sides.count && sides[last].face == sides[i].face; last++)
-            any |= sides[last].parted;
-        if (any && may_change(model, model.faces[sides[i].face]))
-            TRY(part_sides_of_face(model.faces[sides[i].face], &sides[i], last - i));
-    }
-    return status_ok;
+    TRY(part_sides(search));
+    return exchange_stuck_sides(search) ? part_sides(search) : status_ok;
 }

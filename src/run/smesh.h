@@ -347,7 +347,7 @@ struct smesh : listener {
     multimap vertex_edges;
     multimap vertex_elements;
     multimap node_elements; // second-order node -> elements, once post-processing has built it
-    multimap vertex_images, edge_images, element_images; // record -> those of its periodic id, itself included
+    multimap vertex_images, edge_images, element_images;                    // periodic id -> records
     int largest_vertex_id = 0, largest_edge_id = 0, largest_element_id = 0; // periodic ids given so far
     vec3 min, max, extent;                                                  // of the live vertices
     double diagonal = 0;

@@ -255,7 +255,8 @@ TEST(curve_sampling, takes_a_curve_that_leaves_its_face)
     } cases[] = {
         {"a little, everywhere", [](double) { return 0.0001; }, 1},
         {"everywhere within reach of the ends", [](double) { return 0.0015; }, 1},
-        {"everywhere", [](double) { return 0.003; }, 0},
+        {"everywhere", [](double) { return 0.02; }, 1},
+        {"far everywhere", [](double) { return 0.05; }, 0},
         {"in the middle", [](double t) { return 0.02 * std::sin(t / 2); }, 1},
         {"far in the middle", [](double t) { return 0.05 * std::sin(t / 2); }, 0},
         {"near its start", [](double t) { return 0.00015 * std::exp(-t / 0.01); }, 1},
@@ -272,7 +273,7 @@ TEST(curve_sampling, takes_a_curve_that_leaves_its_face)
         const bool is_told = std::any_of(s.texts.begin(), s.texts.end(), [](const std::string &text) {
             return text.find("edge with id 5 runs up to 0.056") != std::string::npos;
         });
-        EXPECT_EQ(is_told, c.name == std::string("in the middle"));
+        EXPECT_EQ(is_told, c.name == std::string("in the middle") || c.name == std::string("everywhere"));
         if (c.done) {
             EXPECT_LT(s.deviation(), 1e-5) << c.name;
             EXPECT_LT(length(s[0].xyz - vec3{1, 0, 0}), 1.01 * diagonal * c.height(0) + 1e-12) << c.name;

@@ -162,6 +162,60 @@ TEST(sewing, prefers_a_corner_to_an_edge_that_passes_it)
     EXPECT_EQ(f.model.faces[0]->curves.count(), 4);
 }
 
+// The upper face has a notch whose corner lies beside the place where the two lower ones meet its edge.
+TEST(sewing, cuts_an_edge_beside_a_corner)
+{
+    for (const double gap : {0.0, 1e-4}) {
+        kordo_fixture f;
+        f.process->options.process_3d_topology = 1;
+        const vec2 outline[] = {{0, 0}, {1, 0}, {1, 1}, {0.6, 1}, {0.5, 2e-4}, {0.4, 1}, {0, 1}, {0, 0}};
+        std::vector<kordo_polyline> sides;
+        for (int i = 0; i < 7; i++)
+            sides.push_back({outline[i], outline[i + 1]});
+        add_kordo_face(f, {}, sides);
+        add_kordo_face(f, {.o = {0, 0, gap}}, kordo_rectangle({0, -1}, {0.5, 0}));
+        add_kordo_face(f, {.o = {0, 0, gap}}, kordo_rectangle({0.5, -1}, {1, 0}));
+        number_kordo_model(f);
+        for (kordo_face *face : f.model.faces)
+            close_face(*face);
+        ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+        ASSERT_EQ(kordo_close_self_periodic_faces(f.model), 0);
+        EXPECT_EQ(count_uses(f.model), (uses{{1, 10}, {2, 3}})) << gap;
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
+}
+
+// A face that is narrower than the tolerance, between one neighbour on one side and three on the other, as where parts
+// touch.
+TEST(sewing, tells_the_sides_of_a_narrow_face_apart)
+{
+    const kordo_polyline line = kordo_segment({0, 0}, {1, 0}, 20), right = {{1, 0}, {1, 1}}, slope = {{1, 1}, {0, 0}};
+    kordo_polyline arc;
+    for (int k = 0; k <= 20; k++)
+        arc.push_back({k / 20.0, 5e-4 * std::sin(k * pi / 20)});
+    const kordo_polyline back(arc.rbegin(), arc.rend());
+    for (unsigned seed = 1; seed <= 100; seed++) {
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> shift(-5e-5, 5e-5);
+        std::vector<std::pair<vec3, std::vector<kordo_polyline>>> faces = {// second axis and sides
+                                                                           {{0, 1, 0}, {line, back}},
+                                                                           {{0, 1, 0}, {arc, right, slope}},
+                                                                           {{0, -1, 0}, {line, right, slope}},
+                                                                           {{0, 0, 1}, {line, right, slope}},
+                                                                           {{0, 0, -1}, {line, right, slope}}};
+        std::shuffle(faces.begin(), faces.end(), random);
+        kordo_fixture f;
+        f.process->options.process_3d_topology = 1;
+        for (const auto &[y, sides] : faces)
+            add_kordo_face(f, {.o = {shift(random), shift(random), shift(random)}, .y = y}, sides);
+        number_kordo_model(f);
+        for (kordo_face *face : f.model.faces)
+            close_face(*face);
+        ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+        EXPECT_EQ(count_uses(f.model), (uses{{1, 8}, {2, 1}, {4, 1}})) << seed;
+    }
+}
+
 TEST(sewing, closes_a_seam_whose_sides_are_divided_differently)
 {
     for (const double corner : {0.0, 0.7, 0.40075, 0.399}) { // of the other side; the tolerance is 0.0005

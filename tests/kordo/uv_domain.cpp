@@ -90,6 +90,33 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     }
 }
 
+// The tip of a cone with a dent far below: only the apex is to be added, and the seam stays where it is.
+TEST(uv_domain, keeps_the_seam_of_a_face_that_is_open_at_a_pole)
+{
+    kordo_polyline rim[2];
+    for (int k = 0; k <= 60; k++) {
+        const vec2 uv = {k * turn / 60, k == 10 ? 0.1 : 0.9};
+        if (k <= 20)
+            rim[0].push_back(uv);
+        if (k >= 20)
+            rim[1].push_back(uv);
+    }
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cone},
+                                       {rim[0],
+                                        rim[1],
+                                        {{turn, 0.9}, {turn, 0.97}},
+                                        {{turn, 0.97}, {turn, 1}},
+                                        {{0, 1}, {0, 0.94}},
+                                        {{0, 0.94}, {0, 0.9}}});
+    number_kordo_model(fixture);
+    ASSERT_EQ(kordo_face_process_uv_domain(face), 0);
+    EXPECT_TRUE(face.flags & kordo_face_uv_ok);
+    EXPECT_NEAR(kordo_enclosed_area(face), 0.1 * turn + 0.8 * turn / 60, 0.01);
+    EXPECT_EQ(face.curves.count(), 7);
+    EXPECT_EQ(check_kordo_model(fixture.model), "");
+}
+
 // Two periods of a cylinder, half of each circle said to be a point: so some programs close a face that they have
 // moved.
 TEST(uv_domain, drops_points_that_run_round_the_surface)

@@ -4,6 +4,8 @@
 
 #include "run/run.h"
 #include "support/allocation.h"
+#include "support/flat_face.h"
+#include "support/mesh_check.h"
 #include "support/model_run.h"
 #include "support/periodic_pairs.h"
 #include "support/sizing_run.h"
@@ -24,9 +26,10 @@ dcm_face &face_of(dcm &model, int id)
 
 using element_key = std::vector<int>;
 
-std::set<element_key> elements_of(const dcm_face &face, const std::map<int, int> *map)
+// In their order, by which the result numbers them.
+std::vector<element_key> elements_of(const dcm_face &face, const std::map<int, int> *map)
 {
-    std::set<element_key> keys;
+    std::vector<element_key> keys;
     for (int i = 0; i < face.mesh->face_element_count; i++) {
         const dcm_element &element = face.mesh->elements[i];
         element_key key;
@@ -35,8 +38,9 @@ std::set<element_key> elements_of(const dcm_face &face, const std::map<int, int>
             key.push_back(map ? map->at(point) : point);
         }
         std::sort(key.begin(), key.end());
-        EXPECT_TRUE(keys.insert(key).second);
+        keys.push_back(key);
     }
+    EXPECT_EQ(std::set(keys.begin(), keys.end()).size(), keys.size());
     return keys;
 }
 
@@ -321,6 +325,40 @@ TEST_F(periodic, faces_correspond_through_a_third_one)
     expect_periodic_mesh(*cad, {{1, 2, step}, {2, 3, step}}, {.size = 0.04});
     expect_periodic_mesh(*cad, {{1, 2, step}, {2, 3, step}},
                          {.size = 0.04, .gradation = 1.2, .gradation_iterations = 2});
+}
+
+// Of two kites back to back one gets a vertex on their diagonal, and so does its image. A front may correspond to a
+// back, whose parameters run the other way round.
+TEST_F(periodic, faces_that_share_a_side_stay_alike)
+{
+    for (const bool crossed : {false, true}) {
+        cad_model kites;
+        kites.cad = orvel_cad_new(context);
+        add_kites(kites, 1, {});
+        add_kites(kites, 5, {5, 0, 0});
+        const int images[2] = {crossed ? 4 : 3, crossed ? 3 : 4};
+        for (const int face : {1, 2}) {
+            ASSERT_EQ(orvel_cad_add_face_periodicity(kites.cad, face, images[face - 1]), 0);
+            for (int i = 1; i <= 4; i++) {
+                ASSERT_EQ(orvel_cad_add_edge_periodicity(kites.cad, face, i, images[face - 1], i + 4, 1), 0);
+                for (const int end : {i, i % 4 + 1})
+                    ASSERT_EQ(orvel_cad_add_point_periodicity(kites.cad, i, end, i + 4, end + 4), 0);
+            }
+        }
+        model_run at(context, kites, {.size = 1});
+        ASSERT_EQ(at.set_up(), 0);
+        ASSERT_EQ(pass_loop_run(at.run), 0);
+        ASSERT_EQ(periodic_mesh_number_points(*at.run.model), 0);
+        for (const int face : {1, 2})
+            expect_same_mesh(*at.run.model, {face, images[face - 1], shifted<5, 0, 0>});
+        std::string faults;
+        orvel_mesh *mesh = at.mesh();
+        const mesh_facts facts = measure_mesh(mesh, nullptr, faults);
+        orvel_mesh_delete(mesh);
+        EXPECT_EQ(faults, "");
+        EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
+        EXPECT_EQ(facts.euler(), 4);
+    }
 }
 
 // Points of a plane, and one over it, that the boundary of a face may have; turned, or mirrored too.

@@ -2,40 +2,32 @@
 #include "run/shared_sides.h"
 
 #include "run/run.h"
+#include "support/context_owner.h"
 #include "support/flat_face.h"
 #include "support/mesh_check.h"
 #include "support/model_run.h"
 
 #include <gtest/gtest.h>
 
-// Two kites back to back on the same four curves: both are cut along their short diagonal.
-static cad_model_ptr kites(orvel_context *context)
+// The plane of a kite whose middle lies beside it.
+static int evaluate_torn(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                         double dvv[3], void *data)
 {
-    const vec2 corners[4] = {{0, 0}, {1, -0.4}, {2, 0}, {1, 0.4}};
-    auto model = std::make_unique<cad_model>();
-    model->name = "kites";
-    model->cad = orvel_cad_new(context);
-    std::vector<flat_curve> front, back;
-    for (int i = 0; i < 4; i++) {
-        const int next = (i + 1) % 4;
-        const vec2 &a = corners[i], &b = corners[next];
-        front.push_back(flat_line(i + 1, i + 1, next + 1, a, b));
-        back.insert(back.begin(), flat_line(i + 1, next + 1, i + 1, {b.y, b.x}, {a.y, a.x}));
-    }
-    model_surface turned;
-    turned.x = {0, 1, 0};
-    turned.y = {1, 0, 0};
-    add_flat_face(*model, front);
-    add_flat_face(*model, back, turned);
-    return model;
+    const int status = evaluate_flat(uv, xyz, du, dv, duu, duv, dvv, data);
+    if (xyz && length(vec2{uv[0] - 1, uv[1]}) < 0.01)
+        xyz[0] += 3;
+    return status;
 }
 
+// Where the vertex of one face would turn elements over, the other face gets it.
 TEST(shared_sides, get_a_vertex_in_all_faces_but_one)
 {
-    orvel_context *context = orvel_context_new();
-    {
-        const cad_model_ptr cad = kites(context);
-        model_run at(context, *cad, {.size = 1});
+    for (const orvel_cad_surface_fn front_surface : {evaluate_flat, evaluate_torn}) {
+        const context_owner owner;
+        cad_model kites;
+        kites.cad = orvel_cad_new(owner.context);
+        add_kites(kites, 1, {}, front_surface);
+        model_run at(owner.context, kites, {.size = 1});
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
         std::string faults;
@@ -50,5 +42,4 @@ TEST(shared_sides, get_a_vertex_in_all_faces_but_one)
         ASSERT_EQ(surface_mesher_part_shared_sides(*at.run.model), 0); // nothing is left to part
         EXPECT_EQ(at.run.model->point_count(), 5);
     }
-    orvel_context_delete(context);
 }

@@ -277,8 +277,9 @@ TEST_F(assembled, periodic_edges_share_an_id_with_their_image)
     EXPECT_EQ(periodic_elements, 2 * 32);
     ASSERT_EQ(smesh_prepare(mesh), 0);
     for (int i = 1; i <= mesh.elements.count; i++)
-        EXPECT_EQ(multimap_count(mesh.element_images, multimap_key_id(mesh.element_images, i)),
-                  mesh.element(i).periodic_id ? 2 : 0);
+        EXPECT_EQ(
+            multimap_count(mesh.element_images, multimap_key_id(mesh.element_images, mesh.element(i).periodic_id)),
+            mesh.element(i).periodic_id ? 2 : 0);
 }
 
 TEST_F(assembled, the_face_meshes_can_be_written_to_a_file)

@@ -82,7 +82,7 @@ TEST(smesh_setup, periodic_records_know_their_images)
     ASSERT_EQ(smesh_prepare(m.mesh), 0);
     const auto images = [&](int vertex) {
         std::vector<int> found;
-        for (const int image : multimap_items(m.mesh.vertex_images, vertex))
+        for (const int image : multimap_items(m.mesh.vertex_images, m.mesh.vertex(vertex).periodic_id))
             found.push_back(image);
         std::sort(found.begin(), found.end());
         return found;

@@ -42,11 +42,12 @@ inline int evaluate_flat(const double uv[2], double xyz[3], double du[3], double
 }
 
 // Adds a face in the plane of the surface. Corners are points of the model, and each one corner of the face.
-inline void add_flat_face(cad_model &model, const std::vector<flat_curve> &curves, const model_surface &plane = {})
+inline void add_flat_face(cad_model &model, const std::vector<flat_curve> &curves, const model_surface &plane = {},
+                          orvel_cad_surface_fn evaluate = evaluate_flat)
 {
     model.surfaces.push_back(plane);
     orvel_cad_face *face =
-        orvel_cad_face_new(model.cad, static_cast<int>(model.surfaces.size()), evaluate_flat, &model.surfaces.back());
+        orvel_cad_face_new(model.cad, static_cast<int>(model.surfaces.size()), evaluate, &model.surfaces.back());
     for (const flat_curve &curve : curves) {
         std::vector<vec2> uv;
         std::vector<vec3> xyz;
@@ -69,4 +70,24 @@ inline cad_model_ptr flat_model(orvel_context *context, const std::vector<flat_c
     model->cad = orvel_cad_new(context);
     add_flat_face(*model, curves);
     return model;
+}
+
+// Adds two kites back to back on the same four curves, whose ids and those of their ends count from `first`: both are
+// cut along their short diagonal.
+inline void add_kites(cad_model &model, int first, const vec3 &origin,
+                      orvel_cad_surface_fn front_surface = evaluate_flat)
+{
+    const vec2 corners[4] = {{0, 0}, {1, -0.4}, {2, 0}, {1, 0.4}};
+    std::vector<flat_curve> front, back;
+    for (int i = 0; i < 4; i++) {
+        const int id = first + i, next = first + (i + 1) % 4;
+        const vec2 &a = corners[i], &b = corners[(i + 1) % 4];
+        front.push_back(flat_line(id, id, next, a, b));
+        back.insert(back.begin(), flat_line(id, next, id, {b.y, b.x}, {a.y, a.x}));
+    }
+    model_surface plane;
+    plane.o = origin;
+    add_flat_face(model, front, plane, front_surface);
+    std::swap(plane.x, plane.y);
+    add_flat_face(model, back, plane);
 }

@@ -52,6 +52,7 @@ bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sa
 
 // Of the model's diagonal: how far apart the definitions of a curve may be when no better place is found.
 constexpr double relaxed_gap = 0.002;
+constexpr double last_resort = 0.03; // before the curve is given up
 
 constexpr int midsample_none = 0;
 constexpr int midsample_poor = 1; // found, but not well between the two

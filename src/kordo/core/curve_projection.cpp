@@ -8,7 +8,6 @@
 
 // Distances at which the definitions of a curve count as one point.
 constexpr double precise = 1e-5;        // of the face's size or the model's diagonal
-constexpr double last_resort = 0.03;    // of the model's diagonal, before the segment is given up
 constexpr double largest_rest = 0.1;    // of the step in the parameter plane: a last correction, without an evaluation
 constexpr double part_of_step = 0.3;    // and never more than this part of the step that is divided
 constexpr double without_length = 1e-9; // of the model's diagonal: steps that are nothing but rounding

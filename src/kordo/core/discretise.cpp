@@ -10,7 +10,6 @@ constexpr int hard_cases_of_bad_curve = 3;  // middle samples that could not be 
 constexpr double smallest_walk_step = 1e-4; // of the parameter range, as are the next two
 constexpr double scan_step = 0.05;
 constexpr int scan_count = 20;
-constexpr double near_enough = 0.03; // of the model's diagonal: a projection that gains nothing there is at its end
 
 // ---- The ends ----
 
@@ -109,7 +108,7 @@ static bool project_from(const end_search &s, const vec2 &start, const end_probe
     surface_projection how;
     how.near[0] = &start;
     how.max_steps = most_steps;
-    how.near_enough2 = near_enough * near_enough * s.g.diagonal * s.g.diagonal;
+    how.near_enough2 = square(last_resort * s.g.diagonal);
     vec2 uv = start;
     vec3 foot;
     if (surface_newton_project(s.g.face->cad_face, p.sample.xyz, uv, foot, tolerance2, &how) != status_ok ||
@@ -157,7 +156,8 @@ static bool find_end(end_search &s, curve_sample &end)
     const kordo_face &face = *s.g.face;
     const end_level levels[] = {{1e-4 * std::min(1.0, s.g.size / s.g.diagonal), 0.001, nullptr},
                                 {1e-4, 0.01, "relaxed precision"},
-                                {relaxed_gap, 0.25, "very relaxed precision"}};
+                                {relaxed_gap, 0.25, "very relaxed precision"},
+                                {last_resort, 0, "no precision"}}; // an edge may be divided where it is worst
     for (const end_level &level : levels) {
         if (level.announcement)
             kordo_trace(*face.model, 0, "Retrying with %s at %s extremity @%ld\n", level.announcement, s.name,

@@ -268,11 +268,6 @@ static loose_ends count_loose_ends(const kordo_face &face)
     return ends;
 }
 
-bool kordo_face_is_open_at_poles_only(const kordo_face &face)
-{
-    return count_loose_ends(face).at_poles_only();
-}
-
 // The signed area of a face whose boundary has gaps along the degenerate sides of one axis only. Integrated across
 // these sides, the gaps count for nothing.
 static double area_between_poles(const kordo_face &face, int axis)
@@ -293,13 +288,26 @@ static double area_between_poles(const kordo_face &face, int axis)
     return axis == 1 ? area : -area;
 }
 
+// Whether the face lies to the left of a boundary whose only gaps are on the degenerate sides of an axis.
+static bool lies_between_poles(const kordo_face &face, const loose_ends &ends, int axis)
+{
+    return ends.at_poles_only() && ends.at_pole[axis] == ends.count && ends.at_pole[1 - axis] == 0 &&
+           area_between_poles(face, axis) > 0;
+}
+
+bool kordo_face_lies_between_poles(const kordo_face &face)
+{
+    const loose_ends ends = count_loose_ends(face);
+    return face.flags & kordo_face_oriented ? lies_between_poles(face, ends, 0) || lies_between_poles(face, ends, 1)
+                                            : ends.at_poles_only();
+}
+
 static void decide_by_orientation(kordo_face &face, const vec2 &period, const bool closable[2], const loose_ends &ends,
                                   int close[2])
 {
     close[0] = close[1] = 0;
     for (int k = 0; k < 2; k++)
-        if (ends.at_poles_only() && ends.at_pole[k] == ends.count && ends.at_pole[1 - k] == 0 &&
-            area_between_poles(face, k) > 0) {
+        if (lies_between_poles(face, ends, k)) {
             close[k] = 1;
             return;
         }

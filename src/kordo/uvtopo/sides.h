@@ -24,8 +24,9 @@ void kordo_face_set_orientation_flag(kordo_face &face);
 // The box in the parameter plane of the curves that bound a face.
 kordo_box<vec2> kordo_face_boundary_box(const kordo_face &face);
 
-// Whether the boundary is closed but for the curves along degenerate sides that were taken out of it.
-bool kordo_face_is_open_at_poles_only(const kordo_face &face);
+// Whether a face lies to the left of a boundary that is closed but for the curves along degenerate sides, which were
+// taken out of it. Where its edges don't tell their direction it may lie on either side.
+bool kordo_face_lies_between_poles(const kordo_face &face);
 
 // The degenerate side that a face reaches whose boundary runs round the surface an odd number of times: the only one,
 // or the one that its curves lead to; -1 for none. For faces whose edges don't tell their direction.

@@ -204,8 +204,8 @@ static bool kordo_face_close_points_pair_test(const kordo_face &face, const kord
             continue;
         for (const kordo_curve *curve_b : kordo_curves_at_point(face, b.id)) {
             departure from_b;
-            if (leaves(curve_b, b, a, from_b) && !arrives(from_a, from_b) && !arrives(from_b, from_a) &&
-                length2(from_a.uv(from_a.last) - from_b.uv(from_b.last)) > distance2 &&
+            if (leaves(curve_b, b, a, from_b) && length2(from_a.uv(from_a.last) - from_b.uv(from_b.last)) > distance2 &&
+                !arrives(from_a, from_b) && !arrives(from_b, from_a) &&
                 cross_near_start(from_a, from_b, tolerance, distance2))
                 return true;
         }

@@ -151,11 +151,13 @@ static int choose_window(kordo_face &face)
         STEP(kordo_face_merge_close_points(face));
         STEP(kordo_face_process_tiny_uv_edges(face));
         STEP(kordo_face_remove_redundant_point_curves(face));
-        if (kordo_face_boundary_is_closed(face) || kordo_face_is_open_at_poles_only(face)) {
+        if (kordo_face_boundary_is_closed(face)) {
             const int to_the_left = kordo_face_orientation(face);
             if (to_the_left != 0)
                 return carry_on(to_the_left);
         }
+        if (kordo_face_lies_between_poles(face))
+            return status_ok;
     }
     vec2 origin;
     TRY(report_window(face, kordo_face_best_period_origin(face, origin), " unable to find best period origin", period));

@@ -216,31 +216,41 @@ static int mark_polygonal_corners(const kordo_model &model, buffer<char> &marked
     return status_ok;
 }
 
+// Merges the two edges that meet at a vertex, on all their faces.
+static int merge_at(kordo_model &model, kordo_xyz_vertex &vertex, chain_joint &joint, int &merged)
+{
+    bool possible = false;
+    TRY(collect_joint(model, vertex, joint, possible));
+    if (!possible || !pair_ends(joint))
+        return status_ok;
+    const auto other_vertex = [](const chain_end &at) { return kordo_curve_vertex(*at.curve, at.other()).id; };
+    if (other_vertex(joint.ends[0]) == other_vertex(joint.ends[1]))
+        return status_ok; // the two halves of a closed curve
+    if (std::any_of(joint.ends.begin(), joint.ends.end(),
+                    [&](const chain_end &at) { return is_periodic(model, *at.curve); }))
+        return status_ok;
+    for (int i = 0; i < joint.ends.count; i += 2)
+        TRY(merge_curves(model, joint.ends[i], joint.ends[i + 1]));
+    vertex.id = 0;
+    merged++;
+    return status_ok;
+}
+
 int kordo_merge_edge_chains(kordo_model &model)
 {
     buffer<char> polygonal;
     TRY(mark_polygonal_corners(model, polygonal));
+    buffer<kordo_xyz_vertex *> vertices;
+    for (int id = 1; id <= model.xyz_vertices.count(); id++)
+        if (kordo_xyz_vertex *vertex = model.xyz_vertices[id]; vertex && vertex->id == id && !polygonal[id])
+            TRY(vertices.append(vertex));
     chain_joint joint;
     int merged = 0;
-    for (int id = 1; id <= model.xyz_vertices.count(); id++) {
-        kordo_xyz_vertex *vertex = model.xyz_vertices[id];
-        bool possible = false;
-        if (!vertex || vertex->id != id || polygonal[id])
-            continue;
-        TRY(collect_joint(model, *vertex, joint, possible));
-        if (!possible || !pair_ends(joint))
-            continue;
-        const auto other_vertex = [](const chain_end &at) { return kordo_curve_vertex(*at.curve, at.other()).id; };
-        if (other_vertex(joint.ends[0]) == other_vertex(joint.ends[1]))
-            continue; // the two halves of a closed curve
-        if (std::any_of(joint.ends.begin(), joint.ends.end(),
-                        [&](const chain_end &at) { return is_periodic(model, *at.curve); }))
-            continue;
-        for (int i = 0; i < joint.ends.count; i += 2)
-            TRY(merge_curves(model, joint.ends[i], joint.ends[i + 1]));
-        vertex->id = 0;
-        merged++;
-    }
+    // Every second vertex first, then every second of the rest: one after the other, a long chain would be copied for
+    // each of its pieces.
+    for (int64_t step = 1; step <= vertices.count; step *= 2)
+        for (int64_t i = step - 1; i < vertices.count; i += 2 * step)
+            TRY(merge_at(model, *vertices[static_cast<int>(i)], joint, merged));
     kordo_trace(model, 20, "  number of merge : %ld\n", merged);
     return status_ok;
 }

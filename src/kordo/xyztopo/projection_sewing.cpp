@@ -318,11 +318,13 @@ static void finish_marks(kordo_model &model)
 // ---- Ends of curves ----
 
 // The vertex of the nearest curve end of a face within the full tolerance of the end that is sewn, or 0. Corners whose
-// edges miss each other are common, and an edge that passes such a corner is easily nearer than the corner itself.
-static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, const kordo_face &face)
+// edges miss each other are common, and an edge that passes such a corner, at a distance of `passing`, is easily nearer
+// than the corner itself. Where it is much nearer, the end lies on it.
+static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, const kordo_face &face, double passing)
 {
+    constexpr double much = 100;
     const int_set &ids = ids_near(pass, end.p);
-    double nearest = INFINITY;
+    double nearest = much * passing;
     int vertex_id = 0;
     for (int i = 1; i <= ids.count(); i++) {
         const kordo_curve *curve = pass.model.edge_curve_refs[ids.key(i)].curve;
@@ -343,7 +345,8 @@ static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, con
 static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, double shortest,
                      verdict &result)
 {
-    constexpr double on_shared_edge = 0.1; // of the lengths: an edge with two faces is full, unless the end lies on it
+    // Of the lengths: an edge with two faces is full, unless the end lies on it. Where parts touch there is a gap, too.
+    constexpr double on_shared_edge = 0.1;
     const kordo_curve &target = *candidate.target.curve;
     const int_set &faces_at_end = vertex_of(pass, end).face_ids;
     result = verdict::next;
@@ -366,7 +369,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
     result = verdict::next;
     if (fate != snapped::inside)
         return status_ok;
-    if (const int corner = vertex_of_face_near(pass, end, *target.face)) {
+    if (const int corner = vertex_of_face_near(pass, end, *target.face, std::sqrt(candidate.weight))) {
         end.left = end.left || pass.scale < 1;
         return pass.scale < 1 ? status_ok : kordo_merge_vertices_collapsing_curves(pass.model, end.vertex_id(), corner);
     }

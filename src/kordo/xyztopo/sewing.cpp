@@ -216,6 +216,29 @@ static int order_conflicts(overlap_pass &pass, const kordo_curve &curve)
     return status_ok;
 }
 
+// Whether what lies on a curve lies clearly nearer to a third one: then these two become one edge first, each in its
+// turn. A face may be so narrow that its long sides lie within the tolerance, and the neighbours of both.
+static bool has_nearer_partner(const overlap_pass &pass, const kordo_xyz_edge &own, const overlap &found)
+{
+    constexpr double clearly = 0.5; // of the squared distance
+    kordo_model &model = pass.model;
+    const kordo_curve &curve = *model.edge_curve_refs[found.edge_id].curve;
+    const int_set &ids =
+        model.grid_cells[kordo_proximity_grid_cell_of_point(model, kordo_curve_end(curve, kordo_first_end).xyz)];
+    for (int i = 1; i <= ids.count(); i++) {
+        const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
+        double largest = 0, mean = 0;
+        if (kordo_curve_has_length(other) && kordo_curve_xyz_edge(*other).id != own.id &&
+            kordo_curve_xyz_edge(*other).id != kordo_curve_xyz_edge(curve).id && other->face != curve.face &&
+            kordo_curves_join_same_vertices(curve, *other) &&
+            kordo_curves_xyz_distance(curve, *other, found.weight, kordo_curve_compare_orientation(curve, *other),
+                                      largest, mean) &&
+            mean < clearly * found.weight)
+            return true;
+    }
+    return false;
+}
+
 // Makes one edge of a curve and what lies on it; the mark that the edge gets.
 static int identify_overlaps(const overlap_pass &pass, const kordo_curve &curve)
 {
@@ -227,7 +250,7 @@ static int identify_overlaps(const overlap_pass &pass, const kordo_curve &curve)
             continue;
         if ((shared_face(own, edge.face_ids) && !pass.in_sliver) || (other.flags & kordo_curve_seam))
             return kordo_mark_done | kordo_mark_conflict;
-        if (kordo_curves_can_identify(curve, other))
+        if (!has_nearer_partner(pass, own, found) && kordo_curves_can_identify(curve, other))
             kordo_model_merge_xyz_edges(model, curve.xyz_edge_id, found.edge_id);
     }
     return kordo_mark_done | kordo_mark_complete;

@@ -1,8 +1,8 @@
 // A face that closes on itself, a cylinder cut open for example, has two free stretches of boundary at one place in
-// space. Ends that lie together are one vertex when the way between them over the surface leads round it.
+// space. Ends that lie together are one vertex when the way between them over the surface leads round it. Neighbours
+// that are divided differently are brought in line here, too.
 #include "kordo/xyztopo/sewing.h"
 
-#include "foundation/geometry.h"
 #include "kordo/core/identities.h"
 #include "kordo/xyztopo/curve_edits.h"
 #include "kordo/xyztopo/proximity_grid.h"
@@ -55,8 +55,17 @@ static void join_ends(const kordo_curve &curve, int end)
     }
 }
 
-// Cuts the free curves of a face where an end of another one lies on their inside: the two sides of a seam need not be
-// divided alike.
+// Whether a curve lies on another one all along.
+static bool lies_on(const kordo_curve &curve, const kordo_curve &other, double within)
+{
+    for (int i = curve.first_sample; i <= curve.last_sample; i++)
+        if (kordo_nearest_place(other, curve.samples[i].xyz, within * within).distance2 == INFINITY)
+            return false;
+    return true;
+}
+
+// Cuts free curves where an end of another one lies on their inside: the two sides of a seam need not be divided alike.
+// Nor need a neighbour be, which has a corner of its own there: the sewing then took that for the place to join.
 static int cut_opposite(const kordo_curve &curve, int end)
 {
     constexpr double closest = 0.3; // of the shortest curve at the end
@@ -70,26 +79,17 @@ static int cut_opposite(const kordo_curve &curve, int end)
     const int_set &ids = model.grid_cells[kordo_proximity_grid_cell_of_point(model, from.xyz)];
     for (int i = 1; i <= ids.count(); i++) {
         kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
-        if (other == &curve || !kordo_curve_is_free(other) || other->face != &face || (other->flags & whole) ||
-            other->sources.count > 1)
+        if (other == &curve || !kordo_curve_is_free(other) || (other->flags & whole) || other->sources.count > 1)
             continue;
-        double nearest2 = reach * reach, part = 0;
-        int segment = -1;
-        for (int k = other->first_sample; k < other->last_sample; k++) {
-            double t = 0;
-            const double d2 = point_segment_dist2(from.xyz, other->samples[k].xyz, other->samples[k + 1].xyz, t);
-            if (d2 <= nearest2) {
-                nearest2 = d2;
-                segment = k;
-                part = t;
-            }
-        }
-        if (segment < 0 || length(kordo_curve_end(*other, 0).xyz - from.xyz) <= reach ||
-            length(kordo_curve_end(*other, 1).xyz - from.xyz) <= reach ||
-            !leads_round(face, from, kordo_sample_between(other->samples[segment], other->samples[segment + 1], part)))
+        const kordo_place at = kordo_nearest_place(*other, from.xyz, reach * reach);
+        if (at.distance2 == INFINITY || length(kordo_curve_end(*other, 0).xyz - from.xyz) <= reach ||
+            length(kordo_curve_end(*other, 1).xyz - from.xyz) <= reach)
+            continue;
+        const curve_sample to = kordo_sample_between(other->samples[at.segment], other->samples[at.segment + 1], at.t);
+        if (!(other->face == &face ? leads_round(face, from, to) : lies_on(curve, *other, reach)))
             continue;
         kordo_curve *piece = nullptr;
-        TRY(kordo_curve_split(*other, segment, curve.xyz_vertex_ids[end], part, false, false, piece));
+        TRY(kordo_curve_split(*other, at.segment, curve.xyz_vertex_ids[end], at.t, false, false, piece));
     }
     return status_ok;
 }
