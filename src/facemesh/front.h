@@ -194,6 +194,10 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 // Halves the inner edges that are much too long when the front has come to its end.
 [[nodiscard]] int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context);
 
+// Halves those that the optimisation has left or made where sizes differ; count tells how many, and the triangles
+// around carry the stamp.
+[[nodiscard]] int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count);
+
 // ---- Proximity ----
 
 // The squared distance in space beyond which a place is further than a metric length from one of the given size,

@@ -1,9 +1,10 @@
 // Sizes may change so much along an edge of the front that no place over it has the right length from both ends, though
 // much room is left: around a zone of small sizes, or near the tip of a cone where they are stretched. At a pole the
 // parameters do the same to even sizes. What the front leaves there are inner edges of many sizes. They are halved
-// until none is too long.
+// until none is too long, and once more after the optimisation: around such a zone it gives up lengths for shapes.
 #include "facemesh/front.h"
 #include "facemesh/poles.h"
+#include "facemesh/quads.h"
 
 #include <algorithm>
 
@@ -11,6 +12,7 @@
 constexpr double longest_even = 2.0;
 constexpr double longest_uneven = 1.6;
 constexpr double longest_stretched = 3.0;
+constexpr double longest_optimised = 2.0; // after the optimisation
 
 constexpr double sqrt2 = 1.4142135623730951;
 constexpr int most_rounds = 20;
@@ -133,16 +135,24 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<
     return status_ok;
 }
 
+// A triangle at an edge and the corner opposite; 0 when the edge has gone.
+static int find_triangle(mesh2d &mesh, const long_edge &edge, int &t, int &k)
+{
+    TRY(mesh2d_find_edge(mesh, edge.a, edge.b, t));
+    if (t)
+        k = third_corner(corner_of(mesh.triangles[t], edge.a), corner_of(mesh.triangles[t], edge.b));
+    return status_ok;
+}
+
 // Where an edge passes a vertex so closely that it can't be halved, the triangle there is flat, and the other diagonal
 // may be better.
 static int swap_instead(mesh2d &mesh, const long_edge &edge, bool &done)
 {
     constexpr double area_tolerance = 1e-8;
-    int t, swapped = 0;
-    TRY(mesh2d_find_edge(mesh, edge.a, edge.b, t));
+    int t, k, swapped = 0;
+    TRY(find_triangle(mesh, edge, t, k));
     if (!t)
         return status_ok;
-    const int k = third_corner(corner_of(mesh.triangles[t], edge.a), corner_of(mesh.triangles[t], edge.b));
     const int status = mesh2d_swap_metric_delaunay(mesh, t, k, {.area_tolerance = area_tolerance}, swapped);
     done = swapped;
     return carry_on(status);
@@ -184,6 +194,24 @@ static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &d
     return mesh2d_point_grid_insert(context.point_grid, point.uv, point.vertex);
 }
 
+// Calls halve(edge, done) for the long edges until there are none, or none can be halved; count tells how many were.
+template <class halve_fn>
+static int halve_in_rounds(mesh2d &mesh, const long_edge_search &search, halve_fn halve, int &count)
+{
+    buffer<long_edge> edges;
+    count = 0;
+    for (int round = 0, before = -1; round < most_rounds && count > before; round++) {
+        before = count;
+        TRY(find_long_edges(mesh, search, edges));
+        for (const long_edge &edge : edges) {
+            bool done;
+            TRY(halve(edge, done));
+            count += done;
+        }
+    }
+    return status_ok;
+}
+
 int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
 {
     mesh2d &mesh = *context.mesh;
@@ -197,18 +225,55 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
             mesh.colours[t] = static_cast<uint16_t>(context.free_colour);
     context.workspace.colour = context.free_colour;
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
-    buffer<long_edge> edges;
-    int halved = 1;
-    for (int round = 0; round < most_rounds && halved > 0; round++) {
-        halved = 0;
-        TRY(find_long_edges(mesh, search, edges));
-        for (const long_edge &edge : edges) {
-            bool done;
+    int halved;
+    return halve_in_rounds(
+        mesh, search,
+        [&](const long_edge &edge, bool &done) {
             TRY(halve(context, edge, done));
-            if (!done && uneven)
-                TRY(swap_instead(mesh, edge, done));
-            halved += done;
-        }
+            return done || !uneven ? status_ok : swap_instead(mesh, edge, done);
+        },
+        halved);
+}
+
+// ---- After the optimisation ----
+
+// Puts a point on an edge and leaves the edges around as they are.
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, int stamp, bool &done)
+{
+    int t, k, point, ok = 0;
+    done = false;
+    TRY(find_triangle(mesh, edge, t, k));
+    if (!t)
+        return status_ok;
+    const int region[] = {t, mesh.triangles[t].neighbours[k]};
+    bool placed;
+    TRY(mesh2d_add_point(mesh, {}, {}, point));
+    int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
+    if (placed)
+        status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
+    if (status != status_ok || !ok) {
+        mesh.point_count--;
+        return status;
     }
+    done = true;
+    TRY(mesh2d_vertex_ball(mesh, point, workspace.cavity));
+    for (const int changed : workspace.cavity)
+        mesh2d_stamp_triangle(mesh, changed, stamp);
     return status_ok;
+}
+
+int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
+{
+    count = 0;
+    if (!has_uneven_sizes(mesh))
+        return status_ok;
+    const long_edge_search search = {longest_optimised, INFINITY, true};
+    mesh2d_insert_workspace workspace;
+    TRY(mesh2d_insert_workspace_init(workspace));
+    mesh.polylines[0].flags = mesh2d_polyline_refine;
+    const int status = halve_in_rounds(
+        mesh, search, [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, stamp, done); },
+        count);
+    mesh.colours.release();
+    return status;
 }

@@ -2,6 +2,7 @@
 // Change stamps confine every sweep to what the one before touched.
 #include "facemesh/optimise.h"
 
+#include "facemesh/front.h"
 #include "facemesh/metric_length.h"
 #include "facemesh/poles.h"
 #include "facemesh/quality.h"
@@ -23,6 +24,7 @@ constexpr double kept_length_error = 0.4; // from which an edge gives way to one
 constexpr double flat_tolerance = 0.05;   // of the dot of the normals
 constexpr double strict_flat_tolerance = 1e-9;
 constexpr double longest = 1.5;       // metric length of an edge that is made for its other merits
+constexpr double far_too_long = 2;    // metric length of an edge that is never made of a shorter one
 constexpr double better_length = 0.8; // length error of an edge that is kept, over that of the other diagonal
 constexpr double far_worse = 5;       // quality that is given up for any that much better
 
@@ -132,6 +134,31 @@ static int metric_length(mesh2d &mesh, int p, int q, double &length)
                             mesh2d_get_size(mesh, q), length);
 }
 
+// The length of an edge by the metric at one end or the other, whichever says less. An edge that leaves a zone of small
+// sizes is short by it, and one that lies within is long.
+static double least_length(const mesh2d &mesh, int p, int q)
+{
+    const vec3 way = mesh.points[q].xyz - mesh.points[p].xyz;
+    const double distance = length(way);
+    const auto size_at = [&](int end) {
+        return mesh.flags & mesh2d_anisotropic ? metric_size_along(mesh.size_metrics[end], way / distance)
+                                               : isotropic_size(mesh2d_get_size(mesh, end));
+    };
+    return distance > 0 ? distance / std::max<double>(size_at(p), size_at(q)) : 0;
+}
+
+// The stretch that the metrics around an edge ask for.
+static double wanted_stretch(const mesh2d &mesh, const mesh2d_swap_corners &s)
+{
+    double stretch = 1;
+    for (const int p : {s.a, s.b, s.c, s.d}) {
+        const float *h = mesh.size_metrics[p].sizes;
+        const auto [least, greatest] = std::minmax({h[0], h[1], h[2]});
+        stretch = std::max<double>(stretch, greatest / least);
+    }
+    return stretch;
+}
+
 // Where the surface is curved a swap must pay in shape or in closeness to it, and not cost too much of the other.
 // lengthens tells of a new edge far longer than wanted.
 static int gains_on_curved_surface(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_swap_criteria &criteria,
@@ -165,7 +192,7 @@ static int gains_on_curved_surface(mesh2d &mesh, const mesh2d_swap_corners &s, c
     return status_ok;
 }
 
-static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_swap_criteria &criteria,
+static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, mesh2d_swap_criteria criteria,
                       const swap_triangles &old, const swap_triangles &made, bool &gains)
 {
     gains = false;
@@ -175,6 +202,13 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, const mesh2d_s
     double old_length, new_length;
     TRY(metric_length(mesh, s.b, s.c, old_length));
     TRY(metric_length(mesh, s.a, s.d, new_length));
+    if (new_length > far_too_long) {
+        const double least = least_length(mesh, s.a, s.d);
+        if (least > far_too_long && least > least_length(mesh, s.b, s.c))
+            return status_ok;
+    }
+    if (mesh.flags & mesh2d_anisotropic) // any stretch may be allowed, but none is good that nobody asks for
+        criteria.acceptable_quality = std::min(criteria.acceptable_quality, wanted_stretch(mesh, s) + quality_margin);
     const double old_error = std::fabs(old_length - 1), new_error = std::fabs(new_length - 1);
 
     const bool lengthens = new_length > std::max(old_length, longest);
@@ -330,10 +364,10 @@ static int optimise(mesh2d &mesh)
         if (!swaps && !moved)
             break;
     }
-    if (mesh.max_size != 0) { // vertices that were pulled towards others have moved on since the last swaps
-        int swaps;
+    int split, swaps;
+    TRY(mesh2d_split_long_edges(mesh, counter, split));
+    if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the last swaps
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
-    }
     return mesh2d_collapse_kind3_apexes(mesh);
 }
 

@@ -150,6 +150,12 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
+    int split;
+    TRY(mesh2d_split_long_edges(mesh, counter, split));
+    if (split > 0) {
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));
+        TRY(mesh2d_quad_pair_free_triangles(mesh, counter, thresholds));
+    }
     dissolve_skewed_near_boundary(mesh, thresholds.near_boundary_equiangle_skew);
     return status_ok;
 }
@@ -280,8 +286,9 @@ static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, dou
             TRY(mesh2d_vertex_end(mesh, v[next_corner(k)], false, ends[0]));
             TRY(mesh2d_vertex_end(mesh, v[previous_corner(k)], false, ends[1]));
             TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], polyline));
+            const double excess = polyline.samples.back().length_3d - target_length;
             if ((mesh.flags & mesh2d_imported) &&
-                std::fabs(polyline.samples.back().length_3d - target_length) > target_length * tolerance) {
+                (mesh.flags & mesh2d_strip ? excess : std::fabs(excess)) > target_length * tolerance) {
                 mesh.flags |= mesh2d_rejected;
                 return status_ok;
             }

@@ -66,7 +66,7 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     if (stays)
         return status_ok;
     smesh_collapse_options options;
-    options.either_end = options.constrained = true;
+    options.either_end = options.constrained = options.keeps_sizes = true;
     options.quality_factor = near_free_curve ? least_gain_near_free_curve : least_gain;
     options.allow_special_ends = options.check_intersections = across_faces;
     tried = true;

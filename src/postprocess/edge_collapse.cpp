@@ -132,6 +132,16 @@ static bool makes_long_edge(const smesh &mesh, const smesh_collapse_plan &plan)
     return false;
 }
 
+static bool breaks_sizes(const smesh &mesh, const smesh_collapse_plan &plan)
+{
+    for (const smesh_collapsed_element &made : plan.elements)
+        for (int k = 0, n = made.corner_count; k < n; k++)
+            for (const int other : {made.corners[(k + 1) % n], made.corners[(k + n - 1) % n]})
+                if (made.corners[k] == plan.kept && smesh_breaks_sizes(mesh, {other, plan.kept}, {other, plan.removed}))
+                    return true;
+    return false;
+}
+
 // Whether a new triangle crosses anything but the old ones, where the one that it replaces did not.
 static bool smesh_collapse_check_intersections(const smesh &mesh, const smesh_collapse_plan &plan)
 {
@@ -175,7 +185,8 @@ static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_co
     if (!ok)
         return status_ok;
     TRY(smesh_plan_elements(mesh, options.allow_special_ends, plan, ok));
-    if (!ok || makes_long_edge(mesh, plan) || (options.keeps_facing && folds_over(mesh, plan)))
+    if (!ok || makes_long_edge(mesh, plan) || (options.keeps_sizes && breaks_sizes(mesh, plan)) ||
+        (options.keeps_facing && folds_over(mesh, plan)))
         return status_ok;
     const bool looks_around =
         options.check_intersections && mesh.element_grid && mesh.has_option(smesh_option_tiny_edge_avoid_intersections);

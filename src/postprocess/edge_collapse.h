@@ -17,6 +17,7 @@ struct smesh_collapse_options {
     bool check_intersections = false; // with an element grid
     bool relaxed = false;             // for the regularisation of boundaries
     bool keeps_facing = false;        // fold no element over its surface
+    bool keeps_sizes = false;         // make no side that is far too long for the sizes wanted
 };
 
 // Merges a into b when it is allowed and does no harm. A deleted end is refused.

@@ -460,7 +460,8 @@ static void find_supports(swap_place &p)
 // Whether the shape of two triangles alone forbids to swap their common side, as it does nearly everywhere.
 static bool is_refused_for_shape(swap_place &p)
 {
-    return is_too_long(p) || is_left_alone(p) || !find_turns(p) || !may_improve(p);
+    return is_too_long(p) || is_left_alone(p) || !find_turns(p) || !may_improve(p) ||
+           (p.options.keeps_sizes && smesh_breaks_sizes(p.mesh, {p.c, p.d}, {p.a, p.b}));
 }
 
 bool smesh_shape_forbids_swaps(smesh &mesh, int element, const smesh_swap_options &options)

@@ -12,6 +12,7 @@ struct smesh_swap_options {
     bool cross_face = false;     // also across the border of two faces
     bool check_intersections = false;
     bool refuse_parallel = false; // leave triangles of one plane alone
+    bool keeps_sizes = false;     // make no side that is far too long for the sizes wanted
 };
 
 // The triangle across the side of a triangle from a corner to the next, 0 when there is none.

@@ -131,6 +131,7 @@ int mpp_swap_pass(smesh &mesh, bool across_faces)
     options.good_quality = mesh.has_option(smesh_option_anisotropic) ? good_anisotropic_quality : good_quality;
     options.quality_factor = options.deviation_factor = least_gain;
     options.cross_face = options.check_intersections = across_faces;
+    options.keeps_sizes = true;
     buffer<int> stack;
     for (int round = 1, swaps = 1; swaps > 0 && round <= most_rounds; round++) {
         TRY(swap_round(mesh, options, stack, swaps));

@@ -348,6 +348,20 @@ double smesh_side_length2(const smesh &mesh, const smesh_element &element, int s
     return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
 }
 
+static double length_by_sizes(const smesh &mesh, const int (&ends)[2])
+{
+    const int a = ends[0], b = ends[1];
+    const double size = std::max(mesh.sizes[a - 1].size(), mesh.sizes[b - 1].size());
+    return size > 0 ? length(mesh.vertex(b).xyz - mesh.vertex(a).xyz) / size : 0;
+}
+
+bool smesh_breaks_sizes(const smesh &mesh, const int (&made)[2], const int (&old)[2])
+{
+    constexpr double longest = 2;
+    const double length = length_by_sizes(mesh, made);
+    return length > longest && length > length_by_sizes(mesh, old);
+}
+
 int smesh_shortest_side(const smesh &mesh, const smesh_element &element)
 {
     int shortest = 0;
@@ -392,30 +406,15 @@ template <class record> static int count_periodic(const buffer<record> &records)
                                           [](const record &r) { return is_live(r) && r.periodic_id != 0; }));
 }
 
-// Maps every live record with a periodic id to all those that carry it.
+// Maps every periodic id to the live records that carry it.
 template <class record> static int map_images(const buffer<record> &records, int count, multimap &images)
 {
-    count = std::max(count, 11);
+    constexpr int least = 11;
     images = {};
-    TRY(multimap_init(images, count, count, 2, 2));
-    int_map representatives; // periodic id -> the first record that carries it
-    TRY(int_map_resize(representatives, count, count));
-    buffer<int> known;
-    for (int i = 1; i <= records.count; i++) {
-        const record &r = records[i - 1];
-        if (!is_live(r) || r.periodic_id == 0)
-            continue;
-        const int representative = hash_insert(representatives, r.periodic_id, i);
-        TRY(hash_stored(representative));
-        known.clear();
-        for (const int image : multimap_items(images, representatives.value(representative)))
-            TRY(known.append(image));
-        for (const int image : known) {
-            TRY(hash_stored(multimap_insert(images, image, i)));
-            TRY(hash_stored(multimap_insert(images, i, image)));
-        }
-        TRY(hash_stored(multimap_insert(images, i, i)));
-    }
+    TRY(multimap_init(images, std::max(count / 2, least), std::max(count / 2, least), 2, 2));
+    for (int i = 1; i <= records.count; i++)
+        if (const record &r = records[i - 1]; is_live(r) && r.periodic_id != 0)
+            TRY(hash_stored(multimap_insert(images, r.periodic_id, i)));
     return status_ok;
 }
 

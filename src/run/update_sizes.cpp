@@ -27,30 +27,49 @@ template <class function> static int for_each_side(const dcm &model, function &&
 
 // ---- The maps ----
 
-// The caller's mesh lacks some points, since they went into a neighbour there: they get the vertex of the nearest one.
-static int replace_lost_vertices(dcm &model)
+// Whether a size is another one than before, but for rounding.
+static bool differs(bool anisotropic, const aniso_metric &a, const aniso_metric &b)
 {
-    constexpr int most_steps = 3; // to a neighbour that is there
-    buffer<int> &vertices = model.run->params.output_vertices;
+    constexpr double rounding = 1e-5;
+    if (!anisotropic)
+        return a.size() != b.size();
+    const vec3 e1 = metric_direction1(a), e2 = metric_direction2(a), axes[3] = {e1, e2, cross(e1, e2)};
+    for (int i = 0; i < 3; i++) {
+        const auto size = static_cast<double>(a.sizes[i]);
+        if (!(std::abs(metric_size_along(b, axes[i]) - size) <= rounding * size))
+            return true;
+    }
+    return false;
+}
+
+// The caller's mesh lacks some points, since they went into a neighbour there. Finds for every point the nearest one
+// that has a vertex, itself where it has; -1 where none is near.
+static int find_points_with_vertices(const dcm &model, buffer<int> &points)
+{
+    constexpr int none = -1, most_steps = 3; // to a neighbour that is there
+    const buffer<int> &vertices = model.run->params.output_vertices;
     buffer<int> found;
     buffer<double> nearest; // squared distance
+    TRY(points.resize(vertices.count));
+    for (int point = 0; point < vertices.count; point++)
+        points[point] = vertices[point] ? point : none;
     TRY(nearest.resize(vertices.count));
     nearest.fill(INFINITY);
     const auto replace = [&](int lost, int neighbour) {
         const double distance = length2(model.xyz[lost] - model.xyz[neighbour]);
-        if (vertices[lost] != 0 || vertices[neighbour] == 0 || distance >= nearest[lost])
+        if (points[lost] != none || points[neighbour] == none || distance >= nearest[lost])
             return;
         nearest[lost] = distance;
-        found[lost] = vertices[neighbour];
+        found[lost] = points[neighbour];
     };
-    for (int step = 0; step < most_steps && std::find(vertices.begin(), vertices.end(), 0) != vertices.end(); step++) {
-        TRY(found.copy_from(vertices));
+    for (int step = 0; step < most_steps && std::find(points.begin(), points.end(), none) != points.end(); step++) {
+        TRY(found.copy_from(points));
         TRY(for_each_side(model, [&](int a, int b) {
             replace(a, b);
             replace(b, a);
             return status_ok;
         }));
-        vertices.swap(found);
+        points.swap(found);
     }
     return status_ok;
 }
@@ -83,37 +102,36 @@ static int take_vertex_size(const veldra_params &params, int vertex, aniso_metri
     return status_ok;
 }
 
+// Takes the sizes of all vertices. A point without one follows the nearest that has, when that gets another size.
+static int take_vertex_sizes(dcm &model)
+{
+    const veldra_params &params = model.run->params;
+    buffer<int> points;
+    buffer<aniso_metric> before;
+    TRY(find_points_with_vertices(model, points));
+    TRY(before.copy_from(model.sizes));
+    for (int point = 0; point < points.count; point++)
+        if (points[point] == point)
+            TRY(take_vertex_size(params, params.output_vertices[point], model.sizes[point]));
+    for (int point = 0; point < points.count; point++)
+        if (const int followed = points[point]; followed >= 0 && followed != point &&
+                                                differs(params.anisotropic(), model.sizes[followed], before[followed]))
+            model.sizes[point] = model.sizes[followed];
+    return status_ok;
+}
+
 int pass_update_point_sizes(dcm &model, bool first)
 {
     const veldra_params &params = model.run->params;
     // Vertices are asked about while the mesh is still the one that the caller has.
-    const bool by_vertex = first && (params.anisotropic() ? params.sizes.vertex_metric : params.sizes.vertex_size);
-    if (by_vertex)
-        TRY(replace_lost_vertices(model));
-    for (int point = 0; point < model.point_count(); point++) {
-        if (by_vertex && point < params.output_vertices.count && params.output_vertices[point])
-            TRY(take_vertex_size(params, params.output_vertices[point], model.sizes[point]));
+    if (first && (params.anisotropic() ? params.sizes.vertex_metric : params.sizes.vertex_size))
+        TRY(take_vertex_sizes(model));
+    for (int point = 0; point < model.point_count(); point++)
         TRY(size_take_update(params, model.xyz[point], false, model.sizes[point]));
-    }
     return model.flags & dcm_periodic ? synchronise_periodic_sizes(model) : status_ok;
 }
 
 // ---- What changes ----
-
-// Whether a size is another one than before, but for rounding.
-static bool differs(bool anisotropic, const aniso_metric &a, const aniso_metric &b)
-{
-    constexpr double rounding = 1e-5;
-    if (!anisotropic)
-        return a.size() != b.size();
-    const vec3 e1 = metric_direction1(a), e2 = metric_direction2(a), axes[3] = {e1, e2, cross(e1, e2)};
-    for (int i = 0; i < 3; i++) {
-        const auto size = static_cast<double>(a.sizes[i]);
-        if (!(std::abs(metric_size_along(b, axes[i]) - size) <= rounding * size))
-            return true;
-    }
-    return false;
-}
 
 // The function in space may want small elements between points that know nothing of them. Sides that are far too long
 // there tell of it: their ends count as changed.

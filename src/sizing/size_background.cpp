@@ -218,18 +218,6 @@ static const int *corners_of(const size_background_mesh &mesh, int triangle)
     return mesh.mesh->elements[triangle - 1].vertices;
 }
 
-// The only corner of a triangle that has a size, 0 when there are more of them.
-static int lone_vertex(const size_background_mesh &mesh, const int v[3])
-{
-    int found = 0, lone = 0;
-    for (int k = 0; k < 3; k++)
-        if (has_size(mesh, v[k])) {
-            found++;
-            lone = v[k];
-        }
-    return found == 1 ? lone : 0;
-}
-
 // The weights of the second and the third corner at uv, each brought between 0 and 1.
 static vec2 weights_at(const size_background_mesh &mesh, const int v[3], const vec2 &uv)
 {
@@ -240,22 +228,44 @@ static vec2 weights_at(const size_background_mesh &mesh, const int v[3], const v
     return {std::clamp(orient2d(a, uv, c) / area, 0.0, 1.0), std::clamp(orient2d(a, b, uv) / area, 0.0, 1.0)};
 }
 
+namespace
+{
+
+// The corners of a triangle that have a size, by what they weigh at a place; the weights add up to 1.
+struct corner_sizes {
+    int count = 0;
+    const aniso_metric *sizes[3];
+    double weights[3];
+};
+
+} // namespace
+
+static corner_sizes weigh_corners(const size_background_mesh &mesh, const vec2 &uv, int triangle)
+{
+    const int *v = corners_of(mesh, triangle);
+    const vec2 w = weights_at(mesh, v, uv);
+    const double weights[3] = {std::max(1 - w.x - w.y, 0.0), w.x, w.y};
+    corner_sizes corners;
+    double sum = 0;
+    for (int k = 0; k < 3; k++)
+        if (has_size(mesh, v[k])) {
+            corners.sizes[corners.count] = &mesh.sizes[v[k] - 1];
+            corners.weights[corners.count++] = weights[k];
+            sum += weights[k];
+        }
+    for (int i = 0; i < corners.count; i++)
+        corners.weights[i] = sum > 0 ? corners.weights[i] / sum : 1.0 / corners.count;
+    return corners;
+}
+
 float size_background_interp_iso(const size_background_mesh &mesh, const veldra_params &params, const vec2 &uv,
                                  int triangle)
 {
-    const int *v = corners_of(mesh, triangle);
-    float size = 0;
-    if (const int lone = lone_vertex(mesh, v)) {
-        size = mesh.sizes[lone - 1].size();
-    } else {
-        float s[3];
-        for (int k = 0; k < 3; k++)
-            s[k] = has_size(mesh, v[k]) ? mesh.sizes[v[k] - 1].size() : 0;
-        const vec2 w = weights_at(mesh, v, uv);
-        size = static_cast<float>(static_cast<double>(s[0]) + w.y * static_cast<double>(s[2] - s[0]) +
-                                  w.x * static_cast<double>(s[1] - s[0]));
-    }
-    return size > 0 ? size : static_cast<float>(params.max_size);
+    const corner_sizes corners = weigh_corners(mesh, uv, triangle);
+    double size = 0;
+    for (int i = 0; i < corners.count; i++)
+        size += corners.weights[i] * static_cast<double>(corners.sizes[i]->size());
+    return static_cast<float>(size > 0 ? size : params.max_size);
 }
 
 float size_background_interp_iso_graded(const size_background_mesh &mesh, const veldra_params &params, const vec3 &xyz,
@@ -303,23 +313,9 @@ void size_background_interp_metric(const size_background_mesh &mesh, const veldr
 void size_background_interp_metric_update(const size_background_mesh &mesh, const vec2 &uv, int triangle,
                                           aniso_metric &out)
 {
-    const int *v = corners_of(mesh, triangle);
-    if (const int lone = lone_vertex(mesh, v)) {
-        out = mesh.sizes[lone - 1];
-        return;
-    }
-    const vec2 w = weights_at(mesh, v, uv);
-    const double weights[3] = {std::max(1 - w.x - w.y, 0.0), w.x, w.y};
-    const aniso_metric *metrics[3];
-    double shares[3];
-    int count = 0;
-    for (int k = 0; k < 3; k++)
-        if (has_size(mesh, v[k])) {
-            metrics[count] = &mesh.sizes[v[k] - 1];
-            shares[count++] = weights[k];
-        }
-    if (count > 0)
-        out = size_mean_metric(metrics, shares, count);
+    const corner_sizes corners = weigh_corners(mesh, uv, triangle);
+    if (corners.count > 0)
+        out = size_mean_metric(corners.sizes, corners.weights, corners.count);
 }
 
 void size_background_interp_meshflow(const size_background_mesh &mesh, const vec3 &xyz, int triangle, aniso_metric &out)

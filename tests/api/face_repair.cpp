@@ -57,6 +57,42 @@ TEST(face_repair, closes_a_cylinder_wherever_its_circles_start)
     }
 }
 
+// The unit cylinder, whose angle is u less so many times the height.
+static int leaning_cylinder(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                            double dvv[3], void *data)
+{
+    const double lean = *static_cast<double *>(data), angle = uv[0] - lean * uv[1];
+    const vec3 out = {std::cos(angle), std::sin(angle), 0}, along = {-out.y, out.x, 0};
+    const auto put = [](double *to, const vec3 &v) {
+        if (to)
+            std::copy_n(v.data(), 3, to);
+    };
+    put(xyz, {out.x, out.y, uv[1]}), put(du, along), put(dv, {-lean * along.x, -lean * along.y, 1});
+    put(duu, -out), put(duv, lean * out), put(dvv, -lean * lean * out);
+    return 0;
+}
+
+TEST(face_repair, keeps_a_seam_across_several_periods)
+{
+    constexpr int ids[] = {1, 2, 3, 2};
+    for (double lean : {0.5, 10.0, -70.0}) {
+        const vec2 around = {turn, 0}, up = {lean, 1};
+        function_edge sides[] = {{{}, around}, {around, around + up}, {around + up, up}, {up, {}}};
+        session_on_model on(empty_model);
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, leaning_cylinder, &lean);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        for (int i = 0; i < 4; i++)
+            sides[i].add_to(face, ids[i], 0, 0);
+        on.set("global_physical_size", "0.1");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
+        EXPECT_NEAR(facts.area, turn, 0.01 * turn) << lean;
+        EXPECT_EQ(facts.euler(), 0) << lean;
+        EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0) << lean;
+    }
+}
+
 // Each adds a face, and answers its area.
 using careless_face = double (*)(loose_model &);
 

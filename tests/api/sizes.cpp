@@ -178,24 +178,58 @@ TEST(sizes, of_one_edge_hold_beside_coarse_faces)
     EXPECT_EQ(segments, 50);
 }
 
-// Fine there and coarse elsewhere: the front comes to such a zone with edges of ten times its size.
+// Fine there and coarse elsewhere: the front comes to such a zone with edges of ten times its size, and around it shape
+// and size can't both be had.
 TEST(sizes, of_a_zone_hold_all_over_it)
 {
-    static constexpr double coarse = 1, fine = 0.1, radius = 2;
-    static const auto from_middle = [](const vec3 &p) { return length(p - vec3{3.7, 4.6, 0}); };
-    const auto in_zone = [](const vec3 &a, const vec3 &b) {
-        return from_middle(0.5 * (a + b)) < radius - 2 * fine ? length(b - a) / fine : 0;
+    static constexpr double fine = 0.1;
+    struct disc {
+        vec3 middle;
+        double radius = 2;
+        double size_at(const vec3 &p) const { return length(p - middle) < radius ? fine : 1; }
     };
-    for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
-        session_on_model on(model_square);
-        on.set("element_generation", elements);
-        on.set("physical_size_mode", "local");
-        on.set_sizes(sizemap::in_space, [](const double *xyz, double *size, void *) {
-            return *size = from_middle({xyz[0], xyz[1], xyz[2]}) < radius ? fine : coarse, 0;
-        });
-        ASSERT_EQ(on.compute(), 0) << on.said;
-        EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1) << elements;
-    }
+    const struct {
+        const char *elements, *metric;
+        double rim; // part of the radius where no side is looked at
+    } cases[] = {{"triangle", "isotropic", 0},
+                 {"triangle", "anisotropic", 0},
+                 {"quad_dominant", "isotropic", 0},
+                 {"quad_dominant", "anisotropic", 0},
+                 {"full_quad", "isotropic", 0.1}};
+    for (const auto &[elements, metric, rim] : cases)
+        for (int n = 0; n < 4; n++) {
+            disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}};
+            session_on_model on(model_square);
+            on.set("element_generation", elements);
+            on.set("physical_size_mode", "local");
+            on.set("metric", metric);
+            if (std::string(metric) == "isotropic")
+                on.set_sizes(
+                    sizemap::in_space,
+                    [](const double *xyz, double *size, void *data) {
+                        return *size = static_cast<disc *>(data)->size_at({xyz[0], xyz[1], xyz[2]}), 0;
+                    },
+                    &zone);
+            else
+                on.set_sizes(
+                    sizemap::metric_in_space,
+                    [](const double *xyz, double *tensor, void *data) {
+                        const double size = static_cast<disc *>(data)->size_at({xyz[0], xyz[1], xyz[2]});
+                        std::fill_n(tensor, 6, 0);
+                        tensor[0] = tensor[2] = tensor[5] = 1 / (size * size);
+                        return 0;
+                    },
+                    &zone);
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            const auto in_zone = [&](const vec3 &a, const vec3 &b) {
+                const double farthest = std::max(length(a - zone.middle), length(b - zone.middle));
+                return farthest < (1 - rim) * zone.radius ? length(b - a) / fine : 0;
+            };
+            std::string faults;
+            EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1) << elements << " " << metric << " " << n;
+            EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1)
+                << elements << " " << metric << " " << n;
+        }
 }
 
 // A barrel of radius 1 with a groove, far sharper than the rest of it.

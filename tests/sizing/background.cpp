@@ -78,6 +78,31 @@ TEST(background, sizes_between_the_vertices)
     }
 }
 
+// The corners of the box around a face have no size, and take none away where a curved boundary leaves the mesh.
+TEST(background, sizes_hold_beside_the_face)
+{
+    meshed_square s;
+    ASSERT_EQ(s.import(), 0);
+    s.mesh(8);
+    const float size = 0.4F;
+    for (aniso_metric &metric : s.model().sizes) {
+        metric_set_directions(metric, {1, 0, 0}, {0, 1, 0});
+        std::fill_n(metric.sizes, 3, size);
+    }
+    size_background_mesh &background = s.make_background();
+    std::uniform_real_distribution<double> in_box(-5, 15);
+    for (int i = 0; i < 1000; i++) {
+        const vec2 uv{in_box(s.random), in_box(s.random)};
+        int t = 0, visited = 0;
+        size_background_locate(background, uv, 0, t, visited);
+        ASSERT_GT(t, 0);
+        aniso_metric metric;
+        size_background_interp_metric_update(background, uv, t, metric);
+        EXPECT_FLOAT_EQ(metric.size(), size);
+        EXPECT_FLOAT_EQ(size_background_interp_iso(background, s.params(), uv, t), size);
+    }
+}
+
 // The boundary of the region to remesh closes around exactly the triangles that have a changed vertex.
 TEST(background, region_to_remesh)
 {

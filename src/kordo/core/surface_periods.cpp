@@ -15,6 +15,7 @@ namespace
 
 struct edge_ends {
     orvel_cad_edge *edge;
+    int32_t id = 0;
     vec2 uv[2];
     vec2 middle_uv;
     vec3 xyz[2], middle;
@@ -31,6 +32,7 @@ static int read_ends(const kordo_face &face, buffer<edge_ends> &edges)
         edge_ends e{};
         e.edge = edge;
         double t[2];
+        TRY(orvel_cad_edge_get_id(edge, &e.id));
         TRY(orvel_cad_edge_get_range(edge, &t[0], &t[1]));
         const bool is_known =
             orvel_cad_edge_curve(edge, t[0], e.uv[0].data(), nullptr, nullptr) == status_ok &&
@@ -87,8 +89,6 @@ static bool goes_on(const kordo_face &face, const edge_ends &e)
 template <class... values> static void report(const kordo_face &face, const char *format, const values &...v)
 {
     char text[513];
-    if (face.model->process->options.message_level == 0)
-        return;
     format_text(text, format, v...);
     kordo_message_emit(face.model->process, 0, text);
 }
@@ -125,6 +125,37 @@ static bool has_wrong_period(const kordo_face &face, const buffer<edge_ends> &ed
                 return true;
         }
     return false;
+}
+
+// Whether a parameter line that took the place of an edge would be much longer in space.
+static bool is_shorter_than_line(const kordo_face &face, const edge_ends &e, int axis)
+{
+    constexpr double much = 2;
+    const vec2 around = e.around();
+    vec3 xyz, d[2];
+    if (orvel_cad_face_surface(face.cad_face, e.middle_uv.data(), xyz.data(), d[0].data(), d[1].data(), nullptr,
+                               nullptr, nullptr) != status_ok)
+        return false;
+    return length(around[1 - axis] * d[1 - axis]) > much * length(around.x * d[0] + around.y * d[1]);
+}
+
+// Whether the parameters lean so much that the seam of the face goes through several periods. The face is closed as it
+// is. Brought into one period, it would be cut along a parameter line instead, which winds around it.
+static bool has_leaning_seam(const kordo_face &face, const buffer<edge_ends> &edges)
+{
+    const vec2 periods = kordo_face_periods(face);
+    bool leans = false;
+    for (const edge_ends &e : edges) {
+        const double reach = same_uv * length(e.around());
+        if (!is_met(edges, e, 0, reach) || !is_met(edges, e, 1, reach))
+            return false;
+        const bool is_seam = std::any_of(edges.begin(), edges.end(),
+                                         [&](const edge_ends &other) { return &other != &e && other.id == e.id; });
+        for (const int axis : {0, 1})
+            leans |= is_seam && periods[axis] > 0 && std::fabs(e.around()[axis]) > (1 + same_uv) * periods[axis] &&
+                     is_shorter_than_line(face, e, axis);
+    }
+    return leans;
 }
 
 static int find_periods(kordo_face &face, const buffer<edge_ends> &edges)
@@ -241,7 +272,7 @@ int kordo_face_find_periods(kordo_face &face)
     buffer<edge_ends> edges;
     TRY(orvel_cad_face_has_surface_periodicity(face.cad_face, &told));
     TRY(read_ends(face, edges));
-    if (!told || has_wrong_period(face, edges))
+    if (!told || has_wrong_period(face, edges) || has_leaning_seam(face, edges))
         TRY(find_periods(face, edges));
     return check_other_side(face, edges);
 }
