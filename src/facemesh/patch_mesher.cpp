@@ -250,6 +250,8 @@ static int take_grid(patch_mesher &mesher, const structured_quad_patch &patch)
     mesh.flags = (mesh.flags & ~mesh2d_rejected) | mesh2d_imported;
     if (patch.flags & structured_polygon)
         mesh.flags |= mesh2d_balanced;
+    if (patch.flags & structured_strip)
+        mesh.flags |= mesh2d_strip;
     TRY(mesh2d_quad_postprocess(mesh));
     if (mesh.flags & mesh2d_rejected)
         return status_ok;

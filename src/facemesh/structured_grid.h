@@ -23,6 +23,7 @@ struct structured_grid_edge {
 constexpr uint32_t structured_usable = 0x1;    // the loop fits one of the grids
 constexpr uint32_t structured_trapezoid = 0x2; // one pair of sides differs by an even number
 constexpr uint32_t structured_polygon = 0x4;   // a regular polygon: a block with rings around it
+constexpr uint32_t structured_strip = 0x8;     // few rows, which may be lower than the sizes want them
 
 // One attempt at one loop.
 struct structured_quad_patch {

@@ -14,6 +14,7 @@
 constexpr double good_sine = 0.4;    // with which a search is content
 constexpr double square_sine = 0.77; // of corners up to 130 degrees, which quadrangles alone may have
 constexpr double even_sine = 0.92;   // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
+constexpr double sharp_sine = 0.2;   // 12 degrees: such corners may need two vertices to move at once
 constexpr double least_gain = 1e-3;
 constexpr double least_shape_gain = 0.01;
 constexpr double least_corner = 0.05;          // area that a corner turned over is to get, over that of an element
@@ -86,10 +87,15 @@ static bool is_bad(untangling &u, int t)
            spatial_worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
 }
 
-static bool is_folded(untangling &u, int t)
+static bool has_corner_below(untangling &u, int t, double sine)
 {
     spatial_element element;
-    return spatial_make(u.mesh, t, element) && spatial_worst_sine(element) < 0;
+    return spatial_make(u.mesh, t, element) && spatial_worst_sine(element) < sine;
+}
+
+static bool is_folded(untangling &u, int t)
+{
+    return has_corner_below(u, t, 0);
 }
 
 // Lists the bad elements: where several lie side by side, the bends at the outer ones alone tell of them.
@@ -390,13 +396,16 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
     };
     const soundness before = judge(u);
     const double plane_before = lack_of_plane(u);
-    double least = (1 - least_gain) * before.lack;
+    const bool folded = before.lack > 0;
+    double least = folded ? (1 - least_gain) * before.lack : (1 - least_shape_gain) * before.distortion;
     vec2 best;
     const auto try_way = [&](const vec2 &way) {
         if (!stand(way) || lack_of_plane(u) > plane_before)
             return;
-        if (const double lack = spatial_lacking_area(u.around, before.least, u.squared); lack < least) {
-            least = lack;
+        if (const double left =
+                folded ? spatial_lacking_area(u.around, before.least, u.squared) : spatial_distortion(u.around, least);
+            left < least) {
+            least = left;
             best = way;
             moved = true;
         }
@@ -587,7 +596,7 @@ static int mend_element(untangling &u, int t, bool &changed)
         mesh.point_stamps[corners[k]] = moved ? 0 : u.round;
         changed |= moved;
     }
-    for (int k = 0; k < 4 && count == 4 && is_folded(u, t); k++) {
+    for (int k = 0; k < 4 && count == 4 && has_corner_below(u, t, u.by_shape ? sharp_sine : 0); k++) {
         const int ends[2] = {corners[k], corners[(k + 1) % 4]};
         bool moved = false;
         if (mesh2d_is_movable(mesh.points[ends[0]]) && mesh2d_is_movable(mesh.points[ends[1]]))

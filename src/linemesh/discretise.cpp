@@ -2,6 +2,7 @@
 // abscissa: n segments of equal share end where that count passes 1/n, 2/n ... of the whole.
 #include "linemesh/discretise.h"
 
+#include "foundation/text.h"
 #include "linemesh/segment.h"
 #include "sizing/cad_properties.h"
 
@@ -28,12 +29,9 @@ struct corner_places {
 
 static int find_corner_places(const line_mesh_face &face, corner_places &corners)
 {
-    constexpr int buckets = 7; // a face has few edges without length
     for (const line_mesh_edge &edge : face.edges) {
         if (!(edge.flags & line_edge_degenerated))
             continue;
-        if (corners.next.heads.empty())
-            TRY(int_map_resize(corners.next, buckets, 0));
         const int a = corners.place(edge.uv_extremities[0]), b = corners.place(edge.uv_extremities[1]);
         if (a != b)
             TRY(hash_stored(int_map_set(corners.next, a, b)));
@@ -212,12 +210,13 @@ static int count_to_show_shape(const line_mesh_edge &edge, int segments)
     return std::max(segments, static_cast<int>(std::ceil(quarter_turns(edge, segments) - more_than_a_quarter)));
 }
 
-// The same for full quadrangles. They begin on every other point: there two sides may take a third of a circle.
+// The same for full quadrangles. They begin on every other point: there two sides may take a third of a circle, and
+// nearly half of it where there are no others.
 static int count_to_show_shape_twice(const line_mesh_edge &edge, int segments)
 {
-    constexpr double quarters = 4. / 3;
-    const double thirds = (quarter_turns(edge, segments) - more_than_a_quarter) / quarters;
-    return std::max(segments, 2 * static_cast<int>(std::ceil(thirds)));
+    constexpr double third = 4. / 3, more_than_a_third = 0.5; // quarters
+    return std::max(segments,
+                    2 * static_cast<int>(std::ceil((quarter_turns(edge, segments) - more_than_a_third) / third)));
 }
 
 static int choose_segment_count(const line_mesh_edge &edge)
@@ -231,8 +230,8 @@ static int choose_segment_count(const line_mesh_edge &edge)
     if (edge.flags & line_edge_double)
         n = std::max(n, 2);
     if (line_segment_bounds_full_quads(*edge.first)) {
-        if (is_closed_curve(edge))
-            n = std::max(n, 6);
+        if (is_closed_curve(edge)) // six points would be drawn as a triangle, whose sides run far from the curve
+            n = std::max(n, 8);
         n = count_to_show_shape_twice(edge, n);
         if (n == 1)
             return 2;
@@ -289,10 +288,14 @@ static void line_mesh_sort_edges_by_length(buffer<counted_edge> &edges)
     });
 }
 
-static int refuse_count(line_mesher &mesher)
+// More segments than there are numbers, or a count that is none.
+static int refuse_count(const line_mesh_edge &edge)
 {
-    line_mesh_send(mesher, 4202, "WARNING: incoherent size specification\n");
-    return status_no_memory;
+    char text[257];
+    format_text(text, "The sizes on the CAD %s with id %ld ask for %.3g segments\n", edge.face ? "edge" : "wire",
+                edge.face ? cad_known_id(edge.cad) : cad_known_id(edge.cad_wire), ideal_count(edge));
+    line_mesh_send(*edge.mesher, 4202, text);
+    return status_error;
 }
 
 static int insert_twin_ids(const line_mesh_edge &edge, int_set &ids)
@@ -353,7 +356,7 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
             TRY(insert_twin_ids(edge, done));
             const double ideal = ideal_count(edge);
             if (!(ideal <= most_segments))
-                return refuse_count(mesher);
+                return refuse_count(edge);
             int n = respect_sizes ? static_cast<int>(ideal) + 1 : round_down_halves(ideal);
             if (edge.is_closed())
                 n = std::max(n, 3);
@@ -390,7 +393,7 @@ int line_mesh_discretise_edges(line_mesher &mesher)
             continue;
         }
         if (!(ideal_count(wire) <= most_segments))
-            return refuse_count(mesher);
+            return refuse_count(wire);
         wire.final_segments = count_to_show_shape(wire, round_down_halves(ideal_count(wire)));
         TRY(line_mesh_discretise(wire));
     }

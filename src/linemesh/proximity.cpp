@@ -201,6 +201,9 @@ static bool find_common_face(line_mesh_segment &a, line_mesh_segment &b, line_me
     return false;
 }
 
+namespace
+{
+
 // What the face mesher starts from: one segment, or with full quadrangles the chord across a pair.
 struct chord {
     const line_mesh_segment &first, &last;
@@ -217,6 +220,8 @@ struct chord {
         }
     }
 };
+
+} // namespace
 
 static chord chord_of(const line_mesh_segment &segment)
 {
@@ -266,9 +271,9 @@ static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int
         return status_ok;
     for (int i = 0; i < 2; i++) {
         line_mesh_segment &segment = *twins[i];
-        const chord line = chord_of(segment);
-        const auto is_left_out = [&](int end) {
-            const line_mesh_vertex &vertex = line_segment_vertex(*twins[1 - i], end);
+        const chord line = chord_of(segment), other = chord_of(*twins[1 - i]);
+        const auto is_left_out = [&](int end) { // the middles of two pairs come back face to face
+            const line_mesh_vertex &vertex = line_segment_vertex(end == 0 ? other.first : other.last, end);
             return cuts_off(line, vertex.xyz) && !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
         };
         if (!is_left_out(0) && !is_left_out(1))

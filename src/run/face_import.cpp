@@ -303,6 +303,10 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
     if (mesher.mesher->folded_count > 0) { // triangles are no help, but the last passes over the mesh may be
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;
+        veldra_message_format(*face.model->run,
+                              "The face with Id %ld may have elements that lie folded over: allow smaller ones there, "
+                              "or more points on its edges\n",
+                              cad_known_id(face.cad));
         return compute_again(face, mesher);
     }
     veldra_message_format(*face.model->run,

@@ -288,6 +288,20 @@ static int recall_sizes(dcm &model, dcm_curve_spec &spec, const buffer<int> &poi
     return spec.backmap_abscissae.copy_from(abscissae);
 }
 
+// The sizes of an update may be too large to show the shape of the faces around a curve.
+static void keep_shapes(dcm &model, dcm_curve_spec &spec)
+{
+    if (spec.wire || model.run->params.anisotropic())
+        return;
+    for (aniso_metric &size : spec.backmap_sizes) {
+        const float wanted = size.size();
+        for (const int_pair &use : multimap_items(model.curves, spec.id))
+            size.size() = std::min(size.size(), size_lower_to_show_shape(model.faces[use.a], wanted));
+    }
+    bound_vertex(model, ends_of(spec)[0], spec.backmap_sizes[0]);
+    bound_vertex(model, ends_of(spec)[1], spec.backmap_sizes.back());
+}
+
 static int dcm_curve_compute_backmap(dcm &model, dcm_curve_spec &spec)
 {
     const veldra_process &run = *model.run;
@@ -297,8 +311,12 @@ static int dcm_curve_compute_backmap(dcm &model, dcm_curve_spec &spec)
         return status_ok;
     TRY(spec.wire ? recall_sizes(model, spec, spec.wire->points, spec.wire->abscissae)
                   : recall_sizes(model, spec, spec.reference->points, spec.reference->discretization.abscissae));
-    const bool knows_more = run.params.sizes.xyz_size || run.params.sizes.xyz_metric; // than the points
-    return (run.flags & run_update) && knows_more ? sample_curve(model, spec) : status_ok;
+    if (!(run.flags & run_update))
+        return status_ok;
+    if (run.params.sizes.xyz_size || run.params.sizes.xyz_metric) // which know more than the points
+        TRY(sample_curve(model, spec));
+    keep_shapes(model, spec);
+    return status_ok;
 }
 
 // ---- Smoothing ----

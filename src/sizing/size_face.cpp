@@ -124,7 +124,7 @@ float size_to_show_shape(const dcm_face &face)
 
 float size_lower_to_show_shape(const dcm_face &face, float size)
 {
-    constexpr float most_lowered = 0.5F;
+    constexpr float most_lowered = 0.25F;
     return std::min(size, std::max(face.coarsest, most_lowered * size));
 }
 

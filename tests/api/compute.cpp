@@ -414,21 +414,28 @@ TEST(update, fills_a_face_that_had_no_vertex_inside)
     }
 }
 
-// The sizes that a mesh was given are those that the caller reads, also where a gradation lowered them.
-TEST(update, keeps_a_graded_mesh_that_has_its_sizes)
+// The sizes that a mesh was given are those that the caller reads, also where a gradation lowered them or a vertex went
+// into another one in the end.
+TEST(update, keeps_a_mesh_that_has_its_sizes)
 {
-    session_on_model on(model_square);
-    on.set("updatable_meshing_mode", "yes");
-    on.set("physical_size_mode", "local");
-    on.set("gradation", "1.3");
-    on.set_sizes(sizemap::in_space,
-                 [](const double *xyz, double *size, void *) { return *size = xyz[0] < 2 ? 0.3 : 3, 0; });
-    ASSERT_EQ(on.compute(), 0);
-    const std::vector<double> made = mesh_numbers(on.mesh());
-    orvel_sizemap *same = nullptr;
-    ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &same), 0);
-    update(on, same);
-    EXPECT_TRUE(mesh_numbers(on.mesh()) == made);
+    const struct {
+        const char *elements, *gradation;
+    } cases[] = {{"triangle", "1.3"}, {"quad_dominant", "0"}};
+    for (const auto &[elements, gradation] : cases) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("element_generation", elements);
+        on.set("physical_size_mode", "local");
+        on.set("gradation", gradation);
+        on.set_sizes(sizemap::in_space,
+                     [](const double *xyz, double *size, void *) { return *size = xyz[0] < 2 ? 0.3 : 3, 0; });
+        ASSERT_EQ(on.compute(), 0);
+        const std::vector<double> made = mesh_numbers(on.mesh());
+        orvel_sizemap *same = nullptr;
+        ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &same), 0);
+        update(on, same);
+        EXPECT_TRUE(mesh_numbers(on.mesh()) == made) << elements;
+    }
 }
 
 // Whatever gave the sizes that the mesh has.
@@ -447,6 +454,25 @@ TEST(update, coarsens_what_a_function_refined)
     EXPECT_EQ(on.vertex_count(), fine);
     update(on, sizes_at_vertices(on, false, [](const vec3 &) { return 1.0; }));
     EXPECT_EQ(on.vertex_count(), coarse);
+}
+
+// Sizes that would hide what is round are lowered as in a compute call.
+TEST(update, shows_the_shape_of_a_ball)
+{
+    const auto coarse = [](const double *, double *size, void *) { return *size = 1.5, 0; };
+    int counts[2];
+    for (const bool updated : {false, true}) {
+        session_on_model on(model_sphere);
+        on.set("element_generation", "quad_dominant");
+        on.set("updatable_meshing_mode", "yes");
+        on.set("max_size", "5");
+        on.set("global_physical_size", updated ? "0.3" : "1.5");
+        ASSERT_EQ(on.compute(), 0);
+        if (updated)
+            update(on, on.new_sizemap(sizemap::in_space, coarse));
+        counts[updated] = on.vertex_count();
+    }
+    EXPECT_EQ(counts[1], counts[0]);
 }
 
 // A function in space is followed as in a compute call, also where no vertex lies near its small sizes.

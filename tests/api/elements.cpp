@@ -249,6 +249,38 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
     }
 }
 
+// A pipe or a bead is bent more sharply than the sizes can follow: a few rows along it show what it is.
+TEST(elements, stand_in_rows_along_narrow_bends)
+{
+    constexpr double half = M_PI / 2, radius = 15;
+    constexpr model_surface pipe{.kind = model_surface::cylinder};
+    constexpr model_surface bead{.kind = model_surface::torus, .r = 0.05, .R = radius};
+    static model_patch bend;
+    const struct {
+        const char *what;
+        model_patch face;
+        const char *size;
+    } cases[] = {{"half pipe", {pipe, {0, 0}, {2 * half, 10}}, "2"},
+                 {"three quarters of a pipe", {pipe, {0, 0}, {3 * half, 10}}, "2"},
+                 {"bead", {bead, {0, -half}, {6, half}}, "3"},
+                 {"wire", {bead, {-half, 0}, {half, 6}}, "3"}};
+    for (const auto &c : cases)
+        for (const char *elements : {"quad_dominant", "full_quad"}) {
+            bend = c.face;
+            session_on_model on([](orvel_context *context, const model_options &options) {
+                return model_patches(context, {bend}, options);
+            });
+            on.set("element_generation", elements);
+            on.set("global_physical_size", c.size);
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            std::string faults;
+            const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+            EXPECT_EQ(facts.triangles, 0) << c.what << ' ' << elements;
+            EXPECT_GT(facts.min_angle, 80) << c.what << ' ' << elements;
+            EXPECT_EQ(faults, "");
+        }
+}
+
 // The smallest corner of all elements but those that stand on curves alone: these are as flat as the face between.
 static double smallest_free_corner(orvel_mesh *mesh)
 {
@@ -295,17 +327,32 @@ static cad_model_ptr crossing_outlines(orvel_context *context, const model_optio
                          options);
 }
 
+// One face with straight sides in its parameter plane.
+template <int count>
+static cad_model_ptr polygon_on(model_surface &surface, function_edge (&sides)[count], orvel_context *context)
+{
+    cad_model_ptr model = empty_model(context, {});
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_model_surface, &surface);
+    for (int i = 0; i < count; i++)
+        sides[i].add_to(face, i + 1, i + 1, (i + 1) % count + 1);
+    return model;
+}
+
 // A strip along the inside of a torus.
-static cad_model_ptr bent_strip(orvel_context *context, const model_options &options)
+static cad_model_ptr bent_strip(orvel_context *context, const model_options &)
 {
     static model_surface torus{.kind = model_surface::torus, .r = 0.2, .R = 0.3};
     static function_edge sides[] = {
         {{0, 1.5}, {3.2, 1}}, {{3.2, 1}, {2.9, 3.1}}, {{2.9, 3.1}, {-0.6, 3.1}}, {{-0.6, 3.1}, {0, 1.5}}};
-    cad_model_ptr model = empty_model(context, options);
-    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_model_surface, &torus);
-    for (int i = 0; i < 4; i++)
-        sides[i].add_to(face, i + 1, i + 1, (i + 1) % 4 + 1);
-    return model;
+    return polygon_on(torus, sides, context);
+}
+
+static cad_model_ptr beside_short_edge(orvel_context *context, const model_options &)
+{
+    static model_surface cylinder{.kind = model_surface::cylinder};
+    static function_edge sides[] = {{{0, 0}, {1.1, 0}},   {{1.1, 0}, {1.15, 0}}, {{1.15, 0}, {2.2, 0}},
+                                    {{2.2, 0}, {2.2, 5}}, {{2.2, 5}, {0, 5}},    {{0, 5}, {0, 0}}};
+    return polygon_on(cylinder, sides, context);
 }
 
 TEST(elements, have_no_bad_corner_that_the_model_does_not_force)
@@ -318,7 +365,8 @@ TEST(elements, have_no_bad_corner_that_the_model_does_not_force)
                  {"fillet 0.3 sizes wide", narrow_fillet, "1", "triangle"},
                  {"outlines that cross", crossing_outlines, "0.3", "triangle"},
                  {"outlines that cross", crossing_outlines, "0.3", "quad_dominant"},
-                 {"bent strip", bent_strip, "0.095", "full_quad"}};
+                 {"bent strip", bent_strip, "0.095", "full_quad"},
+                 {"cylinder beside a short edge", beside_short_edge, "0.3", "triangle"}};
     for (const auto &c : cases) {
         session_on_model on(c.make);
         on.set("element_generation", c.elements);

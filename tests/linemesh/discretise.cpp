@@ -67,7 +67,7 @@ TEST(discretise, segment_counts)
     const count_case cases[] = {
         {"p1", 0.4, false, 0, false, 1},  {"p1", 4.499, false, 0, false, 4},   {"p1", 4.51, false, 0, false, 5},
         {"p1", 4.001, true, 0, false, 5}, {"p1", 4.2, true, 0, false, 5},      {"p1", 1.2, false, 0, true, 4},
-        {"q1.1", 1.2, false, 0, true, 6}, {"q1.1", 5.001, false, 0, false, 4}, {"q1.1", 4.6, false, 0, false, 6},
+        {"q1.1", 1.2, false, 0, true, 8}, {"q1.1", 5.001, false, 0, false, 4}, {"q1.1", 4.6, false, 0, false, 6},
         {"p1", 3, false, 7, false, 6},    {"q1.1", 3, false, 7, true, 7},      {"p1", 3, false, 2, false, 1},
     };
     for (const count_case &c : cases) {
@@ -89,8 +89,8 @@ TEST(discretise, refuses_a_size_field_without_a_count)
         for (line_fixture *f : {&sheet, &wire}) {
             f->build();
             set_backmaps(f->mesher, size);
-            EXPECT_EQ(line_mesh_discretise_edges(f->mesher), -5);
-            EXPECT_EQ(f->messages, "WARNING: incoherent size specification\n");
+            EXPECT_EQ(line_mesh_discretise_edges(f->mesher), -1);
+            EXPECT_EQ(f->messages.find("The sizes on the CAD "), 0u) << f->messages;
         }
     }
 }
