@@ -2,6 +2,7 @@
 // of it must cut it at the same places. So every corner is found first, over all classes, and only then are chains
 // drawn: between two corners a line has no choice, and whoever walks it finds the same vertices.
 #include "foundation/geometry.h"
+#include "mesh2cad/adjacency.h"
 #include "mesh2cad/classify.h"
 
 // Pairs of vertices, those of one class after those of another.
@@ -36,20 +37,16 @@ static void make_corner(mesh2cad_context &context, int v)
 // How many members of a face's class have one of its sides, and whether the face is the first of them.
 static int count_members_at(const mesh2cad_context &context, int face, int k, bool &is_first)
 {
-    const mesh2cad_class *c = context.face(face).in_class;
+    const mesh2cad_side own{face, k};
     int members = 1;
     is_first = true;
-    for (int f = face, side = k;;) {
-        const mesh2cad_working_face &at = context.face(f);
-        f = at.neighbours[side];
-        side = at.neighbour_sides[side];
-        if (f == 0 || f == face)
-            return members;
-        if (context.face(f).in_class == c) {
+    for (mesh2cad_side at = mesh2cad_next_side(context, own); at.face && at != own;
+         at = mesh2cad_next_side(context, at))
+        if (context.face(at.face).in_class == context.face(face).in_class) {
             members++;
-            is_first = is_first && face < f;
+            is_first = is_first && face < at.face;
         }
-    }
+    return members;
 }
 
 static int add_flat_sides(border_analysis &a, const mesh2cad_class &c, int_pair edge)

@@ -34,5 +34,7 @@
 // Edges whose tag nobody asked for that way are reported as lost.
 [[nodiscard]] int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int &tag);
 
-// Notes that a vertex has its place on the face that is being made.
+// Notes that a vertex has its place on the face that is being made, as the end of an edge or as a point. So the edges
+// of a face come first, and then points for the corners that are left. When the face is finished, its places become
+// corners for the faces after it.
 [[nodiscard]] int mesh2cad_attach(mesh2cad_context &context, int vertex);

@@ -143,8 +143,6 @@ int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int 
         }
         tag = *own;
     }
-    if (context.kept_tags.heads.empty())
-        TRY(pair_hash_resize(context.kept_tags, std::max(context.edge_tags.count(), 1), 0));
     for (size_t i = 1; i < line.size(); i++)
         TRY(hash_stored(pair_hash_insert_unordered(context.kept_tags, {line[i - 1], line[i]})));
     return status_ok;

@@ -18,8 +18,8 @@
 // Cuts the surface along an edge and on from its ends. `cut` tells whether that made any cut edge.
 [[nodiscard]] int mesh2cad_add_cut_edge(mesh2cad_context &context, int_pair edge, bool &cut);
 
-// Numbers the piece of a face and those beside it anew, after edges were cut.
-[[nodiscard]] int mesh2cad_split_components(mesh2cad_context &context, int face);
+// Numbers anew the pieces along the cut edges from one on, which were made since.
+[[nodiscard]] int mesh2cad_split_components(mesh2cad_context &context, int first_cut);
 
 // Where patches begin: the faces without a class, ordered by the size of the nearly flat regions around them.
 struct mesh2cad_flat_seeds {

@@ -100,10 +100,11 @@ static int take_piece(flat_pass &pass, mesh2cad_class &c, int seed, misfit &foun
 // Cuts the surface where a face didn't fit.
 static int cut_at(mesh2cad_context &context, const misfit &found)
 {
+    const int known = context.cut_edges.count();
     bool is_cut = false;
     for (int i = 0; i < 3 && !is_cut; i++)
         TRY(mesh2cad_add_cut_edge(context, context.face(found.cut_face).side((found.cut_side + i) % 3), is_cut));
-    return is_cut ? mesh2cad_split_components(context, found.face) : status_error;
+    return is_cut ? mesh2cad_split_components(context, known + 1) : status_error;
 }
 
 // The piece beside the patch that has the most contacts with it, the last one of several.
@@ -234,6 +235,7 @@ int mesh2cad_flat_classes(mesh2cad_context &context)
             break;
         TRY(grow_patch(pass, seed));
     }
+    context.faces_at = {};
     TRY(mesh2cad_join_small_flats(context));
     for (mesh2cad_class *c : context.classes)
         if (c->flat && c->flat->overlap)

@@ -2,7 +2,6 @@
 // doesn't fit into the plane, cuts make smaller pieces.
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/flat.h"
-#include "mesh2cad/flattening.h"
 #include "mesh2cad/ridges.h"
 
 // The face across a side with which a face is in one piece, or 0.
@@ -31,49 +30,67 @@ static int move_piece(mesh2cad_context &context, int face, int component, int_ve
     return status_ok;
 }
 
-// Gives the pieces of faces in component 0 their numbers.
+// Gives the piece of a face the next number.
 static int number_piece(mesh2cad_context &context, int face, int_vector &scratch)
 {
-    if (context.face(face).component)
-        return status_ok;
     scratch.clear();
     TRY(context.components.append({}));
     return move_piece(context, face, context.components.count, scratch);
 }
 
+static int list_faces_at_vertices(mesh2cad_context &context)
+{
+    vertex_graph &faces_at = context.faces_at;
+    buffer<int> next;
+    TRY(next.resize(context.vertices.count + 2));
+    for (const mesh2cad_working_face &f : context.faces)
+        for (const int v : f.vertices)
+            next[v + 1]++;
+    for (int v = 1; v < next.count; v++)
+        next[v] += next[v - 1];
+    TRY(faces_at.first.copy_from(next));
+    TRY(faces_at.neighbours.resize(next.back()));
+    for (int f = 1; f <= context.faces.count; f++)
+        for (const int v : context.face(f).vertices)
+            faces_at.neighbours[next[v]++] = f;
+    return status_ok;
+}
+
 int mesh2cad_face_components(mesh2cad_context &context)
 {
+    TRY(list_faces_at_vertices(context));
     context.components.clear();
     for (mesh2cad_working_face &face : context.faces)
         face.component = 0;
     int_vector scratch;
     for (int f = 1; f <= context.faces.count; f++)
-        TRY(number_piece(context, f, scratch));
+        if (!context.face(f).component)
+            TRY(number_piece(context, f, scratch));
     return status_ok;
 }
 
-int mesh2cad_split_components(mesh2cad_context &context, int face)
+int mesh2cad_split_components(mesh2cad_context &context, int first_cut)
 {
-    int_vector concerned, scratch;
-    TRY(move_piece(context, face, 0, concerned));
-    const int own = concerned.count;
-    for (int i = 0; i < own; i++)
-        for (const int beside : context.face(concerned[i]).neighbours)
-            if (beside && context.face(beside).component)
-                TRY(move_piece(context, beside, 0, concerned));
-    for (const int f : concerned)
-        for (int k = 0; k < 3; k++)
-            context.face(f).cut[k] = hash_find(context.cut_edges, context.face(f).side(k));
-    for (const int f : concerned)
-        TRY(number_piece(context, f, scratch));
+    int_vector beside, scratch; // faces along the cuts
+    for (int id = first_cut; id <= context.cut_edges.count(); id++) {
+        const unordered_pair edge = context.cut_edges.key(id);
+        for (const int f : context.faces_at.of(edge.a))
+            for (int k = 0; k < 3; k++)
+                if (edge == unordered_pair(context.face(f).side(k))) {
+                    context.face(f).cut[k] = true;
+                    TRY(beside.append(f));
+                }
+    }
+    const int known = context.components.count;
+    for (const int f : beside)
+        if (context.face(f).component <= known)
+            TRY(number_piece(context, f, scratch));
     return status_ok;
 }
 
 int mesh2cad_add_cut_edge(mesh2cad_context &context, int_pair edge, bool &cut)
 {
-    TRY(mesh2cad_widen(context.cut_edges));
-    const bool is_new =
-        !hash_find(context.feature_edges, edge) && !hash_find(context.cut_edges, edge);
+    const bool is_new = !hash_find(context.feature_edges, edge) && !hash_find(context.cut_edges, edge);
     if (is_new)
         TRY(mesh2cad_mark_feature(context, context.cut_edges, edge));
     context.ridge_samples.clear();

@@ -1,8 +1,8 @@
 // Where patches begin. Regions of faces that look the same way as their first one are ranked by area; the largest comes
 // first.
-#include "foundation/geometry.h"
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/flat.h"
+#include "mesh2cad/triangle_shape.h"
 
 constexpr double same_way = 0.75; // cosine between two normals of a region, at least
 
@@ -11,31 +11,17 @@ struct ranked_region {
     double area = 0;
 };
 
-static vec3 normal_of(const mesh2cad_context &context, int face)
-{
-    const mesh2cad_working_face &f = context.face(face);
-    vec3 normal;
-    triangle_unit_normal(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2), normal);
-    return normal;
-}
-
-static double area_of(const mesh2cad_context &context, int face)
-{
-    const mesh2cad_working_face &f = context.face(face);
-    return triangle_area_3d(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
-}
-
 // Stamps the faces around one that look the same way, and sums up their areas.
 static int measure_region(mesh2cad_context &context, int first, int stamp, int_vector &region, double &area)
 {
-    const vec3 normal = normal_of(context, first);
+    const vec3 normal = mesh2cad_face_normal(context, context.face(first));
     area = 0;
     region.clear();
     TRY(region.append(first));
     context.face(first).stamp = stamp;
     for (int i = 0; i < region.count; i++) {
         const mesh2cad_working_face &f = context.face(region[i]);
-        area += area_of(context, region[i]);
+        area += mesh2cad_face_area(context, context.face(region[i]));
         for (int k = 0; k < 3; k++) {
             const int beyond = f.neighbours[k];
             if (!beyond || f.ridge[k] || !mesh2cad_side_is_manifold(context, region[i], k))
@@ -44,7 +30,7 @@ static int measure_region(mesh2cad_context &context, int first, int stamp, int_v
             if (next.stamp == stamp || next.in_class)
                 continue;
             const bool is_turned = next.side(f.neighbour_sides[k]).a == f.side(k).a;
-            if ((is_turned ? -1 : 1) * dot(normal, normal_of(context, beyond)) < same_way)
+            if ((is_turned ? -1 : 1) * dot(normal, mesh2cad_face_normal(context, context.face(beyond))) < same_way)
                 continue;
             next.stamp = stamp;
             TRY(region.append(beyond));

@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "foundation/heap_sort.h"
 #include "foundation/text.h"
+#include "mesh2cad/adjacency.h"
 #include "mesh2cad/classes.h"
 #include "mesh2cad/flat.h"
 
@@ -96,15 +97,12 @@ double mesh2cad_largest_distortion(const mesh2cad_context &context)
 
 bool mesh2cad_face_nonmanifold_in_class(const mesh2cad_context &context, int face, const mesh2cad_class &c)
 {
-    const mesh2cad_working_face &f = context.face(face);
     for (int k = 0; k < 3; k++) {
-        int members = 0, side = f.neighbour_sides[k];
-        for (int other = f.neighbours[k]; other && other != face;) {
-            const mesh2cad_working_face &o = context.face(other);
-            members += o.in_class == &c;
-            other = o.neighbours[side];
-            side = o.neighbour_sides[side];
-        }
+        const mesh2cad_side own{face, k};
+        int members = 0;
+        for (mesh2cad_side at = mesh2cad_next_side(context, own); at.face && at != own;
+             at = mesh2cad_next_side(context, at))
+            members += context.face(at.face).in_class == &c;
         if (members > 1)
             return true;
     }
@@ -115,7 +113,6 @@ static int add_vertex(mesh2cad_planar_mesh &patch, const vec2 &uv, const vec3 &x
 {
     buffer<mesh2cad_discrete_vertex> &vertices = patch.face->mesh.vertices;
     TRY(vertices.append({uv, xyz, vertex}));
-    TRY(mesh2cad_widen(patch.vertex_images.keys));
     return hash_stored(multimap_insert(patch.vertex_images, vertex, vertices.count));
 }
 
@@ -125,7 +122,6 @@ static int add_side(mesh2cad_planar_mesh &patch, int_pair side)
     const int_pair edge = edge_of(patch, side);
     if (multimap_find(patch.edge_sides, edge, {side.b, side.a}))
         return status_ok;
-    TRY(mesh2cad_widen(patch.edge_sides.keys));
     return hash_stored(pair_multimap_insert(patch.edge_sides, edge, side));
 }
 

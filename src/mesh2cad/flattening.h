@@ -3,12 +3,6 @@
 
 #include "mesh2cad/mesh2cad.h"
 
-// Buckets for all keys of a table that grows.
-template <class key, class value> [[nodiscard]] int mesh2cad_widen(hash_table<key, value> &table)
-{
-    return table.count() > 2 * static_cast<int>(table.buckets.n) ? hash_resize(table, 4 * table.count(), 0) : status_ok;
-}
-
 // Places a face beside those that a flat class has, or begins the class with it. `placed` tells whether it found room;
 // when it didn't, the class is as it was.
 [[nodiscard]] int mesh2cad_face_unfold(mesh2cad_context &context, mesh2cad_class &c, int face, bool &placed);

@@ -74,3 +74,11 @@ int hybrid_cad_edge_translate(orvel_cad_edge *edge, double t, uint32_t *uid, int
 int hybrid_cad_wire_translate(orvel_cad_wire *wire, double t, uint32_t *uid, int *first, int *second,
                               void *translation);
 void hybrid_cad_translation_delete(void *translation);
+
+// Make maps that ask the caller's under the ids of his own CAD, of which `cad` stands for one that is given as meshes
+// in part. -1 for a map that speaks of other things than the faces, edges and points of a CAD.
+[[nodiscard]] int tessellation_translate_sizemap(const hybrid_cad_translation &hybrid, orvel_sizemap *map,
+                                                 orvel_cad *cad, orvel_sizemap *&made);
+[[nodiscard]] int tessellation_translate_element_generation_map(const hybrid_cad_translation &hybrid,
+                                                                orvel_element_generation_map *map, orvel_cad *cad,
+                                                                orvel_element_generation_map *&made);

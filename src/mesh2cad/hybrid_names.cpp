@@ -84,8 +84,6 @@ static int record_points(const hybrid_cad_translation &hybrid, owned_row<hybrid_
 static int number_use(hybrid_cad_translation &hybrid, int source, int id, int &number)
 {
     int_set &pieces = hybrid.pieces;
-    if (pieces.heads.empty())
-        TRY(int_set_resize(pieces, 101, 0));
     const bool again = int_set_find(pieces, id);
     number = source + 1 + (again ? hybrid.discrete_edges.count : 0);
     return hash_stored(int_set_insert(pieces, id));

@@ -81,6 +81,8 @@ struct mesh2cad_working_face {
     int flat_triangle = 0; // of the discrete face of its class
 
     int_pair side(int k) const { return {vertices[(k + 1) % 3], vertices[(k + 2) % 3]}; }
+    // Which corner a vertex is, and so the side opposite; 3 for none.
+    int corner_of(int vertex) const { return static_cast<int>(std::find(vertices, vertices + 3, vertex) - vertices); }
 };
 
 struct mesh2cad_subdomain_record {
@@ -130,14 +132,19 @@ struct mesh2cad_chain {
     bool inside = false;      // with the class on both sides
 };
 
-// Faces that become one CAD face.
+// Faces that become one CAD face. A plane class lies in its plane; a flat one, also called a patch while it grows, was
+// laid flat: `flat` is the state of that, `flat->face` the surface that comes of it and goes on to the CAD, and
+// `flat->face->mesh` the triangles of that surface in its parameter plane.
 struct mesh2cad_class {
     int type = 0; // mesh2cad_class_
     int uid = 0;
     int slot = 0;        // of the context's row of classes
     int_vector faces;    // the members, from the one on which the class was begun
     int orientation = 0; // 1 or -1: the turn of the first face in the parameter plane; 0 without one
-    int cad_face = 0;    // number of the CAD face
+    // Number of the CAD face, from 1, and so its place in the CAD; what becomes no face has the numbers after these.
+    // The CAD knows a face by an id: this number for a flat class, minus this number for a plane one. The uid above
+    // counts all classes there ever were, for messages and dumps.
+    int cad_face = 0;
 
     mesh2cad_plane plane;             // of a plane class
     owned<mesh2cad_planar_mesh> flat; // of a flat class
@@ -193,6 +200,7 @@ struct mesh2cad_context {
     owned_row<mesh2cad_class> classes; // by mesh2cad_class_add and mesh2cad_class_delete
     int last_class_uid = 0;
     buffer<mesh2cad_component> components;
+    vertex_graph faces_at; // by vertex, while flats grow
     int stamp = 0; // last one given
     int cad_face_count = 0;
 

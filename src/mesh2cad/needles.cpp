@@ -6,45 +6,7 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/hybrid.h"
-
-// Squared, above the longest side.
-static double height2(const vec3 &a, const vec3 &b, const vec3 &c)
-{
-    const double longest2 = std::max({length2(b - a), length2(c - b), length2(a - c)});
-    return longest2 > 0 ? length2(cross(b - a, c - a)) / longest2 : 0;
-}
-
-bool mesh2cad_is_needle(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c)
-{
-    constexpr double worst_quality = 1e6;
-    constexpr double least_height = 5e-5; // of the model; exporters leave such triangles at the ends of fillets
-    constexpr double flattest = 10;       // heights in the shortest side: a narrow strip has corners at both its ends
-    if (!(triangle_shape_quality(a, b, c) <= worst_quality))
-        return true;
-    const double height = std::sqrt(height2(a, b, c));
-    return height <= least_height * context.model_size &&
-           flattest * height <= std::sqrt(std::min({length2(b - a), length2(c - b), length2(a - c)}));
-}
-
-static bool is_needle(const mesh2cad_context &context, const mesh2cad_working_face &f)
-{
-    return mesh2cad_is_needle(context, context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
-}
-
-static double side_length2(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)
-{
-    const int_pair side = f.side(k);
-    return length2(context.vertex(side.b).xyz - context.vertex(side.a).xyz);
-}
-
-static int longest_side(const mesh2cad_context &context, const mesh2cad_working_face &f)
-{
-    int longest = 0;
-    for (int k = 1; k < 3; k++)
-        if (side_length2(context, f, k) > side_length2(context, f, longest))
-            longest = k;
-    return longest;
-}
+#include "mesh2cad/triangle_shape.h"
 
 // An edge of the input that is divided stays one in both parts. False for one that must stay whole.
 static int divide_edge(mesh2cad_context &context, int_pair edge, int m, bool &divided)
@@ -81,134 +43,59 @@ static bool exchange_helps(const mesh2cad_context &context, const mesh2cad_worki
     const int_pair side = g.side(back);
     if (m == o)
         return false;
-    if (is_needle(context, g)) {
+    if (mesh2cad_is_needle(context, g)) {
         const double step2 = length2(context.vertex(o).xyz - context.vertex(m).xyz);
-        return longest_side(context, g) == back && step2 < side_length2(context, f, k);
+        return mesh2cad_longest_side(context, g) == back && step2 < mesh2cad_side_length2(context, f, k);
     }
     const vec3 &p = context.vertex(m).xyz, &q = context.vertex(o).xyz;
-    const double lower2 =
-        std::min(height2(q, context.vertex(side.a).xyz, p), height2(q, p, context.vertex(side.b).xyz));
-    return lower2 > height2(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
-}
-
-// A side of a face, and where it is in the ring of those that lie on one edge.
-struct side_place {
-    int face = 0, side = 0;
-
-    bool operator==(const side_place &) const = default;
-};
-
-static side_place next_in_ring(const mesh2cad_context &context, const side_place &at)
-{
-    const mesh2cad_working_face &f = context.face(at.face);
-    return {f.neighbours[at.side], f.neighbour_sides[at.side]};
-}
-
-static void set_next(mesh2cad_context &context, const side_place &at, const side_place &next)
-{
-    mesh2cad_working_face &f = context.face(at.face);
-    f.neighbours[at.side] = next.face;
-    f.neighbour_sides[at.side] = static_cast<uint8_t>(next.side);
-}
-
-static side_place previous_in_ring(const mesh2cad_context &context, const side_place &at)
-{
-    side_place before = next_in_ring(context, at);
-    while (next_in_ring(context, before) != at)
-        before = next_in_ring(context, before);
-    return before;
-}
-
-// Takes a side out of its ring. The last one of a ring has no neighbour.
-static void leave_ring(mesh2cad_context &context, const side_place &at)
-{
-    const side_place after = next_in_ring(context, at);
-    if (after.face == 0)
-        return;
-    const side_place before = previous_in_ring(context, at);
-    set_next(context, before, before == after ? side_place{} : after);
-    set_next(context, at, {});
+    const double lower2 = std::min(mesh2cad_height2(q, context.vertex(side.a).xyz, p),
+                                   mesh2cad_height2(q, p, context.vertex(side.b).xyz));
+    return lower2 > mesh2cad_height2(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
 }
 
 static void drop(mesh2cad_context &context, int face)
 {
     for (int k = 0; k < 3; k++)
-        leave_ring(context, {face, k});
+        mesh2cad_leave_ring(context, {face, k});
     context.face(face).flags |= mesh2cad_face_dissolved;
-}
-
-// A side that another face, or another corner of the same one, has from now on.
-struct moved_side {
-    side_place to, before, after; // `to` stands between the two others; without neighbours these are 0
-};
-
-static moved_side move_side(const mesh2cad_context &context, const side_place &from, const side_place &to)
-{
-    const side_place after = next_in_ring(context, from);
-    return {to, after.face ? previous_in_ring(context, from) : side_place{}, after};
-}
-
-// Replaces the common side (a, b) of f = (m, ., .) and g = (o, a, b) by (m, o). Both faces keep the sense and the tag of
-// g, which has an area.
-static void exchange(mesh2cad_context &context, int f_id, int k, int g_id, int back)
-{
-    mesh2cad_working_face &f = context.face(f_id), &g = context.face(g_id);
-    const int m = f.vertices[k], o = g.vertices[back];
-    const auto [a, b] = g.side(back);
-    const int next = (k + 1) % 3, last = (k + 2) % 3;
-    const int to_a = f.vertices[next] == b ? next : last; // side (m, a), opposite b
-    const moved_side moved[4] = {move_side(context, {f_id, to_a}, {f_id, 0}),
-                                 move_side(context, {g_id, (back + 2) % 3}, {f_id, 2}),
-                                 move_side(context, {f_id, to_a == next ? last : next}, {g_id, 0}),
-                                 move_side(context, {g_id, (back + 1) % 3}, {g_id, 1})};
-    const int corners_of_f[3] = {o, a, m}, corners_of_g[3] = {o, m, b};
-    std::copy(corners_of_f, corners_of_f + 3, f.vertices);
-    std::copy(corners_of_g, corners_of_g + 3, g.vertices);
-    f.tag = g.tag;
-    for (const moved_side &side : moved) {
-        set_next(context, side.to, side.after);
-        if (side.before.face)
-            set_next(context, side.before, side.to);
-    }
-    set_next(context, {f_id, 1}, {g_id, 2});
-    set_next(context, {g_id, 2}, {f_id, 1});
 }
 
 static int note_needles_around(const mesh2cad_context &context, int face, int_vector &needles)
 {
-    if (is_needle(context, context.face(face)))
+    if (mesh2cad_is_needle(context, context.face(face)))
         TRY(needles.append(face));
     for (const int beyond : context.face(face).neighbours)
-        if (beyond && is_needle(context, context.face(beyond)))
+        if (beyond && mesh2cad_is_needle(context, context.face(beyond)))
             TRY(needles.append(beyond));
     return status_ok;
 }
 
 // The face that takes the corner of a needle: the one beyond its longest side. Where more meet, it is any that has an
 // area, as long as there is a needle for each: else the others would go on meeting without the corner.
-static side_place find_taker(const mesh2cad_context &context, const side_place &own)
+static mesh2cad_side find_taker(const mesh2cad_context &context, const mesh2cad_side &own)
 {
     int around = 1, needles = 1;
-    side_place taker;
+    mesh2cad_side taker;
     const bool crowded = !mesh2cad_side_is_manifold(context, own.face, own.side);
-    for (side_place at = next_in_ring(context, own); at.face && at != own; at = next_in_ring(context, at), around++) {
+    for (mesh2cad_side at = mesh2cad_next_side(context, own); at.face && at != own;
+         at = mesh2cad_next_side(context, at), around++) {
         const mesh2cad_working_face &g = context.face(at.face);
-        const bool is_one = is_needle(context, g);
+        const bool is_one = mesh2cad_is_needle(context, g);
         needles += is_one;
         if (!taker.face && !(g.flags & mesh2cad_face_required) && !(crowded && is_one) &&
             exchange_helps(context, context.face(own.face), own.side, g, at.side))
             taker = at;
     }
-    return crowded && 2 * needles != around ? side_place{} : taker;
+    return crowded && 2 * needles != around ? mesh2cad_side{} : taker;
 }
 
 // Dissolves a needle where it can be; then those around it, and what is left of it, are to be looked at again.
 static int dissolve(mesh2cad_context &context, int needle, int_vector &needles, bool &changed)
 {
     const mesh2cad_working_face &f = context.face(needle);
-    if (f.flags & (mesh2cad_face_required | mesh2cad_face_dissolved) || !is_needle(context, f))
+    if (f.flags & (mesh2cad_face_required | mesh2cad_face_dissolved) || !mesh2cad_is_needle(context, f))
         return status_ok;
-    const side_place own{needle, longest_side(context, f)}, taker = find_taker(context, own);
+    const mesh2cad_side own{needle, mesh2cad_longest_side(context, f)}, taker = find_taker(context, own);
     if (taker.face == 0)
         return status_ok;
     bool divided = true; // where others meet at the side, it stays for them
@@ -217,9 +104,7 @@ static int dissolve(mesh2cad_context &context, int needle, int_vector &needles, 
     if (!divided)
         return status_ok;
     context.vertex(f.vertices[own.side]).left_needle = true;
-    leave_ring(context, own);
-    leave_ring(context, taker);
-    exchange(context, needle, own.side, taker.face, taker.side);
+    mesh2cad_exchange_side(context, own, taker);
     changed = true;
     TRY(note_needles_around(context, needle, needles));
     return note_needles_around(context, taker.face, needles);
@@ -230,7 +115,7 @@ static int dissolve_all(mesh2cad_context &context, bool &changed)
 {
     int_vector needles;
     for (int f = 1; f <= context.faces.count; f++)
-        if (is_needle(context, context.face(f)))
+        if (mesh2cad_is_needle(context, context.face(f)))
             TRY(needles.append(f));
     changed = false;
     for (int left = 100 * needles.count; !needles.empty() && left > 0; left--) { // should one undo another for ever
@@ -239,6 +124,88 @@ static int dissolve_all(mesh2cad_context &context, bool &changed)
         TRY(dissolve(context, needle, needles, changed));
     }
     return changed ? mesh2cad_face_adjacency(context) : status_ok; // a new side may lie on others
+}
+
+// ---- Caps ----
+
+// Two faces with a common side: their corners in order, and those beyond the sides from each to the next one, null
+// where not two faces meet.
+struct face_pair {
+    const vec3 *corners[4], *beyond[4];
+};
+
+static face_pair pair_of(const mesh2cad_context &context, const mesh2cad_side &one, const mesh2cad_side &other)
+{
+    const mesh2cad_working_face &f = context.face(one.face), &g = context.face(other.face);
+    const auto [p, q] = f.side(one.side);
+    const auto beyond_side = [&context](int face, int opposite) -> const vec3 * {
+        const mesh2cad_side at{face, context.face(face).corner_of(opposite)}, next = mesh2cad_next_side(context, at);
+        return mesh2cad_side_is_manifold(context, face, at.side) ? &context.corner(context.face(next.face), next.side)
+                                                                 : nullptr;
+    };
+    return {
+        {&context.corner(f, one.side), &context.vertex(p).xyz, &context.corner(g, other.side), &context.vertex(q).xyz},
+        {beyond_side(one.face, q), beyond_side(other.face, q), beyond_side(other.face, p), beyond_side(one.face, p)}};
+}
+
+// Whether the surface has a ridge in or around the pair when that is cut from a corner to the one opposite.
+static bool has_ridge(const face_pair &pair, int from, double cosine)
+{
+    const auto corner = [&pair](int i) -> const vec3 & { return *pair.corners[i % 4]; };
+    vec3 halves[2], outer;
+    for (int h = 0; h < 2; h++)
+        triangle_unit_normal(corner(from + 2 * h), corner(from + 2 * h + 1), corner(from + 2 * h + 2), halves[h]);
+    for (int i = 0; i < 4; i++)
+        if (const vec3 *beyond = pair.beyond[(from + i) % 4]) {
+            triangle_unit_normal(corner(from + i), *beyond, corner(from + i + 1), outer);
+            if (dot(halves[i / 2], outer) <= cosine)
+                return true;
+        }
+    return dot(halves[0], halves[1]) <= cosine;
+}
+
+// Whether a side leads from corner k of a face to a vertex, or may do so beyond a border.
+static bool is_joined(const mesh2cad_context &context, int face, int k, int vertex)
+{
+    const int corner = context.face(face).vertices[k];
+    mesh2cad_side at{face, (k + 1) % 3};
+    do {
+        if (!mesh2cad_side_is_manifold(context, at.face, at.side))
+            return true;
+        const mesh2cad_side entered = mesh2cad_next_side(context, at);
+        const mesh2cad_working_face &g = context.face(entered.face);
+        if (g.corner_of(vertex) < 3)
+            return true;
+        at = {entered.face, 3 - entered.side - g.corner_of(corner)};
+    } while (at.face != face);
+    return false;
+}
+
+// Where a mesh has the chord of an arc on one side and the arc on the other, caps fill the gap, and look anywhere. One
+// is cut the other way, together with the face at its longest side, where no ridge is left then.
+static int smooth_caps(mesh2cad_context &context, bool &changed)
+{
+    const double cosine = std::cos(context.settings.ridge_angle * mesh2cad_degree);
+    const bool may_be_noise = context.settings.compute_ridges && !context.quadratic; // curved sides make a real shape
+    changed = false;
+    for (int id = 1; id <= context.faces.count && may_be_noise; id++) {
+        const mesh2cad_working_face &f = context.face(id);
+        const mesh2cad_side own{id, mesh2cad_longest_side(context, f)}, other = mesh2cad_next_side(context, own);
+        if (!mesh2cad_side_is_manifold(context, id, own.side) || !mesh2cad_is_cap(context, f, own.side) ||
+            pair_map_find(context.edge_numbers, f.side(own.side)))
+            continue;
+        const mesh2cad_working_face &g = context.face(other.face);
+        if (f.tag != g.tag || (f.flags | g.flags) & mesh2cad_face_required ||
+            !exchange_helps(context, f, own.side, g, other.side))
+            continue;
+        const face_pair pair = pair_of(context, own, other);
+        if (has_ridge(pair, 0, cosine) || !has_ridge(pair, 1, cosine) ||
+            is_joined(context, id, own.side, g.vertices[other.side]))
+            continue;
+        mesh2cad_exchange_side(context, own, other);
+        changed = true;
+    }
+    return changed ? mesh2cad_face_adjacency(context) : status_ok;
 }
 
 // ---- Sides without length ----
@@ -278,9 +245,9 @@ static void close_side(side_closing &closing, const mesh2cad_working_face &f, bo
     const mesh2cad_context &context = closing.context;
     int shortest = 0;
     for (int k = 1; k < 3; k++)
-        if (side_length2(context, f, k) < side_length2(context, f, shortest))
+        if (mesh2cad_side_length2(context, f, k) < mesh2cad_side_length2(context, f, shortest))
             shortest = k;
-    const double own2 = side_length2(context, f, shortest);
+    const double own2 = mesh2cad_side_length2(context, f, shortest);
     int_pair side = f.side(shortest);
     if (own2 > 0 && !context.vertex(side.a).left_needle && !context.vertex(side.b).left_needle)
         return;
@@ -288,7 +255,7 @@ static void close_side(side_closing &closing, const mesh2cad_working_face &f, bo
         std::swap(side.a, side.b);
     if ((closing.is_fixed[side.a] && !are_one_point(context, side)) || closing.into[side.a] || closing.into[side.b] ||
         own2 > least2 * context.model_size * context.model_size ||
-        own2 > negligible2 * side_length2(context, f, longest_side(context, f)))
+        own2 > negligible2 * mesh2cad_side_length2(context, f, mesh2cad_longest_side(context, f)))
         return;
     closing.into[side.a] = side.b;
     closing.is_fixed[side.b] = true;
@@ -354,8 +321,9 @@ static int close_sides(mesh2cad_context &context, bool &changed)
 static int twin_of(const mesh2cad_context &context, int face)
 {
     const mesh2cad_working_face &f = context.face(face);
-    const side_place own{face, 0};
-    for (side_place at = next_in_ring(context, own); at.face && at != own; at = next_in_ring(context, at))
+    const mesh2cad_side own{face, 0};
+    for (mesh2cad_side at = mesh2cad_next_side(context, own); at.face && at != own;
+         at = mesh2cad_next_side(context, at))
         if (context.face(at.face).vertices[at.side] == f.vertices[0])
             return at.face;
     return 0;
@@ -383,8 +351,7 @@ static int replace_twin(mesh2cad_context &context, int face, int twin)
 {
     mesh2cad_working_face &f = context.face(face);
     const mesh2cad_working_face &g = context.face(twin);
-    const int *at = std::find(g.vertices, g.vertices + 3, f.vertices[0]);
-    const bool same_sense = g.vertices[(at - g.vertices + 1) % 3] == f.vertices[1];
+    const bool same_sense = g.vertices[(g.corner_of(f.vertices[0]) + 1) % 3] == f.vertices[1];
     for (mesh2cad_subdomain_record &record : context.subdomains)
         if (record.face == twin)
             record = {face, record.subdomain, same_sense == (record.side == 1) ? 1 : 0};
@@ -408,11 +375,11 @@ static int drop_twins(mesh2cad_context &context, bool &changed)
         const int twin = twin_of(context, id);
         if (!twin || (f.flags | context.face(twin).flags) & mesh2cad_face_required)
             continue;
-        if (!is_needle(context, f)) {
+        if (!mesh2cad_is_needle(context, f)) {
             if (context.hybrid)
                 continue; // whoever gave the faces asks for each
             TRY(replace_twin(context, id, twin));
-        } else if (mesh2cad_side_is_manifold(context, id, longest_side(context, f))) {
+        } else if (mesh2cad_side_is_manifold(context, id, mesh2cad_longest_side(context, f))) {
             drop(context, twin);
             drop(context, id);
         } else {
@@ -426,11 +393,12 @@ static int drop_twins(mesh2cad_context &context, bool &changed)
 int mesh2cad_dissolve_needles(mesh2cad_context &context)
 {
     constexpr int most_rounds = 20; // a few do
-    bool dropped = true, exchanged = true, closed = true;
-    for (int round = 0; (dropped || exchanged || closed) && round < most_rounds; round++) {
+    bool dropped = true, exchanged = true, closed = true, smoothed = true;
+    for (int round = 0; (dropped || exchanged || closed || smoothed) && round < most_rounds; round++) {
         TRY(drop_twins(context, dropped));
         TRY(dissolve_all(context, exchanged));
         TRY(close_sides(context, closed));
+        TRY(smooth_caps(context, smoothed));
     }
     return status_ok;
 }

@@ -7,7 +7,6 @@ constexpr int max_shifts = 60;      // of the corners of a first triangle that i
 
 static int constrain(d2d &d, int_pair side)
 {
-    TRY(mesh2cad_widen(d.edges));
     return hash_stored(pair_payload_hash_insert(d.edges, side, {d2d_edge_soft, {0, 0, 0}}));
 }
 

@@ -1,4 +1,5 @@
 // The session whose result is the input mesh, when a piece of it is meshed anew: it knows where that lies on its CAD.
+// The functions stand in patchindep/origins.cpp.
 #pragma once
 
 #include "mesh2cad/mesh2cad.h"

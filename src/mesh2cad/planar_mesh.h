@@ -12,6 +12,7 @@ struct mesh2cad_front_candidate {
     double weight = 0;           // the candidates are tried in this order
 };
 
+// The state of a flattening: the surface that comes of it, and what only the growth and the seams ask for.
 struct mesh2cad_planar_mesh {
     multimap vertex_images;        // from a vertex of the working mesh to its flattened vertices
     pair_pair_multimap edge_sides; // from an edge of the working mesh to its flattened sides: one, or two along a seam

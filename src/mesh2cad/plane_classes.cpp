@@ -1,11 +1,9 @@
 // The regions between ridges that lie in one plane. Each region is visited once: its plane is that of all its faces
 // together, and it is one class or none.
-#include "foundation/geometry.h"
 #include "mesh2cad/classes.h"
 #include "mesh2cad/classify.h"
+#include "mesh2cad/triangle_shape.h"
 
-constexpr double worst_seed = 300; // shape quality of a face from which a region may be begun
-constexpr double sliver = 1000;    // shape quality from which on a face may leave the plane
 constexpr double tolerance = 1e-6; // of the model size
 
 struct plane_search {
@@ -14,11 +12,6 @@ struct plane_search {
     int_vector region;
     int plane_faces = 0, dropped = 0;
 };
-
-static double quality_of(const mesh2cad_context &context, const mesh2cad_working_face &f)
-{
-    return triangle_shape_quality(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
-}
 
 // The faces without a class that no ridge parts from the first one.
 static int collect_region(plane_search &search, int first)
@@ -74,7 +67,7 @@ static bool lies_in(const plane_search &search, const mesh2cad_plane &plane)
     for (const int id : search.region) {
         const mesh2cad_working_face &f = context.face(id);
         if ((is_off(context.corner(f, 0)) || is_off(context.corner(f, 1)) || is_off(context.corner(f, 2))) &&
-            quality_of(context, f) <= sliver)
+            mesh2cad_face_quality(context, f) <= mesh2cad_quality_sliver)
             return false;
     }
     return true;
@@ -102,7 +95,7 @@ int mesh2cad_plane_classes(mesh2cad_context &context)
     plane_search search{context, mesh2cad_new_stamp(context), {}, 0, 0};
     for (int seed = 1; seed <= context.faces.count; seed++) {
         const mesh2cad_working_face &f = context.face(seed);
-        if (f.in_class || f.stamp == search.stamp || quality_of(context, f) > worst_seed)
+        if (f.in_class || f.stamp == search.stamp || mesh2cad_face_quality(context, f) > mesh2cad_quality_seed)
             continue;
         TRY(collect_region(search, seed));
         int largest = 0;

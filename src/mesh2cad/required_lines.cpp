@@ -92,7 +92,7 @@ static bool is_on(const line_curve &e, const vec3 &p, int s, const vec2 &uv, dou
            (e.face && surface_point(e.face, uv, on_face) == status_ok && length2(p - on_face) <= most2);
 }
 
-static int project(const mesh2cad_context &context, const reference_line &line, line_curve &e)
+static int project_line(const mesh2cad_context &context, const reference_line &line, line_curve &e)
 {
     const double most = context.quadratic ? near_arc : near_support;
     TRY(e.fits.resize_for_overwrite(line.count));
@@ -195,8 +195,8 @@ static bool runs_along(const reference_line &line, const line_curve &e, const bu
 // ---- Closed lines ----
 
 // A point where a closed curve begins and ends has to be there twice.
-static int close(const mesh2cad_context &context, const reference_line &line, const line_curve &e,
-                 buffer<imposed_point> &kept)
+static int close_line(const mesh2cad_context &context, const reference_line &line, const line_curve &e,
+                      buffer<imposed_point> &kept)
 {
     int32_t from = 0, to = 0;
     TRY(e.edge ? orvel_cad_edge_get_extremities(e.edge, &from, &to)
@@ -250,7 +250,8 @@ static int write_points(orvel_dcad_wire_discretization *given, const reference_l
     return status_ok;
 }
 
-static int write(orvel_dcad *dcad, const reference_line &line, const line_curve &e, const buffer<imposed_point> &kept)
+static int impose_points(orvel_dcad *dcad, const reference_line &line, const line_curve &e,
+                         const buffer<imposed_point> &kept)
 {
     orvel_dcad_edge_discretization *on_edge = nullptr;
     orvel_dcad_wire_discretization *on_wire = nullptr;
@@ -316,7 +317,7 @@ static int impose_line(const mesh2cad_context &context, const reference_line &li
     for (line_curve *e : curves) {
         if (line.closed)
             mesh2cad_trace(context, 100, "closd req dis filtr \n");
-        TRY(project(context, line, *e));
+        TRY(project_line(context, line, *e));
     }
     for (int e = 0; e < curves.count(); e++) {
         TRY(keep_own_points(curves, e, kept));
@@ -328,8 +329,8 @@ static int impose_line(const mesh2cad_context &context, const reference_line &li
     for (const int e : along) {
         TRY(keep_own_points(curves, e, kept));
         if (line.closed && along.count == 1)
-            TRY(close(context, line, *curves[e], kept));
-        TRY(write(dcad, line, *curves[e], kept));
+            TRY(close_line(context, line, *curves[e], kept));
+        TRY(impose_points(dcad, line, *curves[e], kept));
         TRY(hash_stored(int_set_insert(taken, curves[e]->id)));
     }
     return report_lost(context, line, found);

@@ -6,7 +6,7 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/adjacency.h"
 #include "mesh2cad/dump.h"
-#include "mesh2cad/needles.h"
+#include "mesh2cad/triangle_shape.h"
 
 int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair edge)
 {
@@ -291,10 +291,13 @@ static int extend_lines(mesh2cad_context &context, const pair_hash &edges)
     return status_ok;
 }
 
+// Where no ridges are looked for, only folds of almost right angles: noise has all others.
 static int cut_weak_folds(mesh2cad_context &context)
 {
     constexpr double weak = 0.8; // part of the ridge angle
-    const double cosine = std::cos(weak * context.settings.ridge_angle * mesh2cad_degree);
+    constexpr double sharp = 80; // degrees
+    const mesh2cad_settings &s = context.settings;
+    const double cosine = std::cos((s.compute_ridges ? weak * s.ridge_angle : sharp) * mesh2cad_degree);
     for (int id = 1; id <= context.faces.count; id++) {
         const mesh2cad_working_face &f = context.face(id);
         const face_shape shape = shape_of(context, f);

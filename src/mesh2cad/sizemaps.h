@@ -25,11 +25,3 @@ void mesh2cad_sizemap_mapping_free(void *mapping);
 // A map with a mapping as its user data, which it owns from then on; null when memory ran out.
 [[nodiscard]] orvel_sizemap *mesh2cad_sizemap_new(orvel_cad *cad, int type, orvel_any_fn function, void *data,
                                                   orvel_delete_fn free_data);
-
-// Make maps that ask the caller's under the ids of his own CAD, of which `cad` stands for one that is given as meshes
-// in part. -1 for a map that speaks of other things than the faces, edges and points of a CAD.
-[[nodiscard]] int tessellation_translate_sizemap(const hybrid_cad_translation &hybrid, orvel_sizemap *map,
-                                                 orvel_cad *cad, orvel_sizemap *&made);
-[[nodiscard]] int tessellation_translate_element_generation_map(const hybrid_cad_translation &hybrid,
-                                                                orvel_element_generation_map *map, orvel_cad *cad,
-                                                                orvel_element_generation_map *&made);

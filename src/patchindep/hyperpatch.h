@@ -77,3 +77,6 @@ mesh2cad_parent hyperpatch_origins(hyperpatch_record &patch);
 // Adds the mesh of a patch, from the model of the run that made it (glue.cpp).
 [[nodiscard]] int hyperpatch_glue_back(hyperpatch_context &context, const hyperpatch_record &patch, dcm &model,
                                        smesh &merged);
+
+// Sets aside places of vertices on the caller's CAD that are there twice, or where the vertex isn't (places.cpp).
+void hyperpatch_clean_places(smesh &merged);

@@ -337,8 +337,8 @@ static int test_shared_corner(const mesh_triangle &a, int corner_a, const mesh_t
 }
 
 // A trial triangle brings its normal, all others have theirs in the mesh.
-static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal, const smesh_element &b,
-                          smesh_shared_corners *shared)
+static int test_joined_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal,
+                                 const smesh_element &b, smesh_shared_corners *shared)
 {
     smesh_shared_corners common;
     int last_a = 0, last_b = 0;     // places of the last shared corner
@@ -360,10 +360,11 @@ static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 
     const double tolerance = mesh_tolerance * mesh.diagonal;
     const vec3 &normal_a = trial_normal ? *trial_normal : mesh.normal(a), &normal_b = mesh.normal(b);
     if (common.count == 2) {
-        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(normal_a, normal_b)) < flat_cosine)
+        if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(normal_a, normal_b)) < flat_cosine ||
+            face_of(mesh, a) == face_of(mesh, b))
             return smesh_apart;
         const mesh_triangle first(mesh, a, normal_a), second(mesh, b, normal_b);
-        if (lie_beside(first, 3 - places_a, second, 3 - places_b) || face_of(mesh, a) == face_of(mesh, b))
+        if (lie_beside(first, 3 - places_a, second, 3 - places_b))
             return smesh_apart;
         return lies_on(second, 3 - places_b, first) || lies_on(first, 3 - places_a, second) ? smesh_folded
                                                                                             : smesh_apart;
@@ -375,6 +376,27 @@ static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 
                    triangles_intersect_3d(first.p, second.p, first.normal, second.normal, tolerance)
                ? smesh_crossing
                : smesh_apart;
+}
+
+// Triangles that aren't joined, as files often have them, touch at vertices of their own as if they shared these. Only
+// with all three at the same places do they lie on each other.
+static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal, const smesh_element &b,
+                          smesh_shared_corners *shared)
+{
+    const int found = test_joined_triangles(mesh, a, trial_normal, b, shared);
+    if (found == smesh_apart)
+        return found;
+    smesh_element joined = a;
+    int common = 0;
+    for (int i = 0; i < 3; i++)
+        for (int j = 0; j < 3; j++)
+            if (length2(mesh.vertex(a.corners[i]).xyz - mesh.vertex(b.corners[j]).xyz) == 0) {
+                joined.corners[i] = b.corners[j];
+                common++;
+                break;
+            }
+    const vec3 &normal = trial_normal ? *trial_normal : mesh.normal(a);
+    return common == 3 ? found : test_joined_triangles(mesh, joined, &normal, b, nullptr);
 }
 
 int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const smesh_element &b,

@@ -5,6 +5,7 @@
 #include "support/mesh_check.h"
 
 #include <cmath>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -126,6 +127,29 @@ TEST(mesh_input, sphere_gets_elements_of_the_wanted_size)
     EXPECT_NEAR(facts.area, 4 * pi, 0.01 * 4 * pi);
     EXPECT_LT(facts.max_length, 0.2);
     EXPECT_GT(facts.min_angle, 15);
+}
+
+TEST(mesh_input, debug_mode_writes_files_and_the_same_mesh)
+{
+    namespace fs = std::filesystem;
+    const fs::path here = fs::current_path(),
+                   folder = fs::temp_directory_path() / ("debug." + std::to_string(getpid()));
+    fs::create_directory(folder);
+    fs::current_path(folder);
+    std::vector<double> made[2];
+    testing::internal::CaptureStdout();
+    for (const bool debug : {false, true}) {
+        session_on_mesh s(input_sphere(2), "0.2",
+                          {{"use_volume_proximity", "yes"}, {"gradation", "1.5"}, {"debug", debug ? "yes" : "no"}});
+        s.compute();
+        made[debug] = mesh_numbers(s.mesh);
+    }
+    testing::internal::GetCapturedStdout();
+    EXPECT_TRUE(made[0] == made[1]);
+    for (const char *name : {"debug_new.bb", "debug_new.mesh", "ridge_dump2.mesh"})
+        EXPECT_TRUE(fs::exists(name)) << name;
+    fs::current_path(here);
+    fs::remove_all(folder);
 }
 
 TEST(mesh_input, closed_surface_may_be_one_patch)
@@ -496,12 +520,54 @@ TEST(mesh_input, ridges_stay_whatever_the_resolution)
     }
 }
 
-TEST(mesh_input, noise_on_a_closed_surface_tears_nothing)
+// A sphere with sides of about 0.05, whose vertices are off it by up to a height.
+static input_mesh noisy_sphere(double height)
 {
-    input_mesh ball = sphere(30); // sides of about 0.05
+    input_mesh ball = sphere(30);
     unsigned state = 1;
     for (vec3 &p : ball.vertices)
-        p = (1 + 0.02 * ((state = state * 1103515245 + 12345) >> 16 & 1023) / 1023) * p;
+        p = (1 + height * ((state = state * 1103515245 + 12345) >> 16 & 1023) / 1023) * p;
+    return ball;
+}
+
+TEST(mesh_input, noise_cuts_nothing_where_no_ridges_are_looked_for)
+{
+    session_on_mesh s(noisy_sphere(0.03), "0.2", {{"compute_ridges", "no"}});
+    EXPECT_LT(s.compute().triangles, 900);
+}
+
+TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
+{
+    // A triangle has the bent middle of a side that its neighbour has straight, and a third one fills the gap.
+    input_mesh sheet = input_sheet(20, 20);
+    const auto [a, b, c] = sheet.triangles[420];
+    sheet.vertices.push_back(0.5 * (sheet.vertices[a - 1] + sheet.vertices[b - 1]) + vec3{0, 0, 0.01});
+    const int32_t middle = static_cast<int32_t>(sheet.vertices.size());
+    sheet.triangles[420] = {a, middle, c};
+    sheet.triangles.insert(sheet.triangles.end(), {{middle, b, c}, {a, b, middle}});
+    session_on_mesh s(sheet, "2");
+    EXPECT_GT(s.compute(false).min_angle, 25);
+}
+
+TEST(mesh_input, triangles_that_touch_do_not_cross)
+{
+    const input_mesh joined = sphere(6);
+    input_mesh soup;
+    for (const auto &t : joined.triangles) {
+        const int first = static_cast<int>(soup.vertices.size()) + 1;
+        for (const int v : t)
+            soup.vertices.push_back(joined.vertices[v - 1]);
+        soup.triangles.push_back({first, first + 1, first + 2});
+    }
+    session_on_mesh s(soup, "1");
+    s.compute(false);
+    EXPECT_NE(s.said.find("share no vertices"), std::string::npos);
+    EXPECT_EQ(s.said.find("intersection"), std::string::npos) << s.said;
+}
+
+TEST(mesh_input, noise_on_a_closed_surface_tears_nothing)
+{
+    const input_mesh ball = noisy_sphere(0.02);
     for (const char *resolution : {"0.01", "0.04"}) {
         session_on_mesh s(ball, "0.2", {{"input_mesh_resolution_length", resolution}});
         const mesh_facts facts = s.compute();

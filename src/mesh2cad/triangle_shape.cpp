@@ -1,0 +1,66 @@
+#include "mesh2cad/triangle_shape.h"
+
+#include "foundation/geometry.h"
+
+double mesh2cad_face_quality(const mesh2cad_context &context, const mesh2cad_working_face &f)
+{
+    return triangle_shape_quality(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+}
+
+double mesh2cad_face_area(const mesh2cad_context &context, const mesh2cad_working_face &f)
+{
+    return triangle_area_3d(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+}
+
+vec3 mesh2cad_face_normal(const mesh2cad_context &context, const mesh2cad_working_face &f)
+{
+    vec3 normal;
+    triangle_unit_normal(context.corner(f, 0), context.corner(f, 1), context.corner(f, 2), normal);
+    return normal;
+}
+
+double mesh2cad_side_length2(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)
+{
+    const int_pair side = f.side(k);
+    return length2(context.vertex(side.b).xyz - context.vertex(side.a).xyz);
+}
+
+int mesh2cad_longest_side(const mesh2cad_context &context, const mesh2cad_working_face &f)
+{
+    int longest = 0;
+    for (int k = 1; k < 3; k++)
+        if (mesh2cad_side_length2(context, f, k) > mesh2cad_side_length2(context, f, longest))
+            longest = k;
+    return longest;
+}
+
+double mesh2cad_height2(const vec3 &a, const vec3 &b, const vec3 &c)
+{
+    const double longest2 = std::max({length2(b - a), length2(c - b), length2(a - c)});
+    return longest2 > 0 ? length2(cross(b - a, c - a)) / longest2 : 0;
+}
+
+bool mesh2cad_is_needle(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c)
+{
+    constexpr double least_height = 5e-5; // of the model; exporters leave such triangles at the ends of fillets
+    constexpr double flattest = 10;       // heights in the shortest side: a narrow strip has corners at both its ends
+    if (!(triangle_shape_quality(a, b, c) <= mesh2cad_quality_needle))
+        return true;
+    const double height = std::sqrt(mesh2cad_height2(a, b, c));
+    return height <= least_height * context.model_size &&
+           flattest * height <= std::sqrt(std::min({length2(b - a), length2(c - b), length2(a - c)}));
+}
+
+bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_face &f)
+{
+    return mesh2cad_is_needle(context, context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+}
+
+bool mesh2cad_is_cap(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)
+{
+    constexpr double most_height = 1e-3; // of the model
+    const double widest = std::cos(160 * mesh2cad_degree);
+    const vec3 &m = context.corner(f, k), &p = context.corner(f, (k + 1) % 3), &q = context.corner(f, (k + 2) % 3);
+    return angle_cosine_3d(p, m, q) <= widest &&
+           mesh2cad_height2(m, p, q) <= most_height * most_height * context.model_size * context.model_size;
+}
