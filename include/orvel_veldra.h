@@ -207,9 +207,10 @@ int orvel_veldra_get_vertex_location_on_vertex_count(orvel_veldra_session *sessi
 int orvel_veldra_get_vertex_location_on_vertex(orvel_veldra_session *session, int32_t vertex, int32_t index,
                                                uint32_t *uid, uint32_t *exact);
 
-/* The face under an element and the uv of the element's corners on it, in their order. `found` is 0, and nothing else
-   is written, when the place is not known: the element was changed in the end, or has none. The extended forms add the
-   face object and the tag of the group of faces that was meshed as one (0 for none). */
+/* The face under an element and the uv of the element's corners on it, in their order; side by side also across the
+   seam of a surface, when that has its period. `found` is 0, and nothing else is written, when the place is not known:
+   the element was changed in the end, or has none. The extended forms add the face object and the tag of the group of
+   faces that was meshed as one (0 for none). */
 int orvel_veldra_get_triangle_location_on_face(orvel_veldra_session *session, int32_t triangle, uint32_t *found,
                                                uint32_t *uid, double uv0[2], double uv1[2], double uv2[2]);
 int orvel_veldra_get_triangle_location_on_face_extended(orvel_veldra_session *session, int32_t triangle, uint32_t *uid,

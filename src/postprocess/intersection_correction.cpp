@@ -4,6 +4,7 @@
 // was found, and reports what is left.
 
 #include "foundation/thread_pool.h"
+#include "postprocess/edge_collapse.h"
 #include "postprocess/edge_swap.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/intersection_repair.h"
@@ -34,6 +35,7 @@ struct correction {
     mpp_intersection_params params;
     double start_time = veldra_clock_seconds();
     int element_count;  // before anything was repaired
+    int vertex_count;   // likewise
     int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
     mpp_first_crossings crossings{};
@@ -47,7 +49,8 @@ struct correction {
     bool late = false;        // out of time: only the report is left
 
     explicit correction(smesh &of)
-        : mesh(of), element_count(of.elements.count), last_percentage(static_cast<int>(of.progress_start))
+        : mesh(of), element_count(of.elements.count), vertex_count(of.vertices.count),
+          last_percentage(static_cast<int>(of.progress_start))
     {
     }
     bool must_end()
@@ -428,6 +431,13 @@ static int scan_wires(correction &c, bool &any)
 
 // ---- The pass ----
 
+// Where so much crosses, sheets run over each other time and again: as long as the repairs take, they part nothing.
+static bool lies_on_itself(const correction &c)
+{
+    constexpr int always_tried = 10000;
+    return c.crossing_count > std::max(always_tried, c.element_count / 2);
+}
+
 static int run_cycle(correction &c, int cycle, bool &any)
 {
     smesh &mesh = c.mesh;
@@ -444,6 +454,8 @@ static int run_cycle(correction &c, int cycle, bool &any)
         multimap_clear(mesh.vertex_links);
     if (cycle == 1)
         TRY(look_first(c));
+    if (lies_on_itself(c))
+        c.late = true;
     TRY(scan_elements(c, any));
     TRY(scan_wires(c, any));
     if (cycle == 1 && c.found_any)
@@ -498,10 +510,60 @@ static int take_back_vain_repairs(correction &c, int left)
     return look_again(c, left);
 }
 
-static int correct(smesh &mesh)
+// Whether another vertex stands closer than half the size wanted.
+static bool is_crowded(const smesh &mesh, int v)
 {
+    const double size = mesh.sizes[v - 1].size() / 2;
+    for (const int i : multimap_items(mesh.vertex_elements, v)) {
+        const smesh_element &element = mesh.element(i);
+        if (is_live(element) && std::any_of(element.corners, element.corners + element.corner_count, [&](int other) {
+                return other != v && length2(mesh.vertex(other).xyz - mesh.vertex(v).xyz) < size * size;
+            }))
+            return true;
+    }
+    return false;
+}
+
+static bool is_on_edge(const smesh &mesh, int v)
+{
+    for (const int e : multimap_items(mesh.vertex_edges, v))
+        if (is_live(mesh.edge(e)))
+            return true;
+    return false;
+}
+
+// Takes out crowded points that the repairs have made and that nothing needs any more.
+static int remove_crowded_points(correction &c, bool &any)
+{
+    constexpr double gain = 1.01; // of quality
+    smesh &mesh = c.mesh;
+    any = false;
+    for (int v = c.vertex_count + 1; v <= mesh.vertices.count; v++) {
+        bool gone = false;
+        if (is_live(mesh.vertex(v)) && !is_on_edge(mesh, v) && is_crowded(mesh, v))
+            TRY(smesh_collapse_vertex_to_neighbour(mesh, v, 0, false, gain, gone));
+        any |= gone;
+    }
+    return status_ok;
+}
+
+// Where elements were cut again and again needles are left. What was parted stays so, whatever the options say.
+static int thin_out(correction &c)
+{
+    smesh &mesh = c.mesh;
+    const unsigned options = mesh.option_flags;
+    mesh.option_flags |= smesh_option_tiny_edge_avoid_intersections;
+    int status = smesh_refill_element_grid(mesh);
+    for (bool any = true; any && status == status_ok;)
+        status = remove_crowded_points(c, any);
+    mesh.option_flags = options;
+    return status;
+}
+
+static int correct(correction &c)
+{
+    smesh &mesh = c.mesh;
     TRY(set_up(mesh));
-    correction c(mesh);
     bool any = true, in_vain = false;
     for (int cycle = 1; cycle < last_cycle && any && !in_vain && !c.has_ended(); cycle++) {
         TRY(run_cycle(c, cycle, any));
@@ -509,6 +571,8 @@ static int correct(smesh &mesh)
     }
     if (c.interrupted)
         return status_ok;
+    if (mesh.vertices.count > c.vertex_count)
+        TRY(thin_out(c));
     report_progress(c, last_cycle);
     if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
         int left = 0;
@@ -525,7 +589,10 @@ int mpp_correct_intersections(smesh &mesh)
 {
     if (!mesh.element_grid)
         return status_error;
-    const int status = correct(mesh);
+    correction c(mesh);
+    const int status = correct(c);
+    if (c.interrupted)
+        mesh.interrupt = nullptr; // who stops the repairs gets the mesh that is there: nobody asks him again
     mesh.element_grid.reset();
     mesh.vertex_links = {};
     for (smesh_face_info *face : mesh.faces)

@@ -59,7 +59,7 @@ static int collapse_images(smesh &mesh, int removed, int kept, const smesh_colla
     buffer<int> images;
     if (!edge || ids[0] == ids[1])
         return status_ok;
-    for (const int image : multimap_items(mesh.edge_images, edge))
+    for (const int image : multimap_items(mesh.edge_images, mesh.edge(edge).periodic_id))
         if (is_live(mesh.edge(image)))
             TRY(images.append(image));
     records<smesh_collapse_plan> plans;
@@ -99,6 +99,7 @@ int smesh_collapse_vertex_to_neighbour(smesh &mesh, int vertex, int skip, bool c
     options.constrained = constrained;
     options.quality_factor = quality_factor;
     options.allow_special_ends = options.check_intersections = true;
+    options.keeps_facing = quality_factor > 1; // a vertex that need not go
     collapsed = false;
     for (const int i : multimap_items(mesh.vertex_elements, vertex)) {
         const smesh_element &element = mesh.element(i);

@@ -123,6 +123,25 @@ static int remove_tiny_edges(smesh &mesh, int &left)
     return left > 0 ? mpp_remove_tiny_edges(mesh, false, left) : status_ok;
 }
 
+static bool has_tiny_side(const smesh &mesh, const smesh_element &element)
+{
+    const int side = smesh_shortest_side(mesh, element);
+    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[element.next(side)]).xyz;
+    return length2(b - a) < mesh.tiny_edge_length * mesh.tiny_edge_length;
+}
+
+// Some must stay: without them elements would come to lie on each other.
+static void report_tiny_edges(const smesh &mesh)
+{
+    const int left =
+        static_cast<int>(std::count_if(mesh.elements.begin(), mesh.elements.end(), [&](const smesh_element &element) {
+            return is_live(element) && has_tiny_side(mesh, element);
+        }));
+    if (left > 0)
+        smesh_message(mesh, 0, {&left, 1},
+                      "%ld elements keep a side shorter than tiny_edge_length: it cannot be removed\n", left);
+}
+
 // What is left to patches that are glued later.
 static int clean_up(smesh &mesh)
 {
@@ -138,6 +157,8 @@ static int clean_up(smesh &mesh)
     if (mesh.has_option(smesh_option_optimisation))
         TRY(optimise(mesh, true));
     TRY(remove_tiny_edges(mesh, flat));
+    if (mesh.has_option(smesh_option_remove_tiny_edges))
+        report_tiny_edges(mesh);
     if (flat > 0 && mesh.has_option(smesh_option_remove_slivers))
         smesh_message(mesh, 0, {&flat, 1},
                       "%ld elements stay flatter than bad_surface_element_aspect_ratio: they cannot be removed\n",
@@ -193,12 +214,15 @@ static void report_counters(const smesh &mesh)
 
 // ---- The run ----
 
-// The correction of crossing elements asks by itself whether to stop, and whoever stops that gets the whole mesh:
-// nobody asks later.
-static int run_passes(smesh &mesh, bool &out_of_memory)
+static int run(smesh &mesh, int (*pass)(smesh &))
 {
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
-    TRY(smesh_prepare(mesh));
+    return pass(mesh);
+}
+
+static int run_passes(smesh &mesh, bool &out_of_memory)
+{
+    TRY(run(mesh, smesh_prepare));
     TRY(smesh_update_triangle_normals(mesh));
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
@@ -207,19 +231,17 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
         TRY(mpp_correct_pinched_curves(mesh));
     reset_findings(mesh);
     TRY(mpp_split_folded_triangles(mesh));
-    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
-    TRY(optimise_faces(mesh));
-    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
-    TRY(mpp_split_duplicate_elements(mesh));
+    TRY(run(mesh, optimise_faces));
+    TRY(run(mesh, mpp_split_duplicate_elements));
     TRY(prevent_intersections(mesh, out_of_memory));
-    TRY(refine(mesh));
-    TRY(clean_up(mesh));
-    TRY(coarsen_around_folds(mesh));
-    TRY(regularise_borders(mesh));
+    TRY(run(mesh, refine));
+    TRY(run(mesh, clean_up));
+    TRY(run(mesh, coarsen_around_folds));
+    TRY(run(mesh, regularise_borders));
     mesh.element_grid.reset();
-    TRY(create_nodes(mesh)); // they would stay behind if sides moved on
+    TRY(run(mesh, create_nodes)); // they would stay behind if sides moved on
     forget_deleted(mesh);
-    TRY(finish_nodes(mesh));
+    TRY(run(mesh, finish_nodes));
     report_counters(mesh);
     return status_ok;
 }

@@ -3,6 +3,7 @@
 
 #include "postprocess/second_order.h"
 
+#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/edge_split.h"
 #include "postprocess/jacobian.h"
@@ -44,7 +45,7 @@ static int mpp_quadratic_collect_edge_images(const smesh &mesh, const node_side 
     const int id_a = mesh.vertex(side.a).periodic_id, id_b = mesh.vertex(side.b).periodic_id;
     if (!id_a || !id_b)
         return status_ok;
-    for (const int image : multimap_items(mesh.vertex_images, side.a))
+    for (const int image : multimap_items(mesh.vertex_images, id_a))
         for (const int i : multimap_items(mesh.vertex_elements, image)) {
             const smesh_element &element = mesh.element(i);
             if (!is_live(element) || corner_of(element, side.a) >= 0 || corner_of(element, side.b) >= 0)
@@ -292,6 +293,7 @@ int mpp_quadratic_create_nodes(smesh &mesh)
     for (smesh_element &element : mesh.elements) {
         if (!is_live(element))
             continue;
+        TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
         TRY(add_side_nodes(mesh, element, failures));
         if (element.corner_count == 4)
             TRY(mpp_quadratic_centre_node(mesh, element));

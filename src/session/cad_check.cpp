@@ -36,6 +36,31 @@ static double measure_way(const edge_use &use)
     return speed / std::size(places);
 }
 
+// Says which function is to blame, when one answers something else than 0.
+static void tell_of_failure(cad_check &check, const edge_use &use, double part)
+{
+    const double t = use.t[0] + part * (use.t[1] - use.t[0]);
+    vec2 uv;
+    vec3 xyz;
+    const int of_edge = orvel_cad_edge_curve(use.edge, t, uv.data(), nullptr, nullptr);
+    const int of_face = surface_point(use.face, uv, xyz);
+    const bool are_numbers = std::isfinite(length2(uv) + length2(xyz));
+    if (are_numbers && of_edge != status_ok)
+        check.tell(of_functions, {use.id, use.face_id},
+                   "The function of the CAD edge with id %ld on the CAD face with id %ld answers %ld at t = %g\n",
+                   use.id, use.face_id, of_edge, t);
+    else if (are_numbers && of_face != status_ok)
+        check.tell(of_functions, {use.id, use.face_id},
+                   "On the CAD edge with id %ld, the surface function of the CAD face with id %ld answers %ld at "
+                   "u = %g and v = %g\n",
+                   use.id, use.face_id, of_face, uv.x, uv.y);
+    else
+        check.tell(of_functions, {use.id, use.face_id},
+                   "The CAD edge with id %ld has no place on the CAD face with id %ld at t = %g, where u = %g and "
+                   "v = %g\n",
+                   use.id, use.face_id, t, uv.x, uv.y);
+}
+
 static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge)
 {
     edge_use use{};
@@ -56,10 +81,7 @@ static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge
         const double part = static_cast<double>(k) / (look_count - 1);
         use.is_known = cad_look_at(use, part, use.uv[k], use.at[k]);
         if (!use.is_known)
-            check.tell(of_functions, {use.id, use.face_id},
-                       "The CAD edge with id %ld has no place on the CAD face with id %ld at t = %g, where u = %g and "
-                       "v = %g\n",
-                       use.id, use.face_id, use.t[0] + part * (use.t[1] - use.t[0]), use.uv[k].x, use.uv[k].y);
+            tell_of_failure(check, use, part);
         if (k > 0) {
             use.length += length(use.at[k] - use.at[k - 1]);
             use.uv_length += length(use.uv[k] - use.uv[k - 1]);

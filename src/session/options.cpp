@@ -358,11 +358,9 @@ static int set_param(orvel_veldra_session *session, const char *key, const char 
     const int status = option_set(*row, session->options, value);
     if (row->flags & shared_quietly)
         (void)kordo_set_param(session->kordo, row->name, value);
-    if (!(row->flags & shared))
-        return status;
-    // The preprocessing knows no negative verbosity, but takes any text for one.
     const bool is_verbosity = std::strcmp(row->name, "verbose") == 0;
-    if (is_verbosity ? session->options.verbose < 0 : status != status_ok)
+    if (status != status_ok || !(row->flags & shared) ||
+        (is_verbosity && session->options.verbose < 0)) // which the preprocessing doesn't know
         return status;
     return kordo_set_param(session->kordo, row->name, value);
 }

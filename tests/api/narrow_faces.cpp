@@ -83,3 +83,16 @@ TEST(narrow_faces, become_lines_only_when_asked)
                 EXPECT_GE(facts.min_length, removes ? tiny : narrow / 2);
             }
 }
+
+// A thin sheet would lie on itself without the last of them.
+TEST(narrow_faces, keep_edges_that_must_stay_and_say_so)
+{
+    session_on_model on([](orvel_context *context, const model_options &options) {
+        return model_cut_box(context, {{0, 1}, {0, 0.001}, {0, 1}}, options);
+    });
+    on.set("global_physical_size", "0.2");
+    on.set("remove_tiny_edges", "yes");
+    on.set("tiny_edge_length", "0.01");
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("keep a side shorter than tiny_edge_length"), std::string::npos) << on.said;
+}

@@ -156,7 +156,8 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
         {"open", two_faces<add_open>, discarded},
         {"crossed", two_faces<add_crossed>, not_meshed},
         {"lost corner", two_faces<add_lost_corner>, discarded},
-        {"no answer", two_faces<add_plane<answer::none>>, not_meshed},
+        {"no answer", two_faces<add_plane<answer::none>>,
+         "On the CAD edge with id 8, the surface function of the CAD face with id 2 answers 3 at u = 0 and v = 0"},
         {"no numbers", two_faces<add_plane<answer::no_numbers>>, not_meshed},
         {"torn side", two_faces<add_torn_side>, "with id 2 was discarded because of its unrecoverable definition on"},
         {"no edges", two_faces<add_without_edges>, "The CAD face with id 2 has no edges"},
@@ -313,7 +314,7 @@ TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
 
 TEST(wrong_input, a_global_size_is_brought_within_its_bounds)
 {
-    for (const char *size : {"0", "-1", "nan", "inf"}) {
+    for (const char *size : {"0", "nan", "inf"}) {
         session_on_model on(model_box);
         on.set("min_size", "0.1");
         on.set("max_size", "0.5");

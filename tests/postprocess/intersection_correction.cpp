@@ -242,9 +242,11 @@ TEST(intersection_correction, reports_a_wire_that_pierces_a_face)
     }
 }
 
-// The elements of a bent wall are larger than it is thick.
+// The elements of a bent wall are larger than it is thick. They want a size of 0.5: beside that all points of the small
+// wall crowd, and those that the repairs have made go again where they can.
 TEST(intersection_correction, repairs_thin_walls_of_any_size)
 {
+    std::vector<std::ptrdiff_t> elements;
     for (const double size : {10.0, 0.001}) {
         SCOPED_TRACE(size);
         const bent_wall wall(size, 0.5 * size, 0.0008 * size);
@@ -259,7 +261,10 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
         EXPECT_EQ(watch.check(1e-4 * size), "");
         for (const smesh_element &element : mesh.elements)
             EXPECT_TRUE(!is_live(element) || element.quality > 0.02);
+        elements.push_back(std::count_if(mesh.elements.begin(), mesh.elements.end(),
+                                         [](const smesh_element &element) { return is_live(element); }));
     }
+    EXPECT_LT(elements[1], elements[0]);
 }
 
 // So many elements that threads take part in the swaps too.

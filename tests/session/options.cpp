@@ -111,12 +111,13 @@ TEST_F(session_options, keeps_every_option_when_the_text_is_bad)
         if (row.kind == option_kind::heading || row.kind == option_kind::lenient_keyword ||
             row.kind == option_kind::first_word)
             continue;
-        const bool takes_any_text = std::strcmp(row.name, "verbose") == 0;
         for (const char *text : {"?", "1,5", "0x10", "3mm"})
-            EXPECT_EQ(set(row.name, text), takes_any_text ? 0 : -1) << row.name << ' ' << text;
+            EXPECT_EQ(set(row.name, text), -1) << row.name << ' ' << text;
         EXPECT_EQ(set(row.name, nullptr), -1) << row.name;
     }
     EXPECT_EQ(set("destructuring_coefficient", "1"), -1);
+    EXPECT_EQ(set("verbose", "0.5"), -1);
+    EXPECT_EQ(set("global_physical_size", "-1"), -1);
     EXPECT_EQ(all_values(session->options), before);
 }
 

@@ -103,12 +103,34 @@ static bool check_curve(const kordo_face &face, int i, report &out)
     return is_range(curve.samples, curve.first_sample, curve.last_sample);
 }
 
-// How far apart in space ends may lie that are one.
-static double joining_distance(const kordo_face &face)
+namespace
 {
+
+struct curve_end {
+    const kordo_curve *curve; // null for none
+    int end;
+
+    const curve_sample &sample() const { return kordo_curve_end(*curve, end); }
+    int vertex() const
+    {
+        const kordo_model &model = *curve->face->model;
+        const int id = curve->xyz_vertex_ids[end];
+        return is_known(model.xyz_vertices, id) ? model.xyz_vertices[id]->id : 0;
+    }
+};
+
+} // namespace
+
+// Whether two ends lie so far apart that no step may join them by their place. The caller's mistakes can bring them
+// together all the same: points beside the surface meet in the parameter plane alone, and wrong ids join whole edges.
+static bool are_apart(const curve_end &a, const curve_end &b)
+{
+    const kordo_face &face = *a.curve->face;
     const kordo_options &options = face.model->process->options;
-    return std::max(apart * face.size,
-                    10 * std::max(options.sewing_tolerance.absolute, options.sewing_tolerance_discrete.absolute));
+    const double tolerance = std::max(options.sewing_tolerance.absolute, options.sewing_tolerance_discrete.absolute);
+    return length(a.sample().xyz - b.sample().xyz) > std::max(apart * face.size, 10 * tolerance) &&
+           length(a.sample().uv - b.sample().uv) > apart * face.uv_diagonal &&
+           (a.vertex() == 0 || a.vertex() != b.vertex());
 }
 
 // ---- Faces ----
@@ -118,8 +140,9 @@ static int check_face(const kordo_face &face, report &out)
     check_aliases(face.uv_points, "uv point", face.face_id, out);
     struct ends {
         int count;
-        const vec3 *at; // the first one that the caller didn't identify with others: these may be apart by his mistake,
-                        // and not by that of a step
+        bool are_given; // as one by the caller: they may be apart by his mistake, and not by that of a step
+        curve_end first;
+        int stray; // a curve that ends far from it, from 1
     };
     buffer<ends> met; // by uv point
     TRY(met.resize(face.uv_points.count() + 1));
@@ -127,27 +150,25 @@ static int check_face(const kordo_face &face, report &out)
         if (!face.curves[i] || !check_curve(face, i, out))
             continue;
         const kordo_curve &curve = *face.curves[i];
-        int named = 0;
+        int given = 0;
         for (const int end : {kordo_first_end, kordo_last_end}) {
-            const int id = kordo_curve_uv_point(curve, end).id;
-            const vec3 &xyz = kordo_curve_end(curve, end).xyz;
-            ends &here = met[id];
+            ends &here = met[kordo_curve_uv_point(curve, end).id];
             here.count++;
-            if ((curve.flags & kordo_curve_closed_ends_identified) ||
-                int_map_get(face.uv_point_id_map, curve.uv_point_ids[end], named))
-                continue;
-            if (!here.at)
-                here.at = &xyz;
-            else if (length(xyz - *here.at) > joining_distance(face))
-                out.add("face %d: curve %d ends at uv point %d, %g from another end\n", face.face_id, i, id,
-                        length(xyz - *here.at));
+            here.are_given |= (curve.flags & kordo_curve_closed_ends_identified) ||
+                              int_map_get(face.uv_point_id_map, curve.uv_point_ids[end], given);
+            if (!here.first.curve)
+                here.first = {&curve, end};
+            else if (are_apart({&curve, end}, here.first))
+                here.stray = i + 1;
         }
     }
     for (int id = 1; id < met.count; id++) {
         const kordo_uv_point *point = face.uv_points[id];
-        if (point && point->id == id && point->use_count != met[id].count)
-            out.add("face %d: uv point %d has %d ends and counts %d\n", face.face_id, id, met[id].count,
-                    point->use_count);
+        const ends &here = met[id];
+        if (point && point->id == id && point->use_count != here.count)
+            out.add("face %d: uv point %d has %d ends and counts %d\n", face.face_id, id, here.count, point->use_count);
+        if (here.stray && !here.are_given)
+            out.add("face %d: curve %d ends at uv point %d, far from another end\n", face.face_id, here.stray - 1, id);
     }
     return status_ok;
 }
