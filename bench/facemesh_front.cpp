@@ -1,8 +1,8 @@
 // Meshing a face on one thread, from its boundary to the optimised mesh: a square and a torus with a constant size.
 // Items are triangles.
-#include "facemesh/boundary.h"
-#include "facemesh/front.h"
-#include "facemesh/optimise.h"
+#include "facemesh/triangles/boundary.h"
+#include "facemesh/triangles/front.h"
+#include "facemesh/triangles/optimise.h"
 
 #include <benchmark/benchmark.h>
 

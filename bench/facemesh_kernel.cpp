@@ -1,7 +1,7 @@
 // Delaunay insertions in a plane with a constant size, on one thread: points that arrive near one another, as the front
 // sends them, and in any order through the location grid; the boundary mesh of a ring, and its neighbours found again.
-#include "facemesh/boundary.h"
 #include "facemesh/metric_length.h"
+#include "facemesh/triangles/boundary.h"
 
 #include <benchmark/benchmark.h>
 

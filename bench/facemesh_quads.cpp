@@ -1,9 +1,9 @@
 // Faces in quadrangles and in triangles, from their boundary to the optimised mesh: a disc of constant size, a square
 // with a hole, and a disc whose size grows inwards. The argument is the number of edges along a radius or a side, or
 // around the last one; items are elements.
-#include "facemesh/front.h"
-#include "facemesh/optimise.h"
-#include "facemesh/quad_optimise.h"
+#include "facemesh/quadrangles/quad_optimise.h"
+#include "facemesh/triangles/front.h"
+#include "facemesh/triangles/optimise.h"
 #include "support/mesh2d_check.h"
 
 #include <benchmark/benchmark.h>

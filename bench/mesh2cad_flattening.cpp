@@ -1,6 +1,6 @@
 // From a mesh to flattened patches: the time should grow with the number of triangles.
-#include "mesh2cad/flat.h"
-#include "mesh2cad/import.h"
+#include "mesh2cad/flattening/flat.h"
+#include "mesh2cad/import/import.h"
 #include "support/context_owner.h"
 #include "support/input_mesh.h"
 

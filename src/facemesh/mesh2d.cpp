@@ -2,7 +2,7 @@
 // and colours, neighbours, and the triangles around a vertex.
 #include "facemesh/mesh2d.h"
 
-#include "facemesh/delaunay.h"
+#include "facemesh/triangles/delaunay.h"
 #include "foundation/interrupt.h"
 
 #include <algorithm>

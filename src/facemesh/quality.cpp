@@ -1,8 +1,8 @@
 // Shape measures and local operators of the optimisation stages.
 #include "facemesh/quality.h"
 
-#include "facemesh/delaunay.h"
 #include "facemesh/metric_length.h"
+#include "facemesh/triangles/delaunay.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Life of a conversion, of its classes, and the marks of its visits.
 #include "mesh2cad/mesh2cad.h"
 
-#include "mesh2cad/hybrid.h"
+#include "mesh2cad/hybrid/hybrid.h"
 
 owned<mesh2cad_context> mesh2cad_new(orvel_mesh *mesh, const mesh2cad_settings &settings)
 {

@@ -10,8 +10,8 @@
 
 #include "foundation/hash.h"
 #include "foundation/option.h"
-#include "mesh2cad/planar_mesh.h"
-#include "mesh2cad/vertex_graph.h"
+#include "mesh2cad/flattening/planar_mesh.h"
+#include "mesh2cad/import/vertex_graph.h"
 
 struct hybrid_cad_translation;
 struct mesh2cad_parent;

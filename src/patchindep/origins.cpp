@@ -3,7 +3,7 @@
 #include "patchindep/hyperpatch.h"
 
 #include "foundation/geometry.h"
-#include "mesh2cad/discrete_face.h"
+#include "mesh2cad/flattening/discrete_face.h"
 #include "sizing/cad_properties.h"
 
 static constexpr int lost_origin_message = 100000;

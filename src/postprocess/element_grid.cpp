@@ -6,7 +6,7 @@
 
 #include "foundation/geometry.h"
 #include "foundation/surface_inverse.h"
-#include "postprocess/jacobian.h"
+#include "postprocess/second_order/jacobian.h"
 #include "run/smesh_parallel.h"
 
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it

@@ -1,7 +1,7 @@
 // The lists behind passes that work in rounds.
 #include "postprocess/work_list.h"
 
-#include "postprocess/jacobian.h"
+#include "postprocess/second_order/jacobian.h"
 #include "run/smesh_parallel.h"
 
 int mpp_collect_folded(const smesh &mesh, buffer<int> &elements)

@@ -1,7 +1,7 @@
 // The result pipeline: a finished run becomes one surface mesh, post-processing improves it, the export writes it into
 // the mesh that the caller is lent, and the session keeps both.
-#include "postprocess/original_geometry.h"
 #include "postprocess/postprocess.h"
+#include "postprocess/surface/original_geometry.h"
 #include "run/periodic_mesh.h"
 #include "run/run.h"
 #include "run/smesh_build.h"

@@ -1,5 +1,5 @@
 // The boundary of a face in the triangulation: its edges recovered, the regions that they part told apart.
-#include "facemesh/boundary.h"
+#include "facemesh/triangles/boundary.h"
 
 #include "support/allocation.h"
 #include "support/mesh2d_check.h"

@@ -1,5 +1,5 @@
 // The frontal generation and the triangle optimisation on whole faces.
-#include "facemesh/front.h"
+#include "facemesh/triangles/front.h"
 
 #include "front_face.h"
 #include "support/allocation.h"

@@ -1,9 +1,9 @@
 // Faces to mesh: an analytic surface, a size or a metric over it, and a boundary divided as the size asks.
 #pragma once
 
-#include "facemesh/boundary.h"
-#include "facemesh/front.h"
-#include "facemesh/optimise.h"
+#include "facemesh/triangles/boundary.h"
+#include "facemesh/triangles/front.h"
+#include "facemesh/triangles/optimise.h"
 #include "support/mesh2d_check.h"
 #include "support/mesh_check.h"
 

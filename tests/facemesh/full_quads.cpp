@@ -1,5 +1,5 @@
 // Faces meshed with quadrangles alone: the boundary in half as many edges, then every element cut into quadrangles.
-#include "facemesh/full_quads.h"
+#include "facemesh/quadrangles/full_quads.h"
 
 #include "face_curves.h"
 

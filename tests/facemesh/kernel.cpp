@@ -1,5 +1,5 @@
 // The kernel of the face mesher: points located and inserted, edges swapped.
-#include "facemesh/delaunay.h"
+#include "facemesh/triangles/delaunay.h"
 
 #include "support/allocation.h"
 #include "support/mesh2d_check.h"

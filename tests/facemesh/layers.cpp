@@ -1,5 +1,5 @@
 // Boundary layers in a face: rows of thin elements on the curves that ask for them, at the heights asked for.
-#include "facemesh/layers.h"
+#include "facemesh/layers/layers.h"
 
 #include "face_curves.h"
 #include "support/allocation.h"

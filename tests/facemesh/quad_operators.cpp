@@ -1,5 +1,5 @@
 // The local operators on quadrangles: each on the smallest mesh that it changes, and on the mirror image.
-#include "facemesh/quad_optimise.h"
+#include "facemesh/quadrangles/quad_optimise.h"
 
 #include "quad_patch.h"
 

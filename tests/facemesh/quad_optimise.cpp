@@ -1,5 +1,5 @@
 // Whole faces in quadrangles: what the front and the optimisation make of them, and the judgement of finished grids.
-#include "facemesh/quad_optimise.h"
+#include "facemesh/quadrangles/quad_optimise.h"
 
 #include "front_face.h"
 #include "support/allocation.h"

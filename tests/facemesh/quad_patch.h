@@ -1,8 +1,8 @@
 // Small meshes of free triangles and quadrangles, given element by element, to try the quadrangle operators on.
 #pragma once
 
-#include "facemesh/boundary.h"
-#include "facemesh/quad_optimise.h"
+#include "facemesh/quadrangles/quad_optimise.h"
+#include "facemesh/triangles/boundary.h"
 #include "support/mesh2d_check.h"
 
 #include <gtest/gtest.h>

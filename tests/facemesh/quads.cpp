@@ -1,5 +1,5 @@
 // The validity of quadrangles, and the passes that pair and part triangles.
-#include "facemesh/quads.h"
+#include "facemesh/quadrangles/quads.h"
 
 #include "quad_patch.h"
 

@@ -1,5 +1,5 @@
 // Faces that close on themselves: the two sides of a seam stay apart.
-#include "facemesh/seams.h"
+#include "facemesh/in_space/seams.h"
 
 #include "front_face.h"
 

@@ -1,5 +1,5 @@
 // Structured grids over closed loops: which loops get one, and that it covers them.
-#include "facemesh/structured_grid.h"
+#include "facemesh/grids/structured_grid.h"
 
 #include "support/allocation.h"
 #include "support/mesh2d_check.h"

@@ -1,7 +1,7 @@
 // Elements that are sound in the plane and not in space.
-#include "facemesh/untangle.h"
+#include "facemesh/in_space/untangle.h"
 
-#include "facemesh/quads.h"
+#include "facemesh/quadrangles/quads.h"
 #include "patch_face.h"
 
 static vec3 corner_of_element(const mesh2d &mesh, const int *corners, int count, int k)

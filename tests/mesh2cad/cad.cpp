@@ -1,6 +1,6 @@
 // The CAD made from a mesh: its faces, their edges, and what neighbours share.
 #include "cad_of_mesh.h"
-#include "mesh2cad/hybrid.h"
+#include "mesh2cad/hybrid/hybrid.h"
 #include "mesh2cad/parent.h"
 #include "support/allocation.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "conversion.h"
-#include "mesh2cad/build.h"
-#include "mesh2cad/classify.h"
+#include "mesh2cad/cad/build.h"
+#include "mesh2cad/classes/classify.h"
 
 // A conversion up to the CAD.
 struct cad_of_mesh : conversion {

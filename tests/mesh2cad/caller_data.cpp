@@ -1,7 +1,7 @@
 // What the caller said about his mesh acts at the same places of the CAD made from it.
 #include "cad_of_mesh.h"
-#include "mesh2cad/face_locator.h"
-#include "mesh2cad/sizemaps.h"
+#include "mesh2cad/cad/face_locator.h"
+#include "mesh2cad/cad/sizemaps.h"
 #include "sizing/cad_properties.h"
 #include "support/allocation.h"
 

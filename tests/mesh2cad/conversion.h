@@ -1,7 +1,7 @@
 // A conversion on a context of its own, whose messages are kept.
 #pragma once
 
-#include "mesh2cad/import.h"
+#include "mesh2cad/import/import.h"
 #include "support/context_owner.h"
 #include "support/input_mesh.h"
 

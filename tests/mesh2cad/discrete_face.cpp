@@ -1,4 +1,4 @@
-#include "mesh2cad/discrete_face.h"
+#include "mesh2cad/flattening/discrete_face.h"
 
 #include "foundation/geometry.h"
 #include "mesh2cad/mesh2cad.h"

@@ -1,9 +1,9 @@
-#include "mesh2cad/flattening.h"
+#include "mesh2cad/flattening/flattening.h"
 
 #include "conversion.h"
 #include "foundation/d2d_kernel.h"
 #include "foundation/geometry.h"
-#include "mesh2cad/flat.h"
+#include "mesh2cad/flattening/flat.h"
 #include "support/allocation.h"
 
 #include <random>

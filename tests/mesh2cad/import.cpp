@@ -1,6 +1,6 @@
 // From a caller's mesh to the working mesh: what is refused, what is cleaned, where the ridges are.
 #include "conversion.h"
-#include "mesh2cad/adjacency.h"
+#include "mesh2cad/import/adjacency.h"
 #include "support/allocation.h"
 
 #include <cmath>

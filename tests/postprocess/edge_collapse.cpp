@@ -1,5 +1,5 @@
 // Collapses on meshes small enough to see what must happen, and thousands of them on whole models.
-#include "postprocess/edge_collapse.h"
+#include "postprocess/operators/edge_collapse.h"
 
 #include "postprocess/element_grid.h"
 #include "postprocess/mesh_backup.h"

@@ -1,9 +1,9 @@
 // New vertices on the CAD, and the cuts made there.
-#include "postprocess/edge_split.h"
+#include "postprocess/operators/edge_split.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/element_split.h"
-#include "postprocess/placement.h"
+#include "postprocess/operators/element_split.h"
+#include "postprocess/operators/placement.h"
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/models.h"

@@ -1,8 +1,8 @@
 // Swaps on meshes small enough to see what must happen.
-#include "postprocess/edge_swap.h"
+#include "postprocess/operators/edge_swap.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/swap_rules.h"
+#include "postprocess/operators/swap_rules.h"
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/models.h"

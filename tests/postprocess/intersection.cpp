@@ -1,5 +1,5 @@
 // Triangles and edges that cross, overlap or only touch at what they share.
-#include "postprocess/intersection.h"
+#include "postprocess/crossings/intersection.h"
 
 #include "foundation/geometry.h"
 #include "run/smesh_setup.h"

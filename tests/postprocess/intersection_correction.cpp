@@ -1,8 +1,8 @@
 // What the pass finds, repairs and reports, compared with a test of every pair.
 #include "postprocess/passes.h"
 
+#include "postprocess/crossings/intersection.h"
 #include "postprocess/element_grid.h"
-#include "postprocess/intersection.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"

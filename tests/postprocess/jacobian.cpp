@@ -1,5 +1,5 @@
 // Second-order elements that fold, and those that only bend.
-#include "postprocess/jacobian.h"
+#include "postprocess/second_order/jacobian.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // A CAD made of facets, with the exact one behind it: its mesh goes onto the exact one.
-#include "postprocess/original_geometry.h"
+#include "postprocess/surface/original_geometry.h"
 
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"

@@ -1,8 +1,8 @@
 // New vertices between two others: where they lie, and on what.
-#include "postprocess/placement.h"
+#include "postprocess/operators/placement.h"
 
-#include "postprocess/surface_deviation.h"
-#include "postprocess/surface_path.h"
+#include "postprocess/surface/surface_deviation.h"
+#include "postprocess/surface/surface_path.h"
 #include "support/context_owner.h"
 #include "support/models.h"
 #include "support/octahedron.h"

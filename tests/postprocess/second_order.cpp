@@ -1,8 +1,8 @@
 // Second-order nodes: where they are made, and how folded elements are mended.
-#include "postprocess/second_order.h"
+#include "postprocess/second_order/second_order.h"
 
-#include "postprocess/jacobian.h"
 #include "postprocess/passes.h"
+#include "postprocess/second_order/jacobian.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"

@@ -1,5 +1,5 @@
 // Moved vertices: what allows a move, and that a refused one leaves no trace.
-#include "postprocess/vertex_move.h"
+#include "postprocess/operators/vertex_move.h"
 
 #include "postprocess/element_grid.h"
 #include "run/smesh_setup.h"

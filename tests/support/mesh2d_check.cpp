@@ -1,6 +1,6 @@
 #include "support/mesh2d_check.h"
 
-#include "facemesh/boundary.h"
+#include "facemesh/triangles/boundary.h"
 
 #include <cmath>
 

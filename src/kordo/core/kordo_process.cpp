@@ -3,8 +3,8 @@
 
 #include "foundation/interrupt.h"
 #include "kordo/core/kordo_model.h"
-#include "mesh2cad/face_locator.h"
-#include "mesh2cad/hybrid.h"
+#include "mesh2cad/cad/face_locator.h"
+#include "mesh2cad/hybrid/hybrid.h"
 
 static void destroy(void *process)
 {

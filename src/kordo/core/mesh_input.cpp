@@ -1,10 +1,10 @@
 #include "kordo/core/mesh_input.h"
 
-#include "mesh2cad/build.h"
-#include "mesh2cad/classify.h"
-#include "mesh2cad/face_locator.h"
-#include "mesh2cad/hybrid_build.h"
-#include "mesh2cad/import.h"
+#include "mesh2cad/cad/build.h"
+#include "mesh2cad/cad/face_locator.h"
+#include "mesh2cad/classes/classify.h"
+#include "mesh2cad/hybrid/hybrid_build.h"
+#include "mesh2cad/import/import.h"
 
 #include <algorithm>
 

@@ -1,0 +1,279 @@
+// Sizes may change so much along an edge of the front that no place over it has the right length from both ends, though
+// much room is left: around a zone of small sizes, or near the tip of a cone where they are stretched. At a pole the
+// parameters do the same to even sizes. What the front leaves there are inner edges of many sizes. They are halved
+// until none is too long, and once more after the optimisation: around such a zone it gives up lengths for shapes.
+#include "facemesh/in_space/poles.h"
+#include "facemesh/quadrangles/quads.h"
+#include "facemesh/triangles/front.h"
+
+#include <algorithm>
+
+// Metric length of an edge that stays.
+constexpr double longest_even = 2.0;
+constexpr double longest_uneven = 1.6;
+constexpr double longest_stretched = 3.0;
+constexpr double longest_optimised = 2.0; // after the optimisation
+
+constexpr double sqrt2 = 1.4142135623730951;
+constexpr int most_rounds = 20;
+constexpr double finest_threshold = 0.1; // of the integration along an edge
+
+namespace
+{
+
+struct long_edge {
+    int a, b;
+    vec2 middle; // by length
+};
+
+struct long_edge_search {
+    double longest, longest_diagonal; // the second of quadrangles
+    bool uneven;                      // some sizes are much smaller than others
+};
+
+} // namespace
+
+// Whether some sizes are much smaller than others.
+static bool has_uneven_sizes(const mesh2d &mesh)
+{
+    constexpr float nearly_even = 1.5F;
+    float least = INFINITY, largest = 0;
+    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++) {
+        const mesh2d_size size = mesh2d_get_size(mesh, v);
+        const float *h = size.metric.sizes;
+        if (!(size.flags & mesh2d_size_valid))
+            continue;
+        const float smallest = mesh.flags & mesh2d_anisotropic ? std::min({h[0], h[1], h[2]}) : h[0];
+        least = std::min(least, smallest);
+        largest = std::max(largest, smallest);
+    }
+    return largest > nearly_even * least;
+}
+
+// The greatest length that one of the metrics at the corners around it gives the edge of a triangle. These are there
+// already, and tell of most edges that they are short: a zone of small sizes that an edge crosses has such a corner, or
+// gets one when the longer edges around are halved.
+static int length_by_corners(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2 &edge, double &length)
+{
+    length = 0;
+    for (const mesh2d_triangle *side : {&t, &std::as_const(mesh.triangles[t.neighbours[k]])})
+        for (const int v : side->vertices) {
+            mesh2d_metric2d metric;
+            TRY(mesh2d_vertex_metric2d(mesh, v, metric));
+            length = std::max(length, mesh2d_length_in(metric, edge));
+        }
+    return status_ok;
+}
+
+// Measures an edge along the surface, in pieces no longer than the threshold.
+static int integrate(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double threshold, double &length)
+{
+    const double usual = mesh.integration_threshold;
+    mesh.integration_threshold = threshold;
+    const int status = mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]);
+    mesh.integration_threshold = usual;
+    TRY(status);
+    length = mesh.polylines[0].samples.back().length_3d;
+    return status_ok;
+}
+
+// Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
+// sizes without directions need no more than that.
+static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge,
+                   double &length)
+{
+    const int a = t.vertices[next_corner(k)], b = t.vertices[previous_corner(k)];
+    const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
+    edge = {a, b, 0.5 * (uv[0] + uv[1])};
+    length = 0;
+    double by_corners = longest;
+    if (uneven) {
+        TRY(length_by_corners(mesh, t, k, uv[1] - uv[0], by_corners));
+        if (by_corners <= longest)
+            return status_ok;
+    }
+    mesh2d_length_end ends[2];
+    TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
+    TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
+    if (!uneven) {
+        if (!(mesh.flags & mesh2d_anisotropic))
+            return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
+        length = mesh2d_length_2d(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric);
+        if (length <= longest)
+            return status_ok;
+    }
+    ends[0].uv = uv[0];
+    ends[1].uv = uv[1];
+    TRY(integrate(mesh, ends, mesh.integration_threshold, length));
+    // The smaller the sizes beside an edge, the narrower may be a zone of them that crosses it between two samples.
+    const double finer = std::max(finest_threshold, longest / by_corners);
+    if (length <= longest && finer < mesh.integration_threshold)
+        TRY(integrate(mesh, ends, finer, length));
+    edge.middle =
+        mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
+    return status_ok;
+}
+
+static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<long_edge> &edges)
+{
+    edges.clear();
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
+            continue;
+        for (int k = 0; k < 3; k++) {
+            const int n = triangle.neighbours[k];
+            if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
+                continue;
+            const double longest = k == partner_edge(triangle) ? search.longest_diagonal : search.longest;
+            double length;
+            long_edge edge;
+            if (measure(mesh, triangle, k, longest, search.uneven, edge, length) == status_ok && length > longest)
+                TRY(edges.append(edge));
+        }
+    }
+    return status_ok;
+}
+
+// A triangle at an edge and the corner opposite; 0 when the edge has gone.
+static int find_triangle(mesh2d &mesh, const long_edge &edge, int &t, int &k)
+{
+    TRY(mesh2d_find_edge(mesh, edge.a, edge.b, t));
+    if (t)
+        k = third_corner(corner_of(mesh.triangles[t], edge.a), corner_of(mesh.triangles[t], edge.b));
+    return status_ok;
+}
+
+// Where an edge passes a vertex so closely that it can't be halved, the triangle there is flat, and the other diagonal
+// may be better.
+static int swap_instead(mesh2d &mesh, const long_edge &edge, bool &done)
+{
+    constexpr double area_tolerance = 1e-8;
+    int t, k, swapped = 0;
+    TRY(find_triangle(mesh, edge, t, k));
+    if (!t)
+        return status_ok;
+    const int status = mesh2d_swap_metric_delaunay(mesh, t, k, {.area_tolerance = area_tolerance}, swapped);
+    done = swapped;
+    return carry_on(status);
+}
+
+static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &done)
+{
+    mesh2d &mesh = *context.mesh;
+    mesh2d_insert_workspace &workspace = context.workspace;
+    mesh2d_front_point point;
+    done = false;
+    point.uv = edge.middle;
+    if (mesh2d_metric_at_uv(mesh, mesh.eval, point.uv, &point.metric, point.size) != status_ok ||
+        mesh2d_surface_point(mesh.eval, point.xyz) != status_ok)
+        return status_ok;
+    int close;
+    TRY(mesh2d_frontal_too_close(context, point.uv, point.xyz, point.metric, point.size, close));
+    if (close)
+        return status_ok;
+    TRY(mesh2d_reserve(mesh, 1, 0));
+    TRY(mesh2d_add_point(mesh, point.uv, point.xyz, point.vertex));
+    mesh.metrics[point.vertex] = point.metric;
+    mesh2d_set_size(mesh, point.vertex, point.size);
+    workspace.start = mesh.points[edge.a].triangle;
+    workspace.point = point.vertex;
+    workspace.metric = point.metric;
+    workspace.criterion = mesh2d_criterion::metric;
+    constexpr float tolerance = 1e-6f;
+    int ok;
+    bool flat = false;
+    TRY(mesh2d_delaunay_cavity(mesh, workspace, tolerance, 1, ok));
+    if (ok)
+        TRY(mesh2d_frontal_lies_on_edge(mesh, workspace, point, flat));
+    if (!ok || flat)
+        return status_ok; // the next compaction drops the point
+    TRY(mesh2d_delaunay_fill(mesh, workspace));
+    mesh.points[point.vertex].flags |= mesh2d_point_inserted;
+    done = true;
+    return mesh2d_point_grid_insert(context.point_grid, point.uv, point.vertex);
+}
+
+// Calls halve(edge, done) for the long edges until there are none, or none can be halved; count tells how many were.
+template <class halve_fn>
+static int halve_in_rounds(mesh2d &mesh, const long_edge_search &search, halve_fn halve, int &count)
+{
+    buffer<long_edge> edges;
+    count = 0;
+    for (int round = 0, before = -1; round < most_rounds && count > before; round++) {
+        before = count;
+        TRY(find_long_edges(mesh, search, edges));
+        for (const long_edge &edge : edges) {
+            bool done;
+            TRY(halve(edge, done));
+            count += done;
+        }
+    }
+    return status_ok;
+}
+
+int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
+{
+    mesh2d &mesh = *context.mesh;
+    const bool stretched = mesh.flags & mesh2d_anisotropic, uneven = has_uneven_sizes(mesh);
+    if (mesh.poles.empty() && !uneven && !(stretched && is_triangle_mode(mesh)))
+        return status_ok;
+    const double longest = uneven ? longest_uneven : stretched ? longest_stretched : longest_even;
+    const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, uneven};
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (in_domain(mesh, mesh.triangles[t]) && mesh.triangles[t].mark == mesh2d_mark_free)
+            mesh.colours[t] = static_cast<uint16_t>(context.free_colour);
+    context.workspace.colour = context.free_colour;
+    mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
+    int halved;
+    return halve_in_rounds(
+        mesh, search,
+        [&](const long_edge &edge, bool &done) {
+            TRY(halve(context, edge, done));
+            return done || !uneven ? status_ok : swap_instead(mesh, edge, done);
+        },
+        halved);
+}
+
+// ---- After the optimisation ----
+
+// Puts a point on an edge and leaves the edges around as they are.
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, int stamp, bool &done)
+{
+    int t, k, point, ok = 0;
+    done = false;
+    TRY(find_triangle(mesh, edge, t, k));
+    if (!t)
+        return status_ok;
+    const int region[] = {t, mesh.triangles[t].neighbours[k]};
+    bool placed;
+    TRY(mesh2d_add_point(mesh, {}, {}, point));
+    int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
+    if (placed)
+        status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
+    if (status != status_ok || !ok) {
+        mesh.point_count--;
+        return status;
+    }
+    done = true;
+    TRY(mesh2d_vertex_ball(mesh, point, workspace.cavity));
+    for (const int changed : workspace.cavity)
+        mesh2d_stamp_triangle(mesh, changed, stamp);
+    return status_ok;
+}
+
+int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
+{
+    count = 0;
+    if (!has_uneven_sizes(mesh))
+        return status_ok;
+    const long_edge_search search = {longest_optimised, INFINITY, true};
+    mesh2d_insert_workspace workspace;
+    TRY(mesh2d_insert_workspace_init(workspace));
+    mesh.polylines[0].flags = mesh2d_polyline_refine;
+    const int status = halve_in_rounds(
+        mesh, search, [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, stamp, done); },
+        count);
+    mesh.colours.release();
+    return status;
+}

@@ -1,0 +1,601 @@
+// Parts what crosses, cycle by cycle. A cycle looks at the triangles and wire edges that have changed since the last
+// one began, and repairs each crossing with one small step; the later the cycle, the more a step may cost. What is
+// given up gets its former stamp back, so that the work ends. The last cycle looks at everything again, unless nothing
+// was found, and reports what is left.
+
+#include "foundation/thread_pool.h"
+#include "postprocess/crossings/intersection_repair.h"
+#include "postprocess/element_grid.h"
+#include "postprocess/mesh_backup.h"
+#include "postprocess/operators/edge_collapse.h"
+#include "postprocess/operators/edge_swap.h"
+#include "postprocess/operators/point_insertion.h"
+#include "postprocess/passes.h"
+#include "run/smesh_setup.h"
+#include "sizing/process.h"
+
+#include <algorithm>
+
+constexpr int intersections_message = 8100;
+constexpr int crossing_faces_message = 8101;
+constexpr int last_cycle = 26;
+constexpr int steps_of_progress = 28;
+constexpr int items_between_checks = 2000;
+constexpr int tests_between_checks = 500;
+constexpr int kept_feet = 4096;
+constexpr int cells_at_once = 512;      // of the element grid, in the first look
+constexpr int elements_a_thread = 5000; // there; fewer are not worth one
+constexpr double least_geometric_factor = 1e-11;
+
+namespace
+{
+
+struct correction {
+    smesh &mesh;
+    mpp_intersection_params params;
+    double start_time = veldra_clock_seconds();
+    int element_count;  // before anything was repaired
+    int vertex_count;   // likewise
+    int last_stamp = 0; // what carries it or a later one is looked at
+    int last_percentage;
+    mpp_first_crossings crossings{};
+    int crossing_count = 0;   // of triangles and wire edges, then
+    int first_count = 0;      // of elements that crossed in the first cycle
+    int first_repairs = 0;    // of elements that it changed
+    bool found_any = false;   // crossing, in any cycle
+    smesh_backup before{};    // the first repair
+    buffer<mpp_known_foot> feet{};
+    bool interrupted = false; // by the user: nothing is reported
+    bool late = false;        // out of time: only the report is left
+
+    explicit correction(smesh &of)
+        : mesh(of), element_count(of.elements.count), vertex_count(of.vertices.count),
+          last_percentage(static_cast<int>(of.progress_start))
+    {
+    }
+    bool must_end()
+    {
+        interrupted = interrupted || mpp_is_interrupted(mesh);
+        late = late || veldra_clock_seconds() - start_time > mesh.intersection_seconds;
+        return interrupted || late;
+    }
+    bool has_ended() const { return interrupted || late; }
+};
+
+} // namespace
+
+// ---- Messages ----
+
+static void report_progress(correction &c, int cycle)
+{
+    const smesh &mesh = c.mesh;
+    const double step = (mesh.progress_end - mesh.progress_start) / steps_of_progress;
+    const int percentage = static_cast<int>(cycle * step + std::trunc(mesh.progress_start));
+    if (mesh.verbosity < 1 || percentage == c.last_percentage)
+        return;
+    c.last_percentage = percentage;
+    const double value = percentage, of_pass = (100 * cycle - 100) / last_cycle;
+    smesh_message(mesh, message_progress, {nullptr, 0, &value, 1},
+                  "Progress : %.2lf%%  (post processing progress : %.2lf%%)\n", value, of_pass);
+}
+
+// The caller's ids of the faces under an element. Faces that were made from a mesh have none but negative ones.
+static int collect_face_ids(const smesh &mesh, const smesh_element &element, buffer<int> &ids)
+{
+    for (int k = 0; k < element.supports.count; k++) {
+        const smesh_face_info *face = mesh.support(element, k).face;
+        int32_t count = 0, id = 0;
+        if (face)
+            (void)orvel_cad_face_get_original_id_count(face->cad, &count);
+        for (int i = 1; i <= count; i++)
+            if (orvel_cad_face_get_original_id(face->cad, i, &id) == status_ok && id >= 0 &&
+                std::find(ids.begin(), ids.end(), id) == ids.end())
+                TRY(ids.append(id));
+    }
+    return status_ok;
+}
+
+// Where to look in the CAD: its faces cross, or have wrong edges.
+static int report_crossing_faces(const smesh &mesh)
+{
+    constexpr int most = 10;
+    buffer<int> ids;
+    text_buffer text;
+    for (const int e : mesh.intersecting_elements)
+        if (ids.count <= most)
+            TRY(collect_face_ids(mesh, mesh.element(e), ids));
+    if (ids.empty())
+        return status_ok;
+    std::sort(ids.begin(), ids.end());
+    TRY(text.append(ids.count == 1 ? "They are on the CAD face with id" : "They are on the CAD faces with ids"));
+    for (int i = 0; i < std::min(ids.count, most); i++)
+        TRY(text.append_format(i == 0 ? " %ld" : ", %ld", ids[i]));
+    TRY(text.append(ids.count > most ? " and others\n" : "\n"));
+    smesh_message(mesh, crossing_faces_message, {ids.data, std::min(ids.count, most)}, "%s", text.c_str());
+    return status_ok;
+}
+
+static int report_what_is_left(const smesh &mesh, int first_count)
+{
+    smesh_report_counter(mesh, "intersection_tested.count", mesh.tested_intersections);
+    smesh_report_counter(mesh, "intersection_first.count", first_count);
+    smesh_report_counter(mesh, "intersection.count", mesh.intersection_count);
+    const int count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
+    if (count > 0)
+        smesh_message(mesh, intersections_message, {&count, 1},
+                      "Warning : %ld intersection(s) may be still present in the resulting mesh\n", count);
+    return count > 0 ? report_crossing_faces(mesh) : status_ok;
+}
+
+// ---- The schedule ----
+
+static void set_up_cycle(mpp_intersection_params &params, int cycle)
+{
+    params.cycle = cycle;
+    params.third_cycle = cycle % 3 == 0;
+    params.keep_swapping = cycle == 20;
+    params.periodic_insertion = cycle == 6;
+    params.move_reach = params.third_cycle ? std::pow(0.1, cycle / 3) : 0.05;
+    if (cycle > 1)
+        params.swap_geometric_factor = std::max(params.swap_geometric_factor - 0.2, least_geometric_factor);
+    switch (cycle) {
+    case 4: params.swap_quality_factor = 0.3; break;
+    case 6: params.swap_quality_factor = 0.2; break;
+    case 8: params.swap_quality_factor = 0.1; break;
+    case 10:
+        params.late_cycles = true;
+        params.swap_quality_factor = 0.05;
+        break;
+    case 15:
+        params.all_curve_sides = true;
+        params.swap_quality_factor = 0.001;
+        params.swap_fold_tolerance = 1e-6;
+        break;
+    case 20: params.swap_fold_tolerance = 1e-9; break;
+    default: break;
+    }
+}
+
+// Mends the shape of what the last cycles changed.
+static int sweep_swaps(smesh &mesh, int last_stamp)
+{
+    constexpr int cycles = 3;
+    smesh_swap_options options;
+    options.quality_factor = options.deviation_factor = 1.01;
+    options.fold_tolerance = 0.00015;
+    for (int e = 1; e <= mesh.elements.count; e++)
+        for (int side = 0; side < 3; side++) {
+            const smesh_element &element = mesh.element(e);
+            bool swapped = false;
+            if (is_live(element) && element.corner_count == 3 && element.pass_stamp >= last_stamp - cycles)
+                TRY(carry_on(smesh_swap_edge(mesh, e, side, 0, options, swapped)));
+        }
+    return status_ok;
+}
+
+// ---- Pairs ----
+
+static bool touches_curve(const smesh &mesh, const smesh_element &element)
+{
+    for (int k = 0; k < element.corner_count; k++)
+        if (smesh_find_curve_edge(mesh, element.corners[k], element.corners[element.next(k)]))
+            return true;
+    return false;
+}
+
+// Both lie on faces that the CAD calls flat, away from its curves: such a pair is reported but not repaired.
+static bool is_beyond_repair(const smesh &mesh, int e, int f)
+{
+    const smesh_element &a = mesh.element(e), &b = mesh.element(f);
+    return mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f) && !touches_curve(mesh, a) &&
+           !touches_curve(mesh, b);
+}
+
+static int prepare_repairs(correction &c)
+{
+    smesh &mesh = c.mesh;
+    if (!c.before.empty())
+        return status_ok;
+    for (int v = 1; v <= mesh.vertices.count; v++)
+        if (is_live(mesh.vertex(v)))
+            mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
+    TRY(c.feet.resize(kept_feet));
+    c.params.feet = &c.feet;
+    return smesh_keep(mesh, c.before);
+}
+
+static void mark_first(const correction &c, int element)
+{
+    if (c.params.cycle == 1 && element <= c.element_count)
+        c.mesh.element(element).flags |= smesh_element_intersecting;
+}
+
+// Each repair may delete what the next one needs.
+static int repair_crossing(correction &c, int e, int f, const smesh_shared_corners &shared, bool &unrepairable)
+{
+    smesh &mesh = c.mesh;
+    const auto are_live = [&] { return is_live(mesh.element(e)) && is_live(mesh.element(f)); };
+    TRY(mpp_intersection_insert_corners(mesh, e, f, shared, c.params, unrepairable));
+    if (unrepairable)
+        return status_ok;
+    if (c.params.late_cycles && are_live())
+        TRY(mpp_intersection_split_curve_side(mesh, e, f, c.params));
+    return are_live() ? mpp_intersection_swap_crossing_side(mesh, e, f, c.params) : status_ok;
+}
+
+static int repair_triangles(correction &c, int e, int f, int crossing, const smesh_shared_corners &shared)
+{
+    smesh &mesh = c.mesh;
+    if (is_beyond_repair(mesh, e, f))
+        return status_ok;
+    TRY(prepare_repairs(c));
+    const int stamps[2] = {mesh.element(e).pass_stamp, mesh.element(f).pass_stamp};
+    mesh.element(e).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
+    if (c.params.cycle == last_cycle - 1) {
+        TRY(mpp_intersection_collapse_folded_slivers(mesh, e));
+        return is_live(mesh.element(f)) ? mpp_intersection_collapse_folded_slivers(mesh, f) : status_ok;
+    }
+    const unsigned flags = mesh.element(e).flags | mesh.element(f).flags;
+    bool given_up = false;
+    if (crossing != smesh_folded || flags & smesh_element_was_fold)
+        TRY(repair_crossing(c, e, f, shared, given_up));
+    else if (mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f))
+        given_up = true;
+    else
+        TRY(mpp_intersection_split_fold(mesh, e, f));
+    if (given_up) {
+        mesh.element(e).pass_stamp = stamps[0];
+        mesh.element(f).pass_stamp = stamps[1];
+    }
+    return status_ok;
+}
+
+static int test_triangles(correction &c, int e, int f)
+{
+    smesh_shared_corners shared;
+    const int crossing = smesh_triangles_intersect(c.mesh, c.mesh.element(e), c.mesh.element(f), &shared);
+    if (!crossing)
+        return status_ok;
+    c.found_any = true;
+    mark_first(c, e);
+    mark_first(c, f);
+    return carry_on(repair_triangles(c, e, f, crossing, shared));
+}
+
+static int test_wire(correction &c, int f, int w, bool may_split_side)
+{
+    smesh &mesh = c.mesh;
+    const int crossing = smesh_triangle_edge_intersect(mesh, mesh.element(f), mesh.edge(w));
+    if (!crossing)
+        return status_ok;
+    c.found_any = true;
+    TRY(prepare_repairs(c));
+    mark_first(c, f);
+    mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
+    if (crossing != smesh_edge_is_side)
+        return carry_on(mpp_intersection_repair_wire_pair(mesh, f, w, c.params));
+    return may_split_side ? carry_on(mpp_intersection_split_wire_side(mesh, f, w)) : status_ok;
+}
+
+// ---- The first look ----
+// Most meshes cross nowhere, and then a look at them is all there is to do. It changes nothing. So it can take the
+// elements cell by cell, where those around them are still near in memory, and on all threads. Whatever crosses nothing
+// here is looked at again only where something changes.
+
+namespace
+{
+
+struct first_look {
+    const smesh &mesh;
+    mpp_first_crossings &found;
+
+    void test(int triangle, int other) const
+    {
+        const std::atomic_ref<uint8_t> marks[2] = {std::atomic_ref(found.mark(triangle)),
+                                                   std::atomic_ref(found.mark(other))};
+        const smesh_element &element = mesh.element(triangle);
+        if ((marks[0] && marks[1]) || !(other > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(other))
+                                                  : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-other))))
+            return;
+        marks[0] = 1;
+        marks[1] = 1;
+    }
+};
+
+} // namespace
+
+static int look_at_cells(const first_look &look, int begin, int end)
+{
+    int tested = 0;
+    smesh_cell_pairs pairs(look.mesh);
+    for (int cell = begin; cell < end; cell++) {
+        if (!look.mesh.element_grid->cells->heads[cell])
+            continue;
+        pairs.enter(cell);
+        for (; pairs.next(); tested++)
+            look.test(pairs.triangle, pairs.other);
+    }
+    return tested;
+}
+
+// The same for those of some elements that have to look beyond their cells.
+static int look_beyond_cells(const first_look &look, int begin, int end)
+{
+    int tested = 0;
+    for (int e = begin; e < end; e++) {
+        const smesh_element &element = look.mesh.element(e);
+        if (!is_live(element) || element.corner_count != 3 || !smesh_grid_is_near_border(look.mesh, e))
+            continue;
+        vec3 min, max;
+        smesh_element_bbox(look.mesh, element, min, max);
+        smesh_grid_walk walk(look.mesh, min, max, e);
+        for (; walk.next(); tested++)
+            look.test(e, walk.item);
+    }
+    return tested;
+}
+
+static int look_first(correction &c)
+{
+    smesh &mesh = c.mesh;
+    const int cells = mesh.element_grid->cells->heads.count;
+    const int parts = (cells + cells_at_once - 1) / cells_at_once;
+    const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
+    const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
+    const first_look look{mesh, c.crossings};
+    std::atomic<int> tested = 0;
+    std::atomic<bool> ended = false;
+    c.crossings.first = mesh.edges.count;
+    TRY(c.crossings.marks.resize(mesh.edges.count + mesh.elements.count + 1));
+    run_in_parallel(threads, parts, [&](int part) {
+        const auto begin_of = [parts](int count, int i) { return static_cast<int>(int64_t{count} * i / parts); };
+        if (ended)
+            return;
+        tested += look_at_cells(look, begin_of(cells, part), begin_of(cells, part + 1));
+        tested += look_beyond_cells(look, begin_of(mesh.elements.count, part) + 1,
+                                    begin_of(mesh.elements.count, part + 1) + 1);
+        if (std::this_thread::get_id() == caller && c.must_end())
+            ended = true;
+    });
+    mesh.tested_intersections += tested;
+    if (ended) // not all of them are known
+        c.crossings.marks.clear();
+    c.crossing_count = static_cast<int>(std::count(c.crossings.marks.begin(), c.crossings.marks.end(), 1));
+    return c.crossing_count > 0 ? smesh_grid_watch_changes(mesh) : status_ok;
+}
+
+// ---- Scans ----
+// What a repair appends is looked at in the next cycle.
+
+static bool is_checked(correction &c)
+{
+    return ++c.mesh.tested_intersections % tests_between_checks != 0 || !c.must_end();
+}
+
+static int scan_element(correction &c, int e, int count)
+{
+    smesh &mesh = c.mesh;
+    vec3 min, max;
+    smesh_element_bbox(mesh, mesh.element(e), min, max);
+    smesh_grid_walk walk(mesh, min, max, c.params.cycle == 1 ? e : 0);
+    while (is_live(mesh.element(e)) && walk.next()) {
+        if (walk.item == e || walk.item > count)
+            continue;
+        if (!is_checked(c))
+            return status_ok;
+        TRY(walk.item > 0 ? test_triangles(c, e, walk.item) : test_wire(c, e, -walk.item, true));
+    }
+    return status_ok;
+}
+
+static int scan_elements(correction &c, bool &any)
+{
+    const int count = c.mesh.elements.count;
+    for (int e = 1; e <= count && !c.has_ended(); e++) {
+        if (e % items_between_checks == 0 && c.must_end())
+            return status_ok;
+        const smesh_element &element = c.mesh.element(e);
+        if (!is_live(element) || element.corner_count != 3 || element.pass_stamp < c.last_stamp)
+            continue;
+        any = true;
+        if (c.params.cycle > 1 || (c.crossing_count > 0 && c.crossings.may_cross(c.mesh, e)))
+            TRY(scan_element(c, e, count));
+    }
+    return status_ok;
+}
+
+static int scan_wires(correction &c, bool &any)
+{
+    smesh &mesh = c.mesh;
+    const int count = mesh.edges.count;
+    for (int w = 1; w <= count && !c.has_ended(); w++) {
+        if (w % items_between_checks == 0 && c.must_end())
+            return status_ok;
+        const smesh_edge &edge = mesh.edge(w);
+        if (!is_live(edge) || edge.pass_stamp < c.last_stamp || edge.supports.count == 0 ||
+            mesh.support(edge, 0).kind != smesh_edge_on_wire)
+            continue;
+        any = true;
+        vec3 min, max;
+        smesh_edge_bbox(mesh, edge, min, max);
+        smesh_grid_walk walk(mesh, min, max);
+        while (is_live(mesh.edge(w)) && walk.next())
+            if (walk.item > 0) {
+                if (!is_checked(c))
+                    return status_ok;
+                TRY(test_wire(c, walk.item, w, false));
+            }
+    }
+    return status_ok;
+}
+
+// ---- The pass ----
+
+// Where so much crosses, sheets run over each other time and again: as long as the repairs take, they part nothing.
+static bool lies_on_itself(const correction &c)
+{
+    constexpr int always_tried = 10000;
+    return c.crossing_count > std::max(always_tried, c.element_count / 2);
+}
+
+static int run_cycle(correction &c, int cycle, bool &any)
+{
+    smesh &mesh = c.mesh;
+    any = false;
+    report_progress(c, cycle);
+    if (c.must_end())
+        return status_ok;
+    c.last_stamp = mesh.pass_stamp++;
+    set_up_cycle(c.params, cycle);
+    TRY(smesh_refill_element_grid(mesh));
+    if (cycle == 6 || cycle == 9 || cycle == 12)
+        TRY(sweep_swaps(mesh, c.last_stamp));
+    if (cycle == 21)
+        multimap_clear(mesh.vertex_links);
+    if (cycle == 1)
+        TRY(look_first(c));
+    if (lies_on_itself(c))
+        c.late = true;
+    TRY(scan_elements(c, any));
+    TRY(scan_wires(c, any));
+    if (cycle == 1 && c.found_any)
+        for (const smesh_element &element : mesh.elements)
+            c.first_count += (element.flags & smesh_element_intersecting) != 0;
+    return status_ok;
+}
+
+// Where two sheets lie on each other, repairs leave ever more to repair.
+static bool is_in_vain(correction &c, int cycle)
+{
+    constexpr int most_growth = 4, always_admitted = 100; // well above what ends well
+    int repairs = 0;
+    for (const smesh_element &element : c.mesh.elements)
+        repairs += is_live(element) && element.pass_stamp == c.mesh.pass_stamp;
+    if (cycle == 1)
+        c.first_repairs = repairs;
+    return repairs > most_growth * c.first_repairs + always_admitted;
+}
+
+static int set_up(smesh &mesh)
+{
+    constexpr int keys = 10;
+    mesh.intersection_count = 0;
+    mesh.pass_stamp = 1;
+    for (smesh_element &element : mesh.elements) {
+        element.pass_stamp = 1;
+        element.flags &= ~smesh_element_intersecting;
+    }
+    for (smesh_edge &edge : mesh.edges)
+        edge.pass_stamp = 1;
+    return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
+}
+
+// Lists what crosses.
+static int look_again(correction &c, int &count)
+{
+    smesh &mesh = c.mesh;
+    TRY(smesh_refill_element_grid(mesh));
+    TRY(mpp_list_intersections(mesh, c.crossings, c.interrupted));
+    count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
+    return status_ok;
+}
+
+// Where little could be parted, the repairs have left slivers that cross as well: the mesh as it was is better.
+static int take_back_vain_repairs(correction &c, int left)
+{
+    if (left == 0 || c.before.empty() || c.interrupted || c.crossing_count >= 2 * left)
+        return status_ok;
+    TRY(smesh_exchange(c.mesh, c.before));
+    TRY(smesh_grid_watch_changes(c.mesh)); // none since the first look
+    return look_again(c, left);
+}
+
+// Whether another vertex stands closer than half the size wanted.
+static bool is_crowded(const smesh &mesh, int v)
+{
+    const double size = mesh.sizes[v - 1].size() / 2;
+    for (const int i : multimap_items(mesh.vertex_elements, v)) {
+        const smesh_element &element = mesh.element(i);
+        if (is_live(element) && std::any_of(element.corners, element.corners + element.corner_count, [&](int other) {
+                return other != v && length2(mesh.vertex(other).xyz - mesh.vertex(v).xyz) < size * size;
+            }))
+            return true;
+    }
+    return false;
+}
+
+static bool is_on_edge(const smesh &mesh, int v)
+{
+    for (const int e : multimap_items(mesh.vertex_edges, v))
+        if (is_live(mesh.edge(e)))
+            return true;
+    return false;
+}
+
+// Takes out crowded points that the repairs have made and that nothing needs any more.
+static int remove_crowded_points(correction &c, bool &any)
+{
+    constexpr double gain = 1.01; // of quality
+    smesh &mesh = c.mesh;
+    any = false;
+    for (int v = c.vertex_count + 1; v <= mesh.vertices.count; v++) {
+        bool gone = false;
+        if (is_live(mesh.vertex(v)) && !is_on_edge(mesh, v) && is_crowded(mesh, v))
+            TRY(smesh_collapse_vertex_to_neighbour(mesh, v, 0, false, gain, gone));
+        any |= gone;
+    }
+    return status_ok;
+}
+
+// Where elements were cut again and again needles are left. What was parted stays so, whatever the options say.
+static int thin_out(correction &c)
+{
+    smesh &mesh = c.mesh;
+    const unsigned options = mesh.option_flags;
+    mesh.option_flags |= smesh_option_tiny_edge_avoid_intersections;
+    int status = smesh_refill_element_grid(mesh);
+    for (bool any = true; any && status == status_ok;)
+        status = remove_crowded_points(c, any);
+    mesh.option_flags = options;
+    return status;
+}
+
+static int correct(correction &c)
+{
+    smesh &mesh = c.mesh;
+    TRY(set_up(mesh));
+    bool any = true, in_vain = false;
+    for (int cycle = 1; cycle < last_cycle && any && !in_vain && !c.has_ended(); cycle++) {
+        TRY(run_cycle(c, cycle, any));
+        in_vain = is_in_vain(c, cycle);
+    }
+    if (c.interrupted)
+        return status_ok;
+    if (mesh.vertices.count > c.vertex_count)
+        TRY(thin_out(c));
+    report_progress(c, last_cycle);
+    if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
+        int left = 0;
+        TRY(look_again(c, left));
+        TRY(take_back_vain_repairs(c, left));
+        if (c.interrupted)
+            return status_ok;
+    }
+    report_progress(c, last_cycle + 1);
+    return report_what_is_left(mesh, c.first_count);
+}
+
+int mpp_correct_intersections(smesh &mesh)
+{
+    if (!mesh.element_grid)
+        return status_error;
+    correction c(mesh);
+    const int status = correct(c);
+    if (c.interrupted)
+        mesh.interrupt = nullptr; // who stops the repairs gets the mesh that is there: nobody asks him again
+    mesh.element_grid.reset();
+    mesh.vertex_links = {};
+    for (smesh_face_info *face : mesh.faces)
+        face->grid.reset();
+    return status;
+}

@@ -1,0 +1,193 @@
+// Where the sizes are coarse beside the bends of a surface, elements hide its shape: three of them go round a pipe, or
+// a side on a bent curve passes by the corner beyond it, and its triangle lies folded over. Folded ones take another
+// diagonal where that helps; the other sides are split, the longest ones first.
+
+#include "foundation/surface_inverse.h"
+#include "postprocess/operators/edge_split.h"
+#include "postprocess/operators/edge_swap.h"
+#include "postprocess/passes.h"
+#include "postprocess/surface/facing.h"
+#include "postprocess/surface/poles.h"
+#include "run/smesh_setup.h"
+
+constexpr int most_passes = 3;
+
+// ---- What hides the shape ----
+
+// Whether a side goes round the tip of its triangle. When it goes half the way round, the triangle looks to the other
+// side, and only a point on this very side helps, though it be on a curve.
+static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element, int side)
+{
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int tip = element.previous(side);
+    if (!(support.face->flags & smesh_face_degenerate))
+        return false;
+    vec2 uv[3];
+    smesh_get_triangle_uv(mesh, support.corners, uv);
+    return length2(uv[tip] - mesh.vertex_supports[support.corners[tip]].uv) > 0;
+}
+
+// Whether a side goes round the tip of a slender cone, of which a triangle on it has one of its long sides.
+static bool goes_round_slender_tip(const smesh &mesh, int i, int side)
+{
+    const auto is_slender_tip = [&](const smesh_element &element, int k) {
+        return is_opposite_to_pole(mesh, element, k) && smesh_longest_side(mesh, element) != k;
+    };
+    const smesh_element &element = mesh.element(i);
+    if (is_slender_tip(element, side))
+        return true;
+    const int neighbour = smesh_element_neighbour(mesh, i, side);
+    if (!neighbour || face_of(mesh, mesh.element(neighbour)) != face_of(mesh, element))
+        return false;
+    const smesh_element &beside = mesh.element(neighbour); // runs the other way
+    return is_slender_tip(beside, corner_of(beside, element.corners[element.next(side)]));
+}
+
+// The larger of the sizes wanted at two vertices, the smallest one of a metric.
+static double wanted_size(const smesh &mesh, const int (&ends)[2])
+{
+    double wanted = 0;
+    for (const int vertex : ends) {
+        const aniso_metric &size = mesh.sizes[vertex - 1];
+        const int count = mesh.has_option(smesh_option_anisotropic) ? 3 : 1;
+        wanted = std::max<double>(wanted, *std::min_element(size.sizes, size.sizes + count));
+    }
+    return wanted;
+}
+
+// How far below the surface a side may lie: a quarter of its length, which it exceeds when it takes more than some 100
+// degrees of a circle. More where smaller triangles would be needles: three show the tip of a cone, and a groove
+// between two curves needs no row of its own as long as it is narrow beside the sizes.
+static double deepest_place(const smesh &mesh, int i, int side, const int (&ends)[2], bool between_curves)
+{
+    constexpr double usual = 0.25, round_tip = 0.3, in_groove = 0.35; // of the side
+    constexpr double shallow = 0.2;                                   // of the size wanted
+    const double length = std::sqrt(smesh_side_length2(mesh, mesh.element(i), side));
+    const double deepest = (goes_round_slender_tip(mesh, i, side) ? round_tip : usual) * length;
+    return between_curves ? std::max(deepest, std::min(in_groove * length, shallow * wanted_size(mesh, ends)))
+                          : deepest;
+}
+
+// Whether a side lies deeper below the surface than that. Not where an edge lies beside its surface: more points would
+// make such places worse.
+static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
+{
+    constexpr double beside = 0.15; // of the side
+    const smesh_element &element = mesh.element(i);
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int next = element.next(side), ends[2] = {element.corners[side], element.corners[next]};
+    const int supports[2] = {support.corners[side], support.corners[next]};
+    const vec3 &a = mesh.vertex(ends[0]).xyz, &b = mesh.vertex(ends[1]).xyz;
+    vec2 uv[2];
+    smesh_get_side_uv(mesh, supports, uv);
+    const auto is_near = [&](const vec2 &at, const vec3 &point, double distance) {
+        vec3 xyz;
+        return surface_point(support.face->cad, at, xyz) != status_ok || length(xyz - point) <= distance;
+    };
+    return !is_near(0.5 * (uv[0] + uv[1]), 0.5 * (a + b), deepest_place(mesh, i, side, ends, between_curves)) &&
+           is_near(uv[0], a, beside * length(b - a)) && is_near(uv[1], b, beside * length(b - a));
+}
+
+// ---- Folded triangles ----
+
+// Gives a folded triangle and a neighbour the other diagonal when neither of the new ones is folded.
+static int unfold(smesh &mesh, int i, bool &unfolded)
+{
+    unfolded = false;
+    for (int side = 0; side < 3 && !unfolded; side++) {
+        const smesh_element &t = mesh.element(i);
+        const int a = t.corners[side], b = t.corners[t.next(side)], neighbour = smesh_element_neighbour(mesh, i, side);
+        if (!neighbour || smesh_find_curve_edge(mesh, a, b))
+            continue;
+        const smesh_element &u = mesh.element(neighbour);
+        if (u.supports.count == 0 || mesh.support(u, 0).face != mesh.support(t, 0).face)
+            continue;
+        const int *beside = mesh.support(u, 0).corners, *own = mesh.support(t, 0).corners;
+        const int at_a = corner_of(u, a), at_b = corner_of(u, b), d = beside[3 - at_a - at_b];
+        const int parts[2][3] = {{own[side], d, own[t.previous(side)]}, {own[t.next(side)], own[t.previous(side)], d}};
+        if (smesh_facing(mesh, parts[0]) > 0 && smesh_facing(mesh, parts[1]) > 0)
+            TRY(smesh_swap_edge(mesh, i, side, neighbour, {.quality_factor = 0}, unfolded));
+    }
+    return status_ok;
+}
+
+// ---- The search ----
+
+// Adds the longest side of a folded triangle, unless it is much shorter than the sizes want it: then what is wrong
+// there is not that it is coarse. Edges that lie beside their surface make such places, and more points would make them
+// worse.
+static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
+{
+    constexpr double much_shorter = 0.25;
+    const smesh_element &element = mesh.element(i);
+    const int side = smesh_longest_side(mesh, element);
+    const int ends[2] = {element.corners[side], element.corners[element.next(side)]};
+    const double length2 = smesh_side_length2(mesh, element, side);
+    const double wanted = wanted_size(mesh, ends);
+    return length2 > much_shorter * much_shorter * wanted * wanted ? sides.append({i, ends[0], ends[1], length2})
+                                                                   : status_ok;
+}
+
+static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<vec3> &outside,
+                      buffer<smesh_long_side> &sides, buffer<int> &folded)
+{
+    const smesh_element &element = mesh.element(i);
+    const auto is_bent = [&](int corner) { return around[corner].is_bent(); };
+    if (std::any_of(element.corners, element.corners + 3, is_bent) &&
+        smesh_facing(mesh, mesh.support(element, 0).corners, &outside) < 0)
+        return folded.append(i);
+    for (int side = 0; side < 3; side++) {
+        const int a = element.corners[side], b = element.corners[element.next(side)];
+        if (around[a].is_suspect() && around[b].is_suspect() &&
+            (!smesh_find_curve_edge(mesh, a, b) || is_opposite_to_pole(mesh, element, side)) &&
+            is_too_deep(mesh, i, side, around[a].on_curve && around[b].on_curve))
+            TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
+    }
+    return status_ok;
+}
+
+// Few sides are suspect: these alone are held against the surface. The elements of a face stand in a row, but for those
+// that a split has added.
+static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
+{
+    buffer<smesh_normal_fan> around;
+    buffer<vec3> outside;
+    TRY(smesh_make_normal_fans(mesh, around));
+    TRY(outside.resize(mesh.vertex_supports.count));
+    const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
+    for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
+        const smesh_face_info *face = live_face(first);
+        for (; end <= mesh.elements.count && live_face(end) == face; end++)
+            for (int k = 0; face && k < 3; k++) {
+                smesh_normal_fan &at = around[mesh.element(end).corners[k]];
+                if (at.face != face)
+                    at = {face, {}, 0, at.on_curve};
+                at.add(mesh.normal(mesh.element(end)));
+            }
+        for (int i = first; face && i < end; i++)
+            TRY(find_sides(mesh, i, around, outside, sides, folded));
+    }
+    return status_ok;
+}
+
+int mpp_split_folded_triangles(smesh &mesh)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    bool changed = true;
+    for (int pass = 1; pass <= most_passes && changed; pass++) {
+        changed = false;
+        buffer<smesh_long_side> sides;
+        buffer<int> folded;
+        TRY(find_coarse(mesh, sides, folded));
+        for (const int i : folded) {
+            bool unfolded = false;
+            TRY(unfold(mesh, i, unfolded));
+            changed |= unfolded;
+            if (!unfolded)
+                TRY(add_folded(mesh, i, sides));
+        }
+        TRY(smesh_split_long_sides(mesh, sides, changed));
+    }
+    return status_ok;
+}

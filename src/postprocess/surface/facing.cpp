@@ -1,0 +1,72 @@
+#include "postprocess/surface/facing.h"
+
+#include "foundation/geometry.h"
+#include "postprocess/surface/poles.h"
+
+constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
+
+// Adds the direction in which element normals point there; nothing where the surface has none.
+static void add_outside(orvel_cad_face *face, const vec2 &uv, vec3 &sum)
+{
+    vec3 xyz, su, sv;
+    if (orvel_cad_face_surface(face, uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr) !=
+        status_ok)
+        return;
+    const vec3 outside = cross(sv, su);
+    if (length2(outside) > 0)
+        sum += outside / length(outside);
+}
+
+int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans)
+{
+    fans.clear();
+    TRY(fans.resize(mesh.vertices.count + 1));
+    for (const smesh_edge &edge : mesh.edges)
+        for (const int vertex : edge.vertices)
+            fans[vertex].on_curve |= is_live(edge);
+    return status_ok;
+}
+
+double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known)
+{
+    orvel_cad_face *face = mesh.vertex_supports[supports[0]].face();
+    vec2 uv[3];
+    vec3 xyz[3], normal, at_corners, in_middle;
+    smesh_get_triangle_uv(mesh, supports, uv);
+    const vec2 middle = (uv[0] + uv[1] + uv[2]) / 3;
+    for (int k = 0; k < 3; k++) {
+        const smesh_vertex_support &corner = mesh.vertex_supports[supports[k]];
+        const bool is_pole = length2(uv[k] - corner.uv) > 0; // where the surface has no normal but beside it
+        xyz[k] = mesh.vertex(corner.vertex).xyz;
+        vec3 own, &outside = known && !is_pole ? (*known)[supports[k]] : own;
+        if (!(length2(outside) > 0))
+            add_outside(face, is_pole ? uv[k] + beside_pole * (middle - uv[k]) : uv[k], outside);
+        at_corners += outside;
+    }
+    add_outside(face, middle, in_middle);
+    triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
+    const double sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
+    return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),
+                    sense * dot(normal, in_middle));
+}
+
+double smesh_fold_of(const smesh &mesh, const int *s, int corner_count, buffer<vec3> *known)
+{
+    if (corner_count < 3)
+        return 0;
+    double facing = smesh_facing(mesh, {s[0], s[1], s[2]}, known);
+    if (corner_count == 4)
+        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}, known));
+    return facing < 0 ? 1 - facing : 0;
+}
+
+double smesh_fold_of(const smesh &mesh, int i, buffer<vec3> *known)
+{
+    const smesh_element &element = mesh.element(i);
+    if (!is_live(element) || !face_of(mesh, element))
+        return 0;
+    int supports[4] = {0, 0, 0, 0};
+    for (int k = 0; k < element.corner_count; k++)
+        supports[k] = smesh_corner_support(mesh, element, k);
+    return smesh_fold_of(mesh, supports, element.corner_count, known);
+}

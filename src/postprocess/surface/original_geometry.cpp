@@ -1,0 +1,520 @@
+// Faces, edges, wires and vertices made by the CAD preprocessing know what they came from: each support of the result
+// mesh keeps that entity and the parameters there, for the location queries and for the tags of the original faces.
+
+#include "postprocess/surface/original_geometry.h"
+
+#include "foundation/geometry.h"
+#include "foundation/interrupt.h"
+#include "foundation/surface_inverse.h"
+#include "foundation/thread_pool.h"
+#include "postprocess/element_grid.h"
+#include "postprocess/operators/vertex_move.h"
+#include "sizing/cad_properties.h"
+
+#include <atomic>
+
+constexpr int most_passes = 10;
+constexpr int partial_moves = 10;      // tried in place of a move that is refused
+constexpr double same_place = 1e-12;   // of the diagonal of the mesh
+constexpr double near_surface = 1e-10; // likewise: a projection ends there
+constexpr int most_projection_steps = 10;
+constexpr double clearly_nearer2 = 0.25; // of a squared distance: no rounding
+constexpr int steps_along_curve = 1000;  // to the end of a range
+constexpr double wire_step = 0.01;       // longest move on a wire, in parts of its shortest edge
+constexpr int most_halvings = 11;
+
+// ---- What a support came from ----
+
+static int map_support(smesh_vertex_support &support)
+{
+    const auto keep = [&support](void *original, const vec2 &uv) {
+        support.original = original;
+        support.original_uv = uv;
+        return status_ok;
+    };
+    vec2 uv;
+    double range[2];
+    switch (support.kind) {
+    case smesh_support_edge: {
+        int32_t is_free = 0;
+        TRY(orvel_cad_edge_query_property(support.edge(), cad_edge_free, &is_free));
+        if (is_free || support.flags & smesh_support_on_original)
+            return status_ok;
+        orvel_cad_edge *edge = nullptr;
+        TRY(orvel_cad_edge_get_original_geometry(support.edge(), support.uv.x, &edge, &uv.x, &range[0], &range[1]));
+        return keep(edge, uv);
+    }
+    case smesh_support_face: {
+        orvel_cad_face *face = nullptr;
+        TRY(orvel_cad_face_get_original_geometry(support.face(), support.uv.data(), &face, uv.data()));
+        return keep(face, uv);
+    }
+    case smesh_support_wire: {
+        orvel_cad_wire *wire = nullptr;
+        TRY(orvel_cad_wire_get_original_geometry(support.wire(), support.uv.x, &wire, &uv.x, &range[0], &range[1]));
+        return keep(wire, uv);
+    }
+    case smesh_support_vertex: {
+        orvel_cad_vertex *vertex = nullptr;
+        TRY(orvel_cad_vertex_get_original_geometry(support.cad_vertex(), &vertex));
+        return keep(vertex, uv);
+    }
+    default: return status_ok;
+    }
+}
+
+int mpp_map_supports_to_original_geometry(smesh &mesh)
+{
+    for (const smesh_vertex &vertex : mesh.vertices)
+        for (int k = 0; is_live(vertex) && !(vertex.flags & smesh_vertex_on_original) && k < vertex.supports.count; k++)
+            TRY(map_support(mesh.support(vertex, k)));
+    return status_ok;
+}
+
+// ---- Moves ----
+
+namespace
+{
+
+struct projection_counts {
+    int on_plane_curves = 0, towards_plane_curves = 0; // on the surface, by a curve in the parameter plane
+    int on_curves = 0, towards_curves = 0;
+    int missed_curves = 0;
+    int on_surfaces = 0, missed_surfaces = 0;
+    int missed = 0, missed_nodes = 0;
+};
+
+struct projection {
+    smesh &mesh;
+    int pass = 0;
+    smesh_move_options options{};
+    projection_counts counts{};
+    double tolerance = 0; // within which two places are one
+};
+
+// A vertex on its way, while it is visited.
+struct visit {
+    projection &p;
+    int vertex;
+    bool has_curve = false; // which binds it more than a face
+
+    vec3 &xyz() const { return p.mesh.vertex(vertex).xyz; }
+    unsigned &flags() const { return p.mesh.vertex(vertex).flags; }
+    bool is_placed() const { return flags() & smesh_vertex_on_original; }
+    bool is_at(const vec3 &target) const { return length(target - xyz()) <= p.tolerance; }
+
+    void place(smesh_vertex_support &support) const
+    {
+        support.flags |= smesh_support_on_original;
+        flags() |= smesh_vertex_on_original;
+    }
+    int move(const vec3 &target, const smesh_move_options &options, bool &moved) const
+    {
+        if (options.check_intersections) // most meshes need no move, and then no grid
+            TRY(smesh_make_element_grid(p.mesh));
+        return smesh_move_vertex(p.mesh, vertex, target, options, moved);
+    }
+    // As far as the elements allow it; `whole` tells whether it arrived.
+    int move_towards(const vec3 &target, bool &moved, bool &whole) const
+    {
+        const vec3 from = xyz();
+        moved = false;
+        for (int i = 0; i < partial_moves && !moved; i++) {
+            TRY(move(target + static_cast<double>(i) / partial_moves * (from - target), p.options, moved));
+            whole = moved && i == 0;
+        }
+        return status_ok;
+    }
+};
+
+} // namespace
+
+// ---- On curves ----
+
+// A point of an original edge: on its curve in space, or else on the surface.
+static bool evaluate(orvel_cad_edge *edge, orvel_cad_face *face, double t, vec3 &xyz, bool &is_in_space)
+{
+    vec2 uv;
+    is_in_space = orvel_cad_edge_curve3d(edge, t, xyz.data()) == status_ok;
+    return is_in_space || (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) == status_ok &&
+                           surface_point(face, uv, xyz) == status_ok);
+}
+
+// Follows a curve from t towards an end of a range as long as that leads nearer to a point.
+static void follow(orvel_cad_edge *edge, orvel_cad_face *face, double end, const vec3 &point, double &t, vec3 &nearest)
+{
+    const double step = (end - t) / steps_along_curve, start = t;
+    for (int i = 1; i < steps_along_curve; i++) {
+        vec3 xyz;
+        bool is_in_space = false;
+        if (!evaluate(edge, face, start + i * step, xyz, is_in_space) ||
+            !(length2(xyz - point) < length2(nearest - point)))
+            return;
+        t = start + i * step;
+        nearest = xyz;
+    }
+}
+
+static int project_on_edge(visit &v, smesh_vertex_support &support)
+{
+    projection &p = v.p;
+    auto *edge = static_cast<orvel_cad_edge *>(support.original);
+    orvel_cad_face *face = nullptr;
+    vec3 target;
+    bool is_in_space = false;
+    double &t = support.original_uv.x;
+    TRY(orvel_cad_edge_get_face(edge, &face));
+    if (!face)
+        return status_ok;
+    v.has_curve = true;
+    if (!evaluate(edge, face, t, target, is_in_space))
+        return status_ok;
+    if (p.pass == 1 && !v.is_at(target)) {
+        const double start = t;
+        double range[2];
+        TRY(orvel_cad_edge_get_original_geometry(support.edge(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
+        for (int end = 1; end >= 0 && t == start; end--)
+            follow(edge, face, range[end], v.xyz(), t, target);
+    }
+    if (v.is_placed() && !v.is_at(target)) // two curves that don't quite meet: the first one has it
+        return status_ok;
+    bool moved = v.is_at(target), whole = moved;
+    if (!moved)
+        TRY(v.move_towards(target, moved, whole));
+    if (whole) {
+        v.place(support);
+        (is_in_space ? p.counts.on_curves : p.counts.on_plane_curves)++;
+    } else if (moved) {
+        (is_in_space ? p.counts.towards_curves : p.counts.towards_plane_curves)++;
+    }
+    return status_ok;
+}
+
+static int project_on_wire(visit &v, smesh_vertex_support &support)
+{
+    projection &p = v.p;
+    auto *wire = static_cast<orvel_cad_wire *>(support.original);
+    const auto at = [wire](double parameter, vec3 &xyz) {
+        return orvel_cad_wire_curve(wire, parameter, xyz.data(), nullptr, nullptr) == status_ok;
+    };
+    vec3 target, ends[2];
+    if (!at(support.original_uv.x, target))
+        return status_ok;
+    bool moved = v.is_at(target);
+    if (!moved && !v.is_placed() && !v.has_curve)
+        TRY(smesh_move_vertex_on_wire(p.mesh, v.vertex, target, wire_step, moved));
+    if (moved) {
+        v.place(support);
+        p.counts.on_curves++;
+        return status_ok;
+    }
+    if (v.is_placed() || v.has_curve)
+        return status_ok;
+    double range[2];
+    TRY(orvel_cad_wire_get_original_geometry(support.wire(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
+    if (!at(range[0], ends[0]) || !at(range[1], ends[1]))
+        return status_ok;
+    for (int i = 0; i < most_halvings; i++) {
+        const double middle = 0.5 * (range[0] + range[1]);
+        if (!at(middle, target))
+            return status_ok;
+        TRY(smesh_move_vertex_on_wire(p.mesh, v.vertex, target, wire_step, moved));
+        if (moved) {
+            support.original_uv.x = middle;
+            v.place(support);
+            p.counts.towards_curves++;
+            return status_ok;
+        }
+        double s = 0;
+        const bool first =
+            point_segment_dist2(v.xyz(), ends[0], target, s) <= point_segment_dist2(v.xyz(), target, ends[1], s);
+        range[first ? 1 : 0] = middle;
+        ends[first ? 1 : 0] = target;
+    }
+    return status_ok;
+}
+
+// ---- On faces and at points ----
+
+// Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came. Between the
+// points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back from the
+// far side.
+static int take_from_curve(const visit &v, orvel_cad_face *face, double residual, const vec2 &near, vec2 &uv,
+                           bool &found)
+{
+    const smesh &mesh = v.p.mesh;
+    const smesh_vertex &vertex = mesh.vertex(v.vertex);
+    vec2 period;
+    TRY(orvel_cad_face_get_surface_periodicity(face, nullptr, nullptr, &period.x, &period.y));
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &support = mesh.support(vertex, k);
+        if (support.kind != smesh_support_edge || !support.original || support.flags & smesh_support_set_aside)
+            continue;
+        auto *edge = static_cast<orvel_cad_edge *>(support.original);
+        orvel_cad_face *owner = nullptr;
+        TRY(orvel_cad_edge_get_face(edge, &owner));
+        vec2 at;
+        vec3 xyz;
+        if (owner != face ||
+            orvel_cad_edge_curve(edge, support.original_uv.x, at.data(), nullptr, nullptr) != status_ok ||
+            orvel_cad_face_surface(face, at.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
+                status_ok ||
+            !(length2(xyz - v.xyz()) < clearly_nearer2 * residual))
+            continue;
+        for (int axis = 0; axis < 2; axis++)
+            if (period[axis] > 0)
+                at[axis] += period[axis] * std::round((near[axis] - at[axis]) / period[axis]);
+        uv = at;
+        found = true;
+        return status_ok;
+    }
+    return status_ok;
+}
+
+// A mesh sewn from patches has vertices that lie off their faces: they go to the nearest point, or learn where it is
+// when a curve or another face holds them.
+static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_cad_face *face)
+{
+    projection &p = v.p;
+    surface_projection search;
+    search.near[0] = &support.original_uv;
+    search.max_steps = most_projection_steps;
+    vec2 uv = support.original_uv;
+    vec3 target;
+    const double near = near_surface * p.mesh.diagonal;
+    if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok)
+        return status_ok;
+    bool found = search.gain > 0;
+    if (v.has_curve && search.residual > near * near)
+        TRY(take_from_curve(v, face, search.residual, support.original_uv, uv, found));
+    if (!found)
+        return status_ok;
+    const bool is_held = v.has_curve || v.is_placed();
+    bool moved = is_held, whole = false;
+    if (!is_held)
+        TRY(v.move_towards(target, moved, whole));
+    if (moved)
+        support.original_uv = uv;
+    if (whole)
+        v.place(support);
+    if (!is_held)
+        p.counts.on_surfaces += moved;
+    return status_ok;
+}
+
+static int project_on_face(visit &v, smesh_vertex_support &support)
+{
+    projection &p = v.p;
+    auto *face = static_cast<orvel_cad_face *>(support.original);
+    vec3 target;
+    if (surface_point(face, support.original_uv, target) != status_ok)
+        return status_ok;
+    bool moved = v.is_at(target);
+    if (!moved && !v.is_placed() && !v.has_curve)
+        TRY(v.move(target, p.options, moved));
+    if (moved) {
+        support.flags |= smesh_support_on_original;
+        if (!v.has_curve)
+            v.place(support);
+        p.counts.on_surfaces++;
+        return status_ok;
+    }
+    if (p.mesh.state_flags & smesh_state_regularise_boundary || v.has_curve || v.is_placed())
+        TRY(project_sewn_vertex(v, support, face));
+    if (p.pass == most_passes && !v.is_placed())
+        p.counts.missed_surfaces++;
+    return status_ok;
+}
+
+static int project_on_vertex(visit &v, smesh_vertex_support &support)
+{
+    projection &p = v.p;
+    vec3 target;
+    if (orvel_cad_vertex_get_coordinates(static_cast<orvel_cad_vertex *>(support.original), target.data()) != status_ok)
+        return status_ok;
+    bool moved = v.is_at(target);
+    if (!moved) {
+        const smesh_move_options careful{0.95, 0.95, 0.9, 0.001, p.options.check_intersections};
+        TRY(v.move(target, careful, moved));
+    }
+    if (moved) {
+        v.place(support);
+        p.counts.on_curves++;
+    }
+    return status_ok;
+}
+
+// ---- All vertices ----
+
+// A point of the CAD says more of a vertex than a curve, and that more than a face.
+static int visit_vertex(projection &p, int vertex)
+{
+    const struct {
+        int kind;
+        int (*project)(visit &, smesh_vertex_support &);
+    } steps[] = {{smesh_support_vertex, project_on_vertex},
+                 {smesh_support_edge, project_on_edge},
+                 {smesh_support_face, project_on_face},
+                 {smesh_support_wire, project_on_wire}};
+    visit v{p, vertex};
+    for (const auto &step : steps)
+        for (int k = 0; k < p.mesh.vertex(vertex).supports.count; k++) {
+            smesh_vertex_support &support = p.mesh.support(p.mesh.vertex(vertex), k);
+            if (support.kind != step.kind || support.flags & (smesh_support_on_original | smesh_support_set_aside))
+                continue;
+            if (p.pass == 1)
+                TRY(map_support(support));
+            if (support.original && !(v.flags() & smesh_vertex_moved)) // else it left its place for good
+                TRY(step.project(v, support));
+        }
+    return status_ok;
+}
+
+static bool is_awaited(const smesh_vertex &vertex)
+{
+    return is_live(vertex) && !(vertex.flags & smesh_vertex_on_original);
+}
+
+// Whether a support and its original are one place of one surface, however many faces know that.
+static bool is_same_place(const smesh_vertex_support &support)
+{
+    const vec2 &uv = support.uv, &original = support.original_uv;
+    orvel_cad_surface_fn surfaces[2];
+    void *data[2];
+    return uv.x == original.x && uv.y == original.y &&
+           orvel_cad_face_get_surf(support.face(), &surfaces[0], &data[0]) == status_ok &&
+           orvel_cad_face_get_surf(static_cast<orvel_cad_face *>(support.original), &surfaces[1], &data[1]) ==
+               status_ok &&
+           surfaces[0] == surfaces[1] && data[0] == data[1];
+}
+
+// Nearly all vertices lie inside a face, and are at their place from the beginning. Whatever else there is to a vertex
+// is left to its visit.
+static bool settle(const projection &p, int vertex)
+{
+    smesh_vertex &v = p.mesh.vertex(vertex);
+    if (v.supports.count != 1 || v.flags & smesh_vertex_moved)
+        return false;
+    smesh_vertex_support &support = p.mesh.support(v, 0);
+    const bool is_evaluated = support.flags & smesh_support_evaluated;
+    support.flags &= ~smesh_support_evaluated; // the vertex may move from now on
+    if (support.kind != smesh_support_face || support.flags || map_support(support) != status_ok || !support.original)
+        return false;
+    vec3 place;
+    if (!(is_evaluated && is_same_place(support)) &&
+        (surface_point(static_cast<orvel_cad_face *>(support.original), support.original_uv, place) != status_ok ||
+         !(length(place - v.xyz) <= p.tolerance)))
+        return false;
+    support.flags |= smesh_support_on_original;
+    v.flags |= smesh_vertex_on_original;
+    return true;
+}
+
+static void settle_all(projection &p)
+{
+    constexpr int at_once = 1000, a_thread = 10000; // fewer are not worth a thread
+    smesh &mesh = p.mesh;
+    const int count = mesh.vertices.count;
+    std::atomic<int> settled = 0;
+    const auto settle_part = [&](int part) {
+        int here = 0;
+        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++) {
+            const smesh_vertex &vertex = mesh.vertex(i);
+            for (int k = 0; is_awaited(vertex) && k < vertex.supports.count; k++)
+                mesh.support(vertex, k).flags &= ~smesh_support_on_original; // it may have been moved since
+            here += is_awaited(vertex) && settle(p, i);
+        }
+        settled += here;
+    };
+    run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, settle_part,
+                    mesh.on_thread);
+    p.counts.on_surfaces += settled;
+}
+
+// Early passes allow short moves that hardly change the elements, the last one allows a fifth of their quality.
+static void relax(projection &p)
+{
+    const double d = std::pow(0.6, most_passes - p.pass);
+    p.options.min_factor = 0.95 - 0.75 * d;
+    p.options.max_factor = 0.95 - 0.85 * d;
+    p.options.min_cosine = 0.9 - 0.4 * d;
+    p.options.step_factor = 0.001 + 0.499 * d;
+}
+
+static bool has_original_curve(const smesh &mesh, const smesh_vertex &vertex)
+{
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &support = mesh.support(vertex, k);
+        orvel_cad_face *face = nullptr;
+        if (support.kind == smesh_support_edge && support.original &&
+            orvel_cad_edge_get_face(static_cast<orvel_cad_edge *>(support.original), &face) == status_ok && face)
+            return true;
+    }
+    return false;
+}
+
+static void count_missed(projection &p)
+{
+    for (const smesh_vertex &vertex : p.mesh.vertices) {
+        if (!is_awaited(vertex))
+            continue;
+        p.counts.missed++;
+        p.counts.missed_curves += has_original_curve(p.mesh, vertex);
+        for (int k = 0; vertex.flags & smesh_vertex_second_order && k < vertex.supports.count; k++)
+            p.counts.missed_nodes += p.mesh.support(vertex, k).kind == smesh_support_none;
+    }
+}
+
+static void report(const projection &p)
+{
+    const struct {
+        const char *name;
+        int count;
+    } lines[] = {{"curve.2d_projection.count", p.counts.on_plane_curves},
+                 {"curve.2d_search.count", p.counts.towards_plane_curves},
+                 {"curve.3d_projection.count", p.counts.on_curves},
+                 {"curve.3d_search.count", p.counts.towards_curves},
+                 {"curve.missing_exact.count", p.counts.missed_curves},
+                 {"surface.projection.count", p.counts.on_surfaces},
+                 {"surface.missing_exact.count", p.counts.missed_surfaces},
+                 {"missing_exact.count", p.counts.missed},
+                 {"missing_exact.high_order.count", p.counts.missed_nodes}};
+    for (const auto &line : lines) {
+        char name[64];
+        format_text(name, "original_geometry.%s", line.name);
+        smesh_report_counter(p.mesh, name, line.count);
+    }
+}
+
+static int project_all(projection &p)
+{
+    constexpr unsigned wanted = smesh_option_correct_intersections | smesh_option_intersections_done;
+    smesh &mesh = p.mesh;
+    p.tolerance = same_place * mesh.diagonal;
+    p.options.check_intersections = (mesh.option_flags & wanted) == wanted &&
+                                    !(mesh.state_flags & smesh_state_quadrangles) && !mesh.elements.empty();
+    settle_all(p);
+    bool is_done = false;
+    for (p.pass = 1; p.pass <= most_passes && !is_done; p.pass++) {
+        relax(p);
+        is_done = true;
+        for (int i = 1; i <= mesh.vertices.count; i++)
+            if (is_awaited(mesh.vertex(i))) {
+                TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+                TRY(visit_vertex(p, i));
+                is_done = is_done && !is_awaited(mesh.vertex(i));
+            }
+    }
+    if (!is_done)
+        count_missed(p);
+    report(p);
+    return status_ok;
+}
+
+int mpp_project_on_original_geometry(smesh &mesh)
+{
+    projection p{mesh};
+    const int status = project_all(p);
+    mesh.element_grid.reset();
+    return status;
+}
