@@ -1,6 +1,7 @@
 // Time of the line meshes of a plate with round holes, by the number of holes and of points a hole.
 #include "linemesh/build.h"
 #include "linemesh/discretise.h"
+#include "sizing/process.h"
 
 #include <benchmark/benchmark.h>
 
@@ -34,9 +35,15 @@ static void cut_plate(benchmark::State &state)
     const int holes = static_cast<int>(state.range(0)), points = static_cast<int>(state.range(1));
     orvel_context *context = orvel_context_new();
     orvel_cad *cad = make_plate(context, holes);
+    veldra_process run;
+    dcm model;
+    model.run = &run;
+    model.cad = cad;
+    if (dcm_import_cad(model) != 0)
+        state.SkipWithError("the plate was not read");
     for (auto _ : state) {
         line_mesher mesher;
-        mesher.cad = cad;
+        mesher.model = &model;
         mesher.context = context;
         int status = line_mesh_build(mesher);
         for (line_mesh_edge &edge : mesher.faces[0].edges) {

@@ -4,6 +4,7 @@
 #include "linemesh/crossings.h"
 #include "linemesh/discretise.h"
 #include "linemesh/thin_strips.h"
+#include "sizing/process.h"
 #include "support/line_check.h"
 #include "support/models.h"
 
@@ -15,10 +16,16 @@ static void repair_plate(benchmark::State &state, step which)
 {
     orvel_context *context = orvel_context_new();
     cad_model_ptr model = model_plate(context, static_cast<int>(state.range(0)), {.samples = 64});
+    veldra_process run;
+    dcm read;
+    read.run = &run;
+    read.cad = model->cad;
+    if (dcm_import_cad(read) != 0)
+        state.SkipWithError("the plate was not read");
     for (auto _ : state) {
         state.PauseTiming();
         auto mesher = std::make_unique<line_mesher>();
-        mesher->cad = model->cad;
+        mesher->model = &read;
         mesher->context = context;
         mesher->optimise_thin_strips_more = which == strong_strips;
         mesher->flags |= which == proximity ? line_mesher_correct_intersections : 0;

@@ -3,7 +3,7 @@
 
 #include "linemesh/line_mesher.h"
 
-// Fills the line mesher from the CAD, in the first pass.
+// Fills the line mesher from the model, in the first pass.
 [[nodiscard]] int line_mesh_build(line_mesher &mesher);
 
 // In later passes: resets the edges marked line_edge_rediscretise, drops removed segments and packs the vertices.

@@ -45,7 +45,7 @@ static int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
 {
     const line_mesh_pair whole = face.pairs[pair];
     line_mesh_segment &first = *whole.first, &second = *whole.second;
-    if (whole.edge->flags & line_edge_degenerated)
+    if (whole.edge->is_degenerated())
         return status_ok;
     if (is_protected_seam_end(second)) {
         freeze(face, second);
@@ -76,7 +76,7 @@ static int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
 int line_mesh_split_segment_in_half(line_mesh_face &face, int index, int &changes)
 {
     line_mesh_segment &segment = *face.segments[index];
-    if (segment.edge->flags & line_edge_degenerated)
+    if (segment.edge->is_degenerated())
         return status_ok;
     if (segment.pair)
         return line_mesh_split_pair(face, segment.pair, changes);
@@ -101,7 +101,7 @@ int line_mesh_even_segment_counts(line_mesher &mesher)
         if (!(face.flags & line_face_full_quads))
             continue;
         for (line_mesh_edge &edge : face.edges) {
-            if (edge.point_count % 2 || (edge.flags & line_edge_degenerated) || line_segment_is_imposed(*edge.first))
+            if (edge.point_count % 2 || edge.is_degenerated() || line_segment_is_imposed(*edge.first))
                 continue;
             line_mesh_segment *created = nullptr;
             TRY(line_mesh_halve_segment(*edge.first, created));
@@ -248,8 +248,8 @@ int line_mesh_coarsen_at_segment(line_mesh_face &face, int index, int &changes, 
 static int common_end(const line_mesh_edge &edge, const line_mesh_edge &other)
 {
     const auto is_common = [&](int end) {
-        return edge.uv_extremities[end] == other.uv_extremities[0] ||
-               edge.uv_extremities[end] == other.uv_extremities[1];
+        return edge.source->uv_extremities[end] == other.source->uv_extremities[0] ||
+               edge.source->uv_extremities[end] == other.source->uv_extremities[1];
     };
     return is_common(0) == is_common(1) ? -1 : is_common(0) ? 0 : 1;
 }
@@ -265,7 +265,7 @@ static int coarsen_at_crossing(line_mesh_face &face, const line_mesh_segment &se
 // Whether the curve behind a segment crosses the chord from p to q.
 static bool curve_crosses(const line_mesh_segment &segment, const vec2 &p, const vec2 &q, double tolerance)
 {
-    const vec2 *support = segment.edge->support_uv;
+    const vec2 *support = segment.edge->source->support_uv;
     for (int i = segment.first_support; i < segment.last_support; i++)
         if (segments_intersect_2d(p, q, support[i], support[i + 1], tolerance))
             return true;

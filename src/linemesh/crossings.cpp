@@ -47,7 +47,8 @@ static chord pair_chord(const line_mesh_face &face, int p)
 // Whether both end at the same corner of the face. The two sides of a seam don't, though they share the point.
 static bool share_corner(const chord &a, int end_a, const chord &b, int end_b)
 {
-    return a.ends_edge(end_a) && b.ends_edge(end_b) && a.edge().uv_extremities[end_a] == b.edge().uv_extremities[end_b];
+    return a.ends_edge(end_a) && b.ends_edge(end_b) &&
+           a.edge().source->uv_extremities[end_a] == b.edge().source->uv_extremities[end_b];
 }
 
 static bool join_same_corners(const chord &a, const chord &b)
@@ -55,9 +56,9 @@ static bool join_same_corners(const chord &a, const chord &b)
     if (!a.is_whole_edge() || !b.is_whole_edge())
         return false;
     const auto has = [&b](int corner) {
-        return corner == b.edge().uv_extremities[0] || corner == b.edge().uv_extremities[1];
+        return corner == b.edge().source->uv_extremities[0] || corner == b.edge().source->uv_extremities[1];
     };
-    return has(a.edge().uv_extremities[0]) && has(a.edge().uv_extremities[1]);
+    return has(a.edge().source->uv_extremities[0]) && has(a.edge().source->uv_extremities[1]);
 }
 
 struct finding {
@@ -161,7 +162,7 @@ static int line_mesh_test_segment_pair(line_mesh_face &face, const int a[2], con
     if (!mesher.separable)
         return status_ok;
     line_mesh_trial trial;
-    trial.face = face.cad;
+    trial.face = face.source->cad;
     int points[4];
     for (int k = 0; k < 4; k++) {
         const line_mesh_vertex &vertex = mesher.vertices[k < 2 ? a[k] : b[k - 2]];
@@ -183,7 +184,7 @@ static int line_mesh_test_segment_pair(line_mesh_face &face, const int a[2], con
 static int confirm(line_mesh_face &face, const chord &a, const chord &b, bool ambiguous, bool &stands)
 {
     stands = true;
-    if (!ambiguous || ((a.edge().flags | b.edge().flags) & line_edge_degenerated))
+    if (!ambiguous || a.edge().is_degenerated() || b.edge().is_degenerated())
         return status_ok;
     const int of_a[2] = {a.vertex(0), a.vertex(1)}, of_b[2] = {b.vertex(0), b.vertex(1)};
     bool separable = false;
@@ -202,11 +203,12 @@ struct face_sweep {
     unsigned found = 0; // line_face_crossings, line_face_pair_crossings
     int repairs = 0;    // of the current sweep that changed something
 
-    face_sweep(line_mesh_face &f, bool split) : face(f), repair_tolerance(1e-9 * f.uv_diagonal), repairing(split)
+    face_sweep(line_mesh_face &f, bool split)
+        : face(f), repair_tolerance(1e-9 * f.source->uv_diagonal), repairing(split)
     {
         tolerance.deviation2 = repair_tolerance * repair_tolerance;
         tolerance.angle = 1e-11;
-        tolerance.crossing = 1e-13 * f.uv_diagonal;
+        tolerance.crossing = 1e-13 * f.source->uv_diagonal;
         tolerance.strict = 0.1;
     }
 
@@ -277,7 +279,7 @@ struct face_sweep {
     // Whether another chord begins or ends between a chord and its curve. Pairs have negative numbers in the grid.
     bool stands_wrong(const chord &of, bool pairs) const
     {
-        if (of.last.last_support - of.first.first_support < 2 || (of.edge().flags & line_edge_degenerated))
+        if (of.last.last_support - of.first.first_support < 2 || of.edge().is_degenerated())
             return false;
         vec2 low, high;
         line_curve_uv_box(of.first, of.last, low, high);

@@ -30,9 +30,9 @@ struct corner_places {
 static int find_corner_places(const line_mesh_face &face, corner_places &corners)
 {
     for (const line_mesh_edge &edge : face.edges) {
-        if (!(edge.flags & line_edge_degenerated))
+        if (!edge.is_degenerated())
             continue;
-        const int a = corners.place(edge.uv_extremities[0]), b = corners.place(edge.uv_extremities[1]);
+        const int a = corners.place(edge.source->uv_extremities[0]), b = corners.place(edge.source->uv_extremities[1]);
         if (a != b)
             TRY(hash_stored(int_map_set(corners.next, a, b)));
     }
@@ -51,9 +51,10 @@ static int line_mesh_mark_double_edges(line_mesher &mesher)
         TRY(pair_map_resize(edge_of, face.edges.count, face.edges.count));
         for (int i = 0; i < face.edges.count; i++) {
             const line_mesh_edge &edge = face.edges[i];
-            if (edge.flags & line_edge_degenerated)
+            if (edge.is_degenerated())
                 continue;
-            const int_pair ends{corners.place(edge.uv_extremities[0]), corners.place(edge.uv_extremities[1])};
+            const int_pair ends{corners.place(edge.source->uv_extremities[0]),
+                                corners.place(edge.source->uv_extremities[1])};
             if (const int *other = pair_map_find(edge_of, ends)) {
                 mark_double(face.edges[i]);
                 mark_double(face.edges[*other]);
@@ -69,26 +70,26 @@ static int line_mesh_mark_double_edges(line_mesher &mesher)
 // of a circle around a cylinder do, or share no face, where half cylinders meet the opposite half cones.
 static int line_mesh_mark_double_curves(line_mesher &mesher)
 {
-    const int curves = std::max(11, mesher.curves.keys.count());
+    const int curves = std::max(11, mesher.model->curve_count());
     pair_map curve_of; // ends -> the first curve that has them
     int_set doubled;
     TRY(pair_map_resize(curve_of, curves, curves));
     TRY(int_set_resize(doubled, curves, 0));
     for (const line_mesh_face &face : mesher.faces) {
         for (const line_mesh_edge &edge : face.edges) {
-            const int_pair ends{edge.vertex_ids[0], edge.vertex_ids[1]};
+            const int_pair ends{edge.source->vertex_ids[0], edge.source->vertex_ids[1]};
             const int *other = pair_map_find(curve_of, ends);
             if (!other) {
-                TRY(hash_stored(pair_map_set(curve_of, ends, edge.id)));
-            } else if (*other != edge.id) {
+                TRY(hash_stored(pair_map_set(curve_of, ends, edge.source->id)));
+            } else if (*other != edge.source->id) {
                 TRY(hash_stored(int_set_insert(doubled, *other)));
-                TRY(hash_stored(int_set_insert(doubled, edge.id)));
+                TRY(hash_stored(int_set_insert(doubled, edge.source->id)));
             }
         }
     }
     for (line_mesh_face &face : mesher.faces)
         for (line_mesh_edge &edge : face.edges)
-            if (int_set_find(doubled, edge.id))
+            if (int_set_find(doubled, edge.source->id))
                 mark_double(edge);
     return status_ok;
 }
@@ -104,17 +105,17 @@ struct imposed_vertex {
 // property tells otherwise.
 static int read_imposed_vertices(const line_mesh_edge &edge, buffer<imposed_vertex> &inside)
 {
-    orvel_dcad *dcad = edge.mesher->dcad;
+    orvel_dcad *dcad = edge.mesher->model->dcad;
     orvel_dcad_edge_discretization *on_edge = nullptr;
     orvel_dcad_wire_discretization *on_wire = nullptr;
     int32_t count = 0, first_inside = 0, last_inside = 0;
     if (edge.face) {
-        TRY(orvel_dcad_query_edge_discretization(dcad, edge.cad, &on_edge));
+        TRY(orvel_dcad_query_edge_discretization(dcad, edge.source_edge().cad, &on_edge));
         TRY(orvel_dcad_edge_discretization_get_vertex_count(on_edge, &count));
         TRY(orvel_dcad_edge_discretization_query_property(on_edge, dcad_first_is_inside, &first_inside));
         TRY(orvel_dcad_edge_discretization_query_property(on_edge, dcad_last_is_inside, &last_inside));
     } else {
-        TRY(orvel_dcad_query_wire_discretization(dcad, edge.cad_wire, &on_wire));
+        TRY(orvel_dcad_query_wire_discretization(dcad, edge.source_wire().cad, &on_wire));
         TRY(orvel_dcad_wire_discretization_get_vertex_count(on_wire, &count));
         TRY(orvel_dcad_wire_discretization_query_property(on_wire, dcad_first_is_inside, &first_inside));
         TRY(orvel_dcad_wire_discretization_query_property(on_wire, dcad_last_is_inside, &last_inside));
@@ -138,10 +139,10 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
     double previous = 0;
     int support = 1;
     for (const imposed_vertex &vertex : vertices) {
-        while (support < edge.support_count - 1 && vertex.t > edge.support_t[support])
+        while (support < edge.source->support_count - 1 && vertex.t > edge.source->support_t[support])
             support++;
         const double abscissa =
-            edge.support_length[support - 1] + length(vertex.xyz - edge.support_xyz[support - 1]) / edge.scale;
+            edge.support_length[support - 1] + length(vertex.xyz - edge.source->support_xyz[support - 1]) / edge.scale;
         if (!(abscissa > previous && abscissa < edge.length()))
             continue; // it falls on the vertex before it or on an end of the edge
         line_mesh_segment *rest = nullptr;
@@ -150,7 +151,7 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
         if (!rest)
             return status_ok;
         for (line_mesh_segment *twin = rest->first_twin; twin; twin = twin->next_twin)
-            if (twin->edge->id == edge.id) // a corresponding curve has the point somewhere else
+            if (twin->edge->source->id == edge.source->id) // a corresponding curve has the point somewhere else
                 line_segment_vertex(*twin, twin->orientation == rest->orientation ? 0 : 1).xyz = vertex.xyz;
         segment = rest;
         previous = abscissa;
@@ -175,7 +176,7 @@ static int round_down_halves(double count)
 
 static bool is_closed_curve(const line_mesh_edge &edge)
 {
-    return edge.is_closed() && !(edge.flags & line_edge_degenerated);
+    return edge.is_closed() && !edge.is_degenerated();
 }
 
 // How far a curve turns on its way, in quarters of a circle: told by four chords for every segment that its size wants,
@@ -183,15 +184,16 @@ static bool is_closed_curve(const line_mesh_edge &edge)
 static double quarter_turns(const line_mesh_edge &edge, int segments)
 {
     const int chords = 4 * std::max(segments, 1);
+    const vec3 *support = edge.source->support_xyz;
     double turned = 0;
-    vec3 previous, along, start = edge.support_xyz[0];
+    vec3 previous, along, start = support[0];
     for (int k = 1, j = 1; k <= chords; k++) {
         const double abscissa = edge.length() * k / chords;
-        while (j < edge.support_count - 1 && edge.support_length[j] < abscissa)
+        while (j < edge.source->support_count - 1 && edge.support_length[j] < abscissa)
             j++;
         const double step = edge.support_length[j] - edge.support_length[j - 1];
         const double back = step > 0 ? std::clamp((edge.support_length[j] - abscissa) / step, 0.0, 1.0) : 0;
-        const vec3 end = edge.support_xyz[j] - back * (edge.support_xyz[j] - edge.support_xyz[j - 1]);
+        const vec3 end = support[j] - back * (support[j] - support[j - 1]);
         along = end - start;
         if (k > 1)
             turned += std::atan2(length(cross(previous, along)), dot(previous, along));
@@ -293,7 +295,8 @@ static int refuse_count(const line_mesh_edge &edge)
 {
     char text[257];
     format_text(text, "The sizes on the CAD %s with id %ld ask for %.3g segments\n", edge.face ? "edge" : "wire",
-                edge.face ? cad_known_id(edge.cad) : cad_known_id(edge.cad_wire), ideal_count(edge));
+                edge.face ? cad_known_id(edge.source_edge().cad) : cad_known_id(edge.source_wire().cad),
+                ideal_count(edge));
     line_mesh_send(*edge.mesher, 4202, text);
     return status_error;
 }
@@ -301,7 +304,7 @@ static int refuse_count(const line_mesh_edge &edge)
 static int insert_twin_ids(const line_mesh_edge &edge, int_set &ids)
 {
     for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
-        TRY(hash_stored(int_set_insert(ids, twin->edge->id)));
+        TRY(hash_stored(int_set_insert(ids, twin->edge->source->id)));
     return status_ok;
 }
 
@@ -323,15 +326,14 @@ static int has_imposed_vertices(const line_mesh_edge &edge, bool &has)
 // Cuts the edges that the discrete CAD prescribes; `done` collects their curves.
 static int impose_edges(line_mesher &mesher, int_set &done)
 {
-    constexpr unsigned wanted = line_edge_rediscretise | line_edge_imposed;
     for (line_mesh_face &face : mesher.faces) {
         for (line_mesh_edge &edge : face.edges) {
-            if ((edge.flags & (wanted | line_edge_degenerated)) != wanted)
+            if (!(edge.flags & line_edge_rediscretise) || edge.is_degenerated() || !edge.has_given_points())
                 continue;
-            if (int_set_find(done, edge.id)) {
+            if (int_set_find(done, edge.source->id)) {
                 int32_t imposed = 0;
                 bool agrees = false;
-                TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
+                TRY(orvel_cad_face_geometry_is_imposed(face.source->cad, &imposed));
                 TRY(has_imposed_vertices(edge, agrees));
                 if (!imposed && !agrees)
                     line_mesh_send(mesher, 0, "Warning : two discretized edge for the same curve\n");
@@ -350,8 +352,9 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
     const bool respect_sizes = mesher.respect_chordal_error || mesher.forced_max_size != 0;
     for (line_mesh_face &face : mesher.faces) {
         for (line_mesh_edge &edge : face.edges) {
-            if (!(edge.flags & line_edge_rediscretise) || (edge.flags & (line_edge_degenerated | line_edge_imposed)) ||
-                edge.backmap_counts.empty() || (edge.first->flags & line_segment_fixed) || int_set_find(done, edge.id))
+            if (!(edge.flags & line_edge_rediscretise) || edge.is_degenerated() || edge.has_given_points() ||
+                edge.backmap_counts.empty() || (edge.first->flags & line_segment_fixed) ||
+                int_set_find(done, edge.source->id))
                 continue;
             TRY(insert_twin_ids(edge, done));
             const double ideal = ideal_count(edge);
@@ -372,7 +375,7 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
 int line_mesh_discretise_edges(line_mesher &mesher)
 {
     int_set done; // curves
-    TRY(int_set_resize(done, std::max(2, mesher.curves.keys.count()), mesher.curves.keys.count()));
+    TRY(int_set_resize(done, std::max(2, mesher.model->curve_count()), mesher.model->curve_count()));
     if (mesher.pass == 1) {
         TRY(line_mesh_mark_double_edges(mesher));
         TRY(line_mesh_mark_double_curves(mesher));
@@ -388,7 +391,7 @@ int line_mesh_discretise_edges(line_mesher &mesher)
     for (line_mesh_wire &wire : mesher.wires) {
         if (!(wire.flags & line_edge_rediscretise))
             continue;
-        if (wire.flags & line_edge_imposed) {
+        if (wire.has_given_points()) {
             TRY(line_mesh_edge_impose_dcad(wire));
             continue;
         }

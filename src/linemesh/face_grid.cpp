@@ -22,7 +22,8 @@ static int add_pair(line_mesh_face &face, int pair)
 int line_mesh_face_build_grid(line_mesh_face &face)
 {
     const int count = face.segments.count;
-    owned<grid2d> grid = grid2d_new(face.uv_min, face.uv_max, count, count, 1e-9 * face.uv_diagonal);
+    owned<grid2d> grid =
+        grid2d_new(face.source->uv_min, face.source->uv_max, count, count, 1e-9 * face.source->uv_diagonal);
     if (!grid)
         return status_no_memory;
     face.grid = std::move(grid);
@@ -44,7 +45,7 @@ int line_mesh_face_build_pairs(line_mesh_face &face)
         return add_pair(face, first.pair);
     };
     for (line_mesh_edge &edge : face.edges) {
-        if (edge.flags & line_edge_degenerated) {
+        if (edge.is_degenerated()) {
             TRY(pair_up(edge, *edge.first, *edge.first));
             continue;
         }

@@ -19,7 +19,7 @@ struct inner_points {
 
     int build(const line_mesh_face &face)
     {
-        grid = grid2d_new(face.uv_min, face.uv_max, places.count, places.count, 0);
+        grid = grid2d_new(face.source->uv_min, face.source->uv_max, places.count, places.count, 0);
         if (!grid)
             return status_no_memory;
         for (int i = 0; i < places.count; i++)
@@ -47,7 +47,7 @@ static void say_cut_off(const line_mesh_segment &segment)
     char text[256];
     format_text(text,
                 "Warning : the points required on the edge with id %d leave a point outside the face with id %d\n",
-                cad_known_id(segment.edge->cad), cad_known_id(segment.edge->face->cad));
+                cad_known_id(segment.edge->source_edge().cad), cad_known_id(segment.edge->face->source->cad));
     if (mesher.pass == 1)
         line_mesh_send(mesher, 0, text);
 }
@@ -111,25 +111,15 @@ static int refine_edge(line_mesh_edge &edge, const inner_points &points)
 // ---- The points of a face ----
 
 // Whether an edge bounds its face, and is none that only lies in it.
-static int bounds_face(const line_mesh_edge &edge, bool &bounds)
+static bool bounds_face(const line_mesh_edge &edge)
 {
-    int32_t internal = 0;
-    TRY(orvel_cad_edge_query_property(edge.cad, cad_edge_internal, &internal));
-    bounds = !internal;
-    return status_ok;
+    return !(edge.source_edge().flags & dcm_edge_both_sides);
 }
 
 static int collect_embedded(const line_mesh_face &face, buffer<vec2> &places)
 {
-    int32_t count = 0;
-    TRY(orvel_cad_face_get_point_count(face.cad, &count));
-    for (int i = 1; i <= count; i++) {
-        orvel_cad_point *point = nullptr;
-        vec2 uv;
-        TRY(orvel_cad_face_get_point(face.cad, i, &point));
-        TRY(orvel_cad_point_get_uv(point, uv.data()));
-        TRY(places.append(uv));
-    }
+    for (const dcm_face_point &point : face.source->embedded_points)
+        TRY(places.append(point.uv));
     return status_ok;
 }
 
@@ -139,20 +129,18 @@ static int collect_interior_ends(const line_mesh_face &face, int_set &boundary_e
     int interior = 0;
     int_set_clear(boundary_ends);
     for (const line_mesh_edge &edge : face.edges) {
-        bool bounds = false;
-        TRY(bounds_face(edge, bounds));
+        const bool bounds = bounds_face(edge);
         interior += !bounds;
         for (int end = 0; bounds && end < 2; end++)
-            TRY(hash_stored(int_set_insert(boundary_ends, edge.uv_extremities[end])));
+            TRY(hash_stored(int_set_insert(boundary_ends, edge.source->uv_extremities[end])));
     }
     if (interior == 0)
         return status_ok;
     for (const line_mesh_edge &edge : face.edges) {
-        bool bounds = false;
-        TRY(bounds_face(edge, bounds));
+        const bool bounds = bounds_face(edge);
         for (int end = 0; !bounds && end < 2; end++)
-            if (!int_set_find(boundary_ends, edge.uv_extremities[end]))
-                TRY(places.append(edge.support_uv[end == 0 ? 0 : edge.support_count - 1]));
+            if (!int_set_find(boundary_ends, edge.source->uv_extremities[end]))
+                TRY(places.append(edge.source->support_uv[end == 0 ? 0 : edge.source->support_count - 1]));
     }
     return status_ok;
 }
@@ -173,9 +161,7 @@ int line_mesh_refine_near_face_points(line_mesher &mesher)
             continue;
         TRY(points.build(face));
         for (line_mesh_edge &edge : face.edges) {
-            bool bounds = false;
-            TRY(bounds_face(edge, bounds));
-            if (bounds && !(edge.flags & line_edge_degenerated))
+            if (bounds_face(edge) && !edge.is_degenerated())
                 TRY(refine_edge(edge, points));
         }
     }

@@ -13,8 +13,8 @@
 #include "foundation/memory.h"
 #include "foundation/multimap.h"
 #include "foundation/vec.h"
+#include "sizing/dcm.h"
 
-struct dcm;
 struct line_mesh_edge;
 struct line_mesh_face;
 struct line_mesher;
@@ -54,7 +54,7 @@ struct line_mesh_segment {
     int index = 0;                  // in the face's segments; 0 on a wire
     int vertices[2] = {0, 0};       // start and end, in the direction of the edge
     double length = 0;              // along the support polyline
-    int orientation = 0;            // 1 along its curve, -1 against it: two twins run the same way when equal
+    int orientation = 0;            // 1 along its curve, or the first one of corresponding curves, -1 against it
     int first_support = 0;          // range of the support points that it spans
     int last_support = 0;
     line_mesh_segment *next = nullptr; // on the same edge
@@ -97,31 +97,22 @@ struct line_mesh_segment_pool {
 
 // ---- Edges and wires ----
 
-constexpr unsigned line_edge_degenerated = 0x2;
 constexpr unsigned line_edge_double = 0x8;        // another edge joins the same two points: needs two segments
-constexpr unsigned line_edge_imposed = 0x10;      // the discrete CAD gives its discretisation
 constexpr unsigned line_edge_rediscretise = 0x40; // to be cut anew in this pass
 constexpr unsigned line_edge_import = 0x80;       // gives the model the coordinates of its curve's points
 constexpr unsigned line_edge_changed = 0x100;     // has won or lost points in this pass
 
-// An edge of a face, or a free wire.
+// The polyline of an edge of a face, or of a free wire.
 struct line_mesh_edge {
     line_mesher *mesher = nullptr;
-    line_mesh_face *face = nullptr;     // none for a wire
-    orvel_cad_edge *cad = nullptr;      // none for a wire
-    orvel_cad_wire *cad_wire = nullptr; // none for an edge
-    int id = 0;                         // of the CAD edge, which names its curve too, or of the wire
-    int vertex_ids[2] = {0, 0};         // CAD vertices at its ends
-    int uv_extremities[2] = {0, 0};     // ids of its ends in the parameter plane
+    line_mesh_face *face = nullptr;   // none for a wire
+    const dcm_line *source = nullptr; // what it stands for: a dcm_edge, or a dcm_wire
 
-    // Its support polyline, lent by the CAD, with the lengths from its start.
-    int support_count = 0; // at least 2
-    const double *support_t = nullptr;
-    const vec2 *support_uv = nullptr; // none for a wire
-    const vec3 *support_xyz = nullptr;
+    // From the start of the support polyline up to each of its points. Lengths in space are those of the source until
+    // they are stretched: equal distances are then the same place on all twins.
     buffer<double> support_length;
-    buffer<double> support_uv_length;
-    double scale = 1; // its own length over that of its longest twin, to which support_length is stretched
+    buffer<double> support_uv_length; // empty for a wire
+    double scale = 1;                 // its own length over that of its longest twin
 
     line_mesh_segment *first = nullptr;
     int point_count = 0; // segments + 1
@@ -133,8 +124,16 @@ struct line_mesh_edge {
     int required_points = 0; // asked for by the caller, 0 is none
     unsigned flags = 0;      // line_edge_
 
-    bool is_closed() const { return vertex_ids[0] == vertex_ids[1]; }
-    bool is_imposed() const { return (flags & line_edge_imposed) || required_points > 0; }
+    const dcm_edge &source_edge() const { return static_cast<const dcm_edge &>(*source); } // of an edge of a face
+    const dcm_wire &source_wire() const { return static_cast<const dcm_wire &>(*source); }
+
+    bool is_closed() const { return source->vertex_ids[0] == source->vertex_ids[1]; }
+    bool is_degenerated() const { return face && (source_edge().flags & dcm_edge_degenerated); }
+    bool has_given_points() const // by the discrete CAD
+    {
+        return face ? source_edge().flags & dcm_edge_imposed : source_wire().flags & dcm_wire_imposed;
+    }
+    bool is_imposed() const { return has_given_points() || required_points > 0; }
     double length() const { return support_length.back(); }
 };
 
@@ -153,17 +152,11 @@ constexpr unsigned line_face_pair_crossings = 0x40; // as line_face_crossings, o
 
 struct line_mesh_face {
     line_mesher *mesher = nullptr;
-    orvel_cad_face *cad = nullptr;
-    int id = 0;
-    records<line_mesh_edge> edges;        // in the order of the CAD face
+    const dcm_face *source = nullptr;     // whose boundary it is
+    records<line_mesh_edge> edges;        // in the order of the source
     buffer<line_mesh_segment *> segments; // of all edges, removed ones included until the next recompute
     int point_counter = 0;                // last face point number given
     int most_segments = 0;                // up to which repairs may split them in this pass; 0 before the first one
-
-    vec2 uv_min, uv_max; // of the support points
-    double uv_diagonal = 0;
-    vec3 min, max;
-    double diagonal = 0;
 
     owned<grid2d> grid;           // uv boxes of the segments by index, and of the pairs by their negative number
     buffer<line_mesh_pair> pairs; // of a full-quadrangle face, entry 0 unused; empty until they are built
@@ -197,8 +190,7 @@ constexpr unsigned line_mesher_full_quads = 0x20;           // some face is mesh
 // Frees all line meshes with itself. It must stay where it is once it is built.
 struct line_mesher : listener {
     // Set by the run that creates it.
-    orvel_cad *cad = nullptr;
-    orvel_dcad *dcad = nullptr; // or none
+    const dcm *model = nullptr; // with all that it has read of the CAD
     orvel_context *context = nullptr;
     const char *element_code = ""; // of the run: "p1", "q1.0", "q1.1" or "local"
     orvel_element_generation_map *element_generation = nullptr;
@@ -220,11 +212,6 @@ struct line_mesher : listener {
     records<line_mesh_wire> wires;
     line_mesh_segment_pool pool;
     int point_counter = 0; // last model point number given
-
-    vec3 min, max; // of the model
-    double diagonal = 0;
-
-    int_pair_multimap curves; // CAD edge id -> (face index, edge index) of the face edges on the curve
 
     buffer<line_mesh_segment *> groups; // one segment for every stretch of every curve
     owned<grid3d> grid;                 // boxes of the groups, made by the 3D proximity pass

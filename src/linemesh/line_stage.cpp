@@ -14,14 +14,6 @@
 #include "sizing/line_maps.h"
 #include "sizing/process.h"
 
-// The directions of edges along their curves are those that the model found: the CAD may tell wrong ones.
-static void take_directions(const dcm &model)
-{
-    for (int f = 0; f < model.faces.count; f++)
-        for (int e = 0; e < model.faces[f].edges.count; e++)
-            model.run->lines->faces[f].edges[e].first->orientation = model.faces[f].edges[e].coorientation;
-}
-
 // ---- Periodicities ----
 
 // Whether two curves of a periodicity class run the same way (1) or not (-1); 0 when nobody knows.
@@ -49,12 +41,12 @@ int dcm_set_periodicities(dcm &model)
             first = first ? first : curve;
             const int orientation = relative_orientation(classes, first, curve);
             const int_pair *item = nullptr;
-            if (!orientation || !multimap_get_nth(mesher.curves, multimap_key_id(mesher.curves, curve), 1, item))
+            if (!orientation || !multimap_get_nth(model.curves, multimap_key_id(model.curves, curve), 1, item))
                 return status_error;
             for (line_mesh_segment *twin = mesher.faces[item->a].edges[item->b].first->first_twin; twin;
                  twin = twin->next_twin)
                 TRY(twins.append(twin));
-            for (const int_pair &at : multimap_items(mesher.curves, curve))
+            for (const int_pair &at : multimap_items(model.curves, curve))
                 mesher.faces[at.a].edges[at.b].first->orientation =
                     orientation * model.faces[at.a].edges[at.b].coorientation;
         }
@@ -146,7 +138,7 @@ static void report_imposed_crossings(line_mesher &mesher)
         format_text(text,
                     "Warning : the boundary of the CAD face with id %ld crosses itself, and the points required on the "
                     "CAD edge with id %ld keep it from being repaired: allow more of them\n",
-                    cad_known_id(face.cad), cad_known_id(face.stuck_edge->cad));
+                    cad_known_id(face.source->cad), cad_known_id(face.stuck_edge->source_edge().cad));
         line_mesh_send(mesher, 0, text);
     }
 }
@@ -184,7 +176,6 @@ static int prepare_first_pass(dcm &model)
 {
     veldra_process &run = *model.run;
     TRY(veldra_checked(run, line_mesh_build(*run.lines), "Failure in computing line meshes (%ld)\n"));
-    take_directions(model);
     TRY(veldra_checked(run, dcm_set_periodicities(model), "Failure in setting the dcm periodicities (%ld)\n"));
     const bool local = run.params.geometric_mode == size_mode_local || run.params.physical_mode == size_mode_local;
     if (local && run.params.sizes.edge_count)

@@ -84,13 +84,13 @@ static int line_mesh_fill_segment_grid3d(line_mesher &mesher)
 static bool is_examined(const line_mesh_segment &segment)
 {
     return segment.twin_count == segment.curve_faces && !(segment.flags & line_segment_removed) &&
-           !(segment.edge->flags & line_edge_degenerated);
+           !segment.edge->is_degenerated();
 }
 
 // The squared distance up to which a segment counts as on its curve.
 static double least_deviation2(const line_mesh_segment &segment)
 {
-    const double of_face = segment.edge->face->diagonal, of_model = segment.edge->mesher->diagonal;
+    const double of_face = segment.edge->face->source->diagonal, of_model = segment.edge->mesher->model->size;
     return std::min(1e-6 * of_face * of_face, 1e-10 * of_model * of_model);
 }
 
@@ -99,7 +99,7 @@ static const vec3 &curve_point(const line_mesh_segment &segment, int i)
 {
     return i == segment.first_support  ? line_segment_vertex(segment, 0).xyz
            : i == segment.last_support ? line_segment_vertex(segment, 1).xyz
-                                       : segment.edge->support_xyz[i];
+                                       : segment.edge->source->support_xyz[i];
 }
 
 // Squared distance of a point from the curve of a segment; `beyond` when the nearest place is an end of it.
@@ -144,7 +144,7 @@ static bool curves_coincide(const line_mesh_segment &a, const line_mesh_segment 
     for (const auto &[segment, other] : {std::pair{&a, &b}, std::pair{&b, &a}}) {
         const vec3 start = line_segment_vertex(*segment, 0).xyz, end = line_segment_vertex(*segment, 1).xyz;
         const int i = (segment->first_support + segment->last_support) / 2;
-        const vec3 middle = i > segment->first_support ? segment->edge->support_xyz[i] : 0.5 * (start + end);
+        const vec3 middle = i > segment->first_support ? segment->edge->source->support_xyz[i] : 0.5 * (start + end);
         for (const vec3 &place : {start, middle, end}) {
             bool beyond = false;
             const double distance2 = distance2_to_curve(*other, place, beyond);
@@ -243,7 +243,7 @@ static bool cuts_off(const chord &line, const vec3 &place)
     if (!(along > 0 && along < whole))
         return false;
     // Where the curve passes the place.
-    const vec3 *support = line.first.edge->support_xyz;
+    const vec3 *support = line.first.edge->source->support_xyz;
     int i = line.first.first_support + 1;
     while (i < line.last.last_support && dot(support[i] - a, chord) < along)
         i++;
@@ -339,9 +339,9 @@ int line_mesh_fix_3d_proximity(line_mesher &mesher)
         return status_ok;
     if (!mesher.grid) {
         const int cells = static_cast<int>(std::min<int64_t>(INT32_MAX, int64_t{cells_per_group} * count));
-        mesher.grid = grid3d_new(mesher.min, mesher.max, cells, count);
+        mesher.grid = grid3d_new(mesher.model->min, mesher.model->max, cells, count);
         if (!mesher.grid)
-            mesher.grid = grid3d_new(mesher.min, mesher.max, count, count);
+            mesher.grid = grid3d_new(mesher.model->min, mesher.model->max, count, count);
         if (!mesher.grid)
             return status_no_memory;
         TRY(line_mesh_fill_segment_grid3d(mesher));

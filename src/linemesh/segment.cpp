@@ -55,15 +55,15 @@ static int place_split_point(const line_mesh_segment &segment, bool forward, dou
     const double f = back > 0 ? std::min(back, 1.0) : 0;
     const auto between = [&](const auto &values) { return values[i] + (values[i - step] - values[i]) * f; };
     point = {};
-    point.t = between(edge.support_t);
+    point.t = between(edge.source->support_t);
     point.abscissa = between(support);
-    point.xyz = between(edge.support_xyz);
+    point.xyz = between(edge.source->support_xyz);
     if (!edge.face)
         return status_ok;
-    point.uv = between(edge.support_uv);
+    point.uv = between(edge.source->support_uv);
     point.uv_abscissa = between(edge.support_uv_length);
     if (edge.mesher->evaluate_surface)
-        return surface_point(edge.face->cad, point.uv, point.xyz);
+        return surface_point(edge.face->source->cad, point.uv, point.xyz);
     return status_ok;
 }
 
@@ -232,7 +232,7 @@ static void visit_curve(const line_mesh_segment &first, const line_mesh_segment 
 {
     visit(line_vertex_uv(line_segment_vertex(first, 0)));
     for (int i = first.first_support + 1; i < last.last_support; i++)
-        visit(first.edge->support_uv[i]);
+        visit(first.edge->source->support_uv[i]);
     visit(line_vertex_uv(line_segment_vertex(last, 1)));
 }
 
@@ -276,13 +276,13 @@ static double deviation2(const line_mesh_segment &segment, const point *support,
 
 double line_segment_uv_deviation2(const line_mesh_segment &segment)
 {
-    return deviation2(segment, segment.edge->support_uv, line_vertex_uv(line_segment_vertex(segment, 0)),
+    return deviation2(segment, segment.edge->source->support_uv, line_vertex_uv(line_segment_vertex(segment, 0)),
                       line_vertex_uv(line_segment_vertex(segment, 1)));
 }
 
 double line_segment_xyz_deviation2(const line_mesh_segment &segment)
 {
-    return deviation2(segment, segment.edge->support_xyz, line_segment_vertex(segment, 0).xyz,
+    return deviation2(segment, segment.edge->source->support_xyz, line_segment_vertex(segment, 0).xyz,
                       line_segment_vertex(segment, 1).xyz);
 }
 
@@ -297,7 +297,7 @@ static double cosine_gap(const vec2 &a, const vec2 &b)
 // than the other chord reaches.
 static bool curve_changes_side(const line_mesh_segment &segment, const vec2 &corner, const vec2 &chord, const vec2 &far)
 {
-    const vec2 *support = segment.edge->support_uv;
+    const vec2 *support = segment.edge->source->support_uv;
     const double radius = length(chord);
     if (radius == 0)
         return false;

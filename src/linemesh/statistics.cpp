@@ -37,7 +37,7 @@ static void line_mesh_print_face_statistics(line_mesh_face &face)
     if (!mesher.valid || mesher.verbose < 100)
         return;
     // The keys begin with a literal "%s", by which readers of the counters find them.
-    line_mesh_send_counter(mesher, "%s.face.id", face.id);
+    line_mesh_send_counter(mesher, "%s.face.id", face.source->id);
     line_mesh_send_counter(mesher, "%s.bc_point.count", 0); // nothing counts here, but readers expect the line
     line_mesh_send_counter(mesher, "%s.thin_strip.split_point.count", face.strip_points);
     line_mesh_send_counter(mesher, "%s.split_point.count", face.split_points);
@@ -110,7 +110,7 @@ static int fill_dump(line_mesher &mesher, const line_mesh_edge *edges, int count
             TRY(add_vertex(line_segment_vertex(*segment, 1)));
             const int32_t ends[2] = {vertex - 1, vertex};
             TRY(orvel_mesh_set_edge_vertices(dump.mesh, ++line, ends));
-            TRY(orvel_mesh_set_edge_tag(dump.mesh, line, edges[i].id));
+            TRY(orvel_mesh_set_edge_tag(dump.mesh, line, edges[i].source->id));
         }
     }
     return status_ok;

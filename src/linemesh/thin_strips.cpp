@@ -29,7 +29,7 @@ static line_crossing_point end_point(const line_mesh_segment &segment, int end)
 
 static line_crossing_point support_point(const line_mesh_edge &edge, int i)
 {
-    return {edge.support_uv_length[i], edge.support_length[i], edge.support_uv[i], edge.support_xyz[i]};
+    return {edge.support_uv_length[i], edge.support_length[i], edge.source->support_uv[i], edge.source->support_xyz[i]};
 }
 
 // Calls `visit` for the straight pieces of a segment's curve, from its start, until it answers true.
@@ -73,9 +73,8 @@ static bool line_segment_line_crossing(const line_mesh_segment &segment, const v
 static bool is_other_wall(const line_mesh_segment &other, const line_mesh_segment &segment,
                           const line_mesh_vertex &vertex)
 {
-    return other.edge->id != segment.edge->id && !(other.flags & line_segment_removed) &&
-           !(other.edge->flags & line_edge_degenerated) &&
-           line_segment_vertex(other, 0).face_point != vertex.face_point &&
+    return other.edge->source->id != segment.edge->source->id && !(other.flags & line_segment_removed) &&
+           !other.edge->is_degenerated() && line_segment_vertex(other, 0).face_point != vertex.face_point &&
            line_segment_vertex(other, 1).face_point != vertex.face_point;
 }
 
@@ -88,13 +87,14 @@ struct probe {
 
     probe(const line_mesh_segment &s, int vertex_index, const vec2 &direction)
         : segment(s), vertex(s.edge->mesher->vertices[vertex_index]), from(line_vertex_uv(vertex)),
-          to(from + s.edge->face->uv_diagonal * direction), tolerance(tolerance_share * s.edge->face->uv_diagonal)
+          to(from + s.edge->face->source->uv_diagonal * direction),
+          tolerance(tolerance_share * s.edge->face->source->uv_diagonal)
     {
     }
 
     bool has_length() const
     {
-        const double diagonal = segment.edge->face->uv_diagonal;
+        const double diagonal = segment.edge->face->source->uv_diagonal;
         return length2(to - from) > 1e-9 * diagonal * diagonal;
     }
 
@@ -111,7 +111,7 @@ struct probe {
         if (!line_segment_line_crossing(other, 2 * from - to, to, tolerance, at))
             return false;
         distance = length(vertex.xyz - at.xyz);
-        const double margin = end_margin * other.edge->face->uv_diagonal;
+        const double margin = end_margin * other.edge->face->source->uv_diagonal;
         return distance >= 1e-20 && at.uv_abscissa - line_segment_vertex(other, 0).uv_abscissa >= margin &&
                line_segment_vertex(other, 1).uv_abscissa - at.uv_abscissa >= margin && !line_segment_is_imposed(other);
     }
@@ -158,7 +158,7 @@ struct face_walls {
 
     int build()
     {
-        grid = grid3d_new(face.min, face.max, face.segments.count, face.segments.count);
+        grid = grid3d_new(face.source->min, face.source->max, face.segments.count, face.segments.count);
         if (!grid)
             return status_no_memory;
         for (const line_mesh_segment *segment : face.segments) {
@@ -175,8 +175,8 @@ struct face_walls {
         line_mesh_entity_bbox(segment, low, high);
         for (int i = segment.first_support + 1; i < segment.last_support; i++) {
             for (int k = 0; k < 3; k++) {
-                low[k] = std::min(low[k], segment.edge->support_xyz[i][k]);
-                high[k] = std::max(high[k], segment.edge->support_xyz[i][k]);
+                low[k] = std::min(low[k], segment.edge->source->support_xyz[i][k]);
+                high[k] = std::max(high[k], segment.edge->source->support_xyz[i][k]);
             }
         }
         return grid3d_insert_box(*grid, low, high, segment.index);
@@ -224,11 +224,11 @@ static vec2 tangent_at(const line_mesh_segment &segment, int end)
 {
     const line_mesh_edge &edge = *segment.edge;
     const int at = end == 0 ? segment.first_support : segment.last_support;
-    for (int i = 1; i <= 6 && i <= edge.support_count / 2; i++) {
+    for (int i = 1; i <= 6 && i <= edge.source->support_count / 2; i++) {
         const int other = end == 0 ? at + i : at - i;
-        if (other < 0 || other >= edge.support_count)
+        if (other < 0 || other >= edge.source->support_count)
             break;
-        const vec2 step = edge.support_uv[other] - edge.support_uv[at];
+        const vec2 step = edge.source->support_uv[other] - edge.source->support_uv[at];
         if (length2(step) > 0)
             return end == 0 ? step : -step;
     }
@@ -314,7 +314,8 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
         line_crossing_point at;
         double distance = 0;
         if (!nearest || !line.find_place(*nearest, at, distance) || distance >= thin_width_more * nearest->length ||
-            distance_to_ends(*nearest, at) < 1.2 * distance || pair_hash_find(made, {nearest->edge->id, vertex}))
+            distance_to_ends(*nearest, at) < 1.2 * distance ||
+            pair_hash_find(made, {nearest->edge->source->id, vertex}))
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, at, created));
@@ -324,7 +325,7 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
         for (const line_mesh_segment *twin = created->first_twin; twin; twin = twin->next_twin) {
             if (twin->edge->face != &face)
                 continue;
-            const int across = twin->edge == created->edge ? segment.edge->id : created->edge->id;
+            const int across = twin->edge == created->edge ? segment.edge->source->id : created->edge->source->id;
             const int point = twin->vertices[twin->orientation == created->orientation ? 0 : 1];
             TRY(hash_stored(pair_hash_insert(made, {across, point})));
         }
@@ -343,7 +344,7 @@ template <class function> static int visit_vertices(line_mesh_face &face, const 
         TRY(line_mesh_face_build_grid(face));
     face.flags &= ~line_face_to_process;
     for (line_mesh_edge &edge : face.edges) {
-        if (edge.flags & line_edge_degenerated)
+        if (edge.is_degenerated())
             continue;
         TRY(treat(*edge.first, 0));
         for (line_mesh_segment *segment = edge.first; segment; segment = segment->next) {
@@ -379,9 +380,9 @@ static int line_mesh_face_thin_strips_strong(line_mesh_face &face)
 // were placed by.
 static void choose_import_edges(line_mesher &mesher)
 {
-    for (int curve = 1; curve <= mesher.curves.keys.count(); curve++) {
+    for (int curve = 1; curve <= mesher.model->curve_count(); curve++) {
         line_mesh_edge *first = nullptr, *chosen = nullptr;
-        for (const int_pair &item : multimap_items_of_id(mesher.curves, curve)) {
+        for (const int_pair &item : multimap_items_of_id(mesher.model->curves, curve)) {
             line_mesh_edge &edge = mesher.faces[item.a].edges[item.b];
             first = first ? first : &edge;
             if (!chosen && (edge.flags & line_edge_import))

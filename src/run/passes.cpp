@@ -52,8 +52,7 @@ static int make_line_mesher(veldra_process &run)
     if (!made)
         return status_no_memory;
     line_mesher &lines = *made;
-    lines.cad = model.cad;
-    lines.dcad = model.dcad;
+    lines.model = &model;
     lines.context = run.context;
     lines.set_listener(run);
     lines.element_code = run.element_code;

@@ -63,16 +63,6 @@ inline int cad_known_id(orvel_cad_wire *wire)
     return orvel_cad_wire_get_original_id(wire, 1, &id) == status_ok ? id : 0;
 }
 
-// What speaks for an edge to lead the discretisation of its curve: above all points that are imposed on it, then the
-// caller's preference.
-[[nodiscard]] inline int cad_edge_claim(orvel_cad_edge *edge, bool imposed, int &claim)
-{
-    int32_t preferred = 0;
-    TRY(orvel_cad_edge_query_property(edge, cad_edge_preferred, &preferred));
-    claim = (imposed ? 2 : 0) + (preferred ? 1 : 0);
-    return status_ok;
-}
-
 // Whether the caller's map gives a face quadrangles only.
 [[nodiscard]] inline int cad_wants_full_quads(orvel_element_generation_map *map, int face_id, bool &wanted)
 {

@@ -48,16 +48,30 @@ constexpr unsigned dcm_edge_ridge = 0x400;
 constexpr unsigned dcm_edge_unsized = 0x800;       // the CAD frees it from size constraints
 constexpr unsigned dcm_edge_face_on_left = 0x1000; // in the parameter plane; known when ridges have a size
 
+// What an edge of a face and a free wire have in common.
+struct dcm_line {
+    int id = 0;                      // of an edge that of its curve, too
+    int vertex_ids[2] = {0, 0};      // CAD vertices at its ends
+    int vertex_points[2] = {-1, -1}; // their model points
+    int uv_extremities[2] = {0, 0};  // ids of its ends in the parameter plane; 0 for a wire
+    int curve_index = 0;             // in the curve specs
+
+    // Its support polyline, lent by the CAD.
+    int support_count = 0; // at least 2
+    const double *support_t = nullptr;
+    const vec2 *support_uv = nullptr; // none for a wire
+    const vec3 *support_xyz = nullptr;
+    buffer<double> support_length; // chord length from the first support point
+
+    double length() const { return support_length.back(); }
+};
+
 // One edge of a face.
-struct dcm_edge {
+struct dcm_edge : dcm_line {
     dcm_face *face = nullptr;
     orvel_cad_edge *cad = nullptr;
-    int id = 0;                      // which is the id of its curve
-    int vertex_ids[2] = {0, 0};      // CAD vertices at its ends
-    int uv_extremities[2] = {0, 0};  // ids of its ends in the parameter plane
-    int vertex_points[2] = {-1, -1}; // model points of the CAD vertices
-    int coorientation = 0;           // 1 along its curve's reference direction, -1 against it
-    int curve_sides = 0;             // face sides that meet at its curve
+    int coorientation = 0; // 1 along its curve's reference direction, -1 against it
+    int curve_sides = 0;   // face sides that meet at its curve
 
     // Of the current pass.
     int direction = 0; // two edges of a curve run point by point when equal, in reverse order otherwise
@@ -66,19 +80,8 @@ struct dcm_edge {
     int start_moved = 0; // the face mesher moved that end in the parameter plane
     int end_moved = 0;
 
-    int curve_index = 0; // of its curve in the curve specs
-
-    // Its support polyline, lent by the CAD.
-    int support_count = 0; // at least 2
-    const double *support_t = nullptr;
-    const vec2 *support_uv = nullptr;
-    const vec3 *support_xyz = nullptr;
-    buffer<double> support_length; // chord length from the first support point
-
     int hyperpatch_tag = 0; // of an edge on a hyperpatch border
     unsigned flags = 0;     // dcm_edge_
-
-    double length() const { return support_length.back(); }
 };
 
 constexpr unsigned dcm_wire_remesh = 0x1;
@@ -86,29 +89,16 @@ constexpr unsigned dcm_wire_imposed = 0x2;        // the discrete CAD gives its 
 constexpr unsigned dcm_wire_required_count = 0x4; // its number of points is imposed
 
 // A free curve, on no face.
-struct dcm_wire {
+struct dcm_wire : dcm_line {
     dcm *model = nullptr;
     orvel_cad_wire *cad = nullptr;
-    int id = 0;
-    int vertex_ids[2] = {0, 0};      // CAD vertices at its ends
-    int vertex_points[2] = {-1, -1}; // their model points
 
     // Of the current pass.
     buffer<double> t; // parameter of each discretisation point
     buffer<double> abscissae;
     buffer<int> points; // model point of each discretisation point
 
-    int curve_index = 0; // in the curve specs
-
-    // Its support polyline, lent by the CAD.
-    int support_count = 0; // at least 2
-    const double *support_t = nullptr;
-    const vec3 *support_xyz = nullptr;
-    buffer<double> support_length; // chord length from the first support point
-
     unsigned flags = 0; // dcm_wire_
-
-    double length() const { return support_length.back(); }
 };
 
 // ---- Faces ----

@@ -152,6 +152,16 @@ static void dcm_correct_coorientation(dcm &model, int curve, dcm_edge &reference
     }
 }
 
+// What speaks for an edge to lead the discretisation of its curve: above all points that are imposed on it, then the
+// caller's preference.
+static int edge_claim(orvel_cad_edge *edge, bool imposed, int &claim)
+{
+    int32_t preferred = 0;
+    TRY(orvel_cad_edge_query_property(edge, cad_edge_preferred, &preferred));
+    claim = (imposed ? 2 : 0) + (preferred ? 1 : 0);
+    return status_ok;
+}
+
 int dcm_read_curve_specs(dcm &model)
 {
     const veldra_params &params = model.run->params;
@@ -165,7 +175,7 @@ int dcm_read_curve_specs(dcm &model)
         for (const int_pair &use : multimap_items_of_id(model.curves, curve)) {
             dcm_edge &edge = dcm_edge_of(model, use);
             int claim = 0;
-            TRY(cad_edge_claim(edge.cad, edge.flags & dcm_edge_imposed, claim));
+            TRY(edge_claim(edge.cad, edge.flags & dcm_edge_imposed, claim));
             if (claim >= best) {
                 best = claim;
                 spec.reference = &edge;

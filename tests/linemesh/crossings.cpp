@@ -60,7 +60,7 @@ template <int percent> static cad_model_ptr quarter_ring(orvel_context *context)
 // The inner arc in four, the others in one.
 static double ring_size(const line_mesh_edge &edge, double)
 {
-    return edge.id == 4 ? edge.length() / 4 : 10;
+    return edge.source->id == 4 ? edge.length() / 4 : 10;
 }
 
 TEST(crossings, a_chord_that_cuts_off_the_other_side_is_split)
@@ -83,7 +83,7 @@ TEST(crossings, what_the_caller_imposes_stays_and_is_marked)
     f.build();
     f.discretise(ring_size);
     f.edge(2).required_points = 2;
-    f.edge(4).flags |= line_edge_imposed;
+    f.run.model->faces[0].edges[3].flags |= dcm_edge_imposed; // that of id 4
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
     f.expect_consistent();
     EXPECT_EQ(segment_count(f.edge(2)), 1);
@@ -157,9 +157,8 @@ TEST(crossings, the_sides_of_a_seam_are_apart)
 {
     line_fixture f(model_cylinder, {.scale = 100});
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 1000 : 100; });
-    line_mesh_face &face = f.mesher.faces[0];
-    face.uv_max.x = 1e6; // one column
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 3 ? 1000 : 100; });
+    f.run.model->faces[0].uv_max.x = 1e6; // one column
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
     EXPECT_EQ(segment_count(f.edge(3)), 1);
 }
@@ -169,7 +168,7 @@ TEST(crossings, full_quadrangle_faces_keep_even_edges)
     line_fixture f(quarter_ring<95>);
     f.mesher.element_code = "q1.1";
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 4 ? edge.length() / 12 : 10; });
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 4 ? edge.length() / 12 : 10; });
     ASSERT_EQ(line_mesh_even_segment_counts(f.mesher), 0);
     EXPECT_GT(count_crossings(f.mesher), 0);
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
@@ -192,7 +191,7 @@ TEST(crossings, bent_sides_are_split_before_points_go)
     });
     f.mesher.element_code = "q1.1";
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.id == 1 ? 24 : 2); });
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.source->id == 1 ? 24 : 2); });
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
     f.expect_consistent();
     EXPECT_EQ(count_crossings(f.mesher), 0);
@@ -216,7 +215,7 @@ TEST(crossings, a_point_that_makes_a_count_even_makes_no_crossing)
     f.mesher.element_code = "local";
     f.build();
     f.mesher.faces[1].flags |= line_face_full_quads;
-    set_backmaps(f.mesher, [](const line_mesh_edge &edge, double) { return edge.length() / edge.id; });
+    set_backmaps(f.mesher, [](const line_mesh_edge &edge, double) { return edge.length() / edge.source->id; });
     ASSERT_EQ(line_mesh_generate(f.mesher), 0);
     f.expect_consistent();
     EXPECT_EQ(count_crossings(f.mesher), 0);
@@ -243,7 +242,8 @@ TEST(crossings, curves_from_one_corner_keep_their_order_at_any_scale)
         ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
         double area = 0;
         for (const line_mesh_segment *s : f.mesher.faces[0].segments)
-            area += (s->edge->id == 3 ? -1 : 1) * cross(line_segment_vertex(*s, 0).uv, line_segment_vertex(*s, 1).uv);
+            area += (s->edge->source->id == 3 ? -1 : 1) *
+                    cross(line_segment_vertex(*s, 0).uv, line_segment_vertex(*s, 1).uv);
         EXPECT_GT(area, 0) << scale;
     }
 }
@@ -351,7 +351,8 @@ TEST(crossings, coarse_rings_that_bite_into_each_other_come_apart)
         std::vector<double> sizes;
         for (int i = 0; i < rings; i++)
             sizes.push_back(f.edge(i + 1).length() / (3 + static_cast<int>(random() % 20)));
-        f.discretise([&](const line_mesh_edge &edge, double) { return sizes[static_cast<size_t>(edge.id - 1)]; });
+        f.discretise(
+            [&](const line_mesh_edge &edge, double) { return sizes[static_cast<size_t>(edge.source->id - 1)]; });
         ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
         f.expect_consistent();
         EXPECT_EQ(count_crossings(f.mesher), 0) << round;
@@ -388,7 +389,7 @@ TEST(crossings, chords_of_full_quadrangles_stay_apart_when_neighbours_are_repair
         for (int i = 0; i <= rings; i++)
             counts.push_back(3 + static_cast<int>(random() % 30));
         set_backmaps(f.mesher, [&](const line_mesh_edge &edge, double) {
-            return edge.length() / counts[static_cast<size_t>(edge.id - 1)];
+            return edge.length() / counts[static_cast<size_t>(edge.source->id - 1)];
         });
         ASSERT_EQ(line_mesh_generate(f.mesher), 0);
         f.expect_consistent();
@@ -461,7 +462,7 @@ TEST(crossing_repair, keeps_the_line_meshes_together)
             f.expect_consistent();
             for (const line_mesh_face &face : f.mesher.faces)
                 for (const line_mesh_edge &edge : face.edges) {
-                    if (edge.flags & line_edge_degenerated)
+                    if (edge.is_degenerated())
                         continue;
                     EXPECT_TRUE(!edge.is_closed() || segment_count(edge) >= 4) << c.name;
                     EXPECT_TRUE(!(face.flags & line_face_full_quads) || segment_count(edge) % 2 == 0) << c.name;
@@ -475,6 +476,7 @@ TEST(crossing_repair, keeps_the_line_meshes_together)
 TEST(crossings, exhausted_memory_is_reported)
 {
     line_fixture f(quarter_ring<90>);
+    f.import();
     for (const char *code : {"p1", "q1.1"}) {
         every_allocation_fails_in_turn([&] {
             f.reset();

@@ -40,7 +40,7 @@ TEST(discretise, every_model_is_cut_alike_on_all_faces)
                 f.discretise(size);
                 for (const line_mesh_face &face : f.mesher.faces)
                     for (const line_mesh_edge &edge : face.edges)
-                        if (!(edge.flags & line_edge_degenerated)) {
+                        if (!edge.is_degenerated()) {
                             EXPECT_NEAR(segment_count(edge), 7.5, 0.51) << c.name;
                         }
                 points = points ? points : f.mesher.point_counter;
@@ -102,16 +102,16 @@ TEST(discretise, edges_with_the_same_ends_get_a_point_between)
     for (const bool in_space : {false, true}) {
         line_fixture f(model_square);
         f.build();
-        line_mesh_face &face = f.mesher.faces[0];
+        records<dcm_edge> &edges = f.run.model->faces[0].edges;
         for (int end = 0; end < 2; end++) { // edge 2 joins the ends of edge 0
             if (in_space)
-                face.edges[2].vertex_ids[end] = face.edges[0].vertex_ids[1 - end];
+                edges[2].vertex_ids[end] = edges[0].vertex_ids[1 - end];
             else
-                face.edges[2].uv_extremities[end] = face.edges[0].uv_extremities[1 - end];
+                edges[2].uv_extremities[end] = edges[0].uv_extremities[1 - end];
         }
         f.discretise(100.0);
         for (int i = 0; i < 4; i++)
-            EXPECT_EQ(segment_count(face.edges[i]), i % 2 ? 1 : 2) << in_space;
+            EXPECT_EQ(segment_count(f.mesher.faces[0].edges[i]), i % 2 ? 1 : 2) << in_space;
     }
 }
 
@@ -135,7 +135,7 @@ TEST(discretise, imposed_points_stand_where_the_caller_has_them)
     orvel_dcad_edge_discretization_set_property(given, 2);
     orvel_dcad_edge_discretization_set_property(given, 4);
 
-    f.mesher.dcad = dcad;
+    f.dcad = dcad;
     f.build();
     f.discretise(1.0);
     const line_mesh_edge &imposed = f.mesher.faces[0].edges[0];

@@ -1,10 +1,10 @@
-// A line mesher on one of the analytic models, checked at every step.
+// A run on one of the analytic models, as far as the line mesher needs it, checked at every step.
 #pragma once
 
 #include "linemesh/build.h"
 #include "linemesh/discretise.h"
 #include "linemesh/segment.h"
-#include "sizing/dcm.h"
+#include "sizing/process.h"
 #include "support/line_check.h"
 #include "support/models.h"
 
@@ -13,6 +13,8 @@
 struct line_fixture {
     orvel_context *context = orvel_context_new();
     cad_model_ptr model;
+    orvel_dcad *dcad = nullptr; // or one of the test's own, before the import
+    veldra_process run;
     line_mesher mesher;
     std::string messages; // sent so far
 
@@ -26,6 +28,7 @@ struct line_fixture {
     line_fixture(const line_fixture &) = delete;
     ~line_fixture()
     {
+        run.model = nullptr;
         model.reset();
         orvel_context_delete(context);
     }
@@ -34,7 +37,7 @@ struct line_fixture {
     void reset()
     {
         mesher = {};
-        mesher.cad = model->cad;
+        mesher.model = run.model.get();
         mesher.context = context;
         mesher.element_code = "p1";
         mesher.message_data = &messages;
@@ -46,10 +49,25 @@ struct line_fixture {
         };
     }
 
+    // Reads the CAD, as it is then.
+    void import()
+    {
+        run.context = context;
+        run.set_listener(mesher);
+        run.model = owned<dcm>::make();
+        run.model->run = &run;
+        run.model->cad = model->cad;
+        run.model->dcad = dcad;
+        mesher.model = run.model.get();
+        ASSERT_EQ(dcm_import_cad(*run.model), 0) << model->name;
+    }
+
     void expect_consistent() const { EXPECT_EQ(check_line_meshes(mesher), "") << model->name; }
 
     void build()
     {
+        if (!run.model)
+            import();
         ASSERT_EQ(line_mesh_build(mesher), 0) << model->name;
         expect_consistent();
         line_mesh_equalise_abscissae(mesher);
@@ -68,7 +86,7 @@ struct line_fixture {
     {
         for (line_mesh_face &face : mesher.faces)
             for (line_mesh_edge &e : face.edges)
-                if (e.id == id)
+                if (e.source->id == id)
                     return e;
         ADD_FAILURE() << "no edge " << id;
         return mesher.faces[0].edges[0];

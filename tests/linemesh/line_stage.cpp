@@ -7,28 +7,21 @@
 
 // A run on one of the models, with one size everywhere.
 struct stage_fixture : line_fixture {
-    veldra_process run;
-
     explicit stage_fixture(cad_model_ptr (*make)(orvel_context *, const model_options &),
                            const model_options &options = {}, double size = 0.25)
         : line_fixture(make, options)
     {
-        run.context = context;
-        run.set_listener(mesher);
         run.lines = &mesher;
         run.params.physical_mode = size_mode_global;
         run.params.physical_size = size;
         run.params.min_size = 1e-3 * size;
         run.params.max_size = 100 * size;
         std::strcpy(run.element_code, "p1");
-        run.model = owned<dcm>::make();
-        run.model->run = &run;
-        run.model->cad = model->cad;
     }
 
     void import()
     {
-        ASSERT_EQ(dcm_import_cad(*run.model), 0) << model->name;
+        line_fixture::import();
         ASSERT_EQ(size_resolve_params(run), 0) << model->name;
     }
 
@@ -165,7 +158,7 @@ TEST(line_stage, points_imposed_on_a_curve_correspond_on_the_others)
     periodic_box f({.reversed = true});
     orvel_dcad *dcad = orvel_dcad_new(f.model->cad);
     orvel_dcad_edge_discretization *given = nullptr;
-    const dcm_edge &imposed = dcm_edge_of(*f.run.model, *multimap_items(f.run.model->curves, 1).begin());
+    dcm_edge &imposed = dcm_edge_of(*f.run.model, *multimap_items(f.run.model->curves, 1).begin());
     ASSERT_EQ(orvel_dcad_get_edge_discretization(dcad, imposed.cad, &given), 0);
     ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(given, 1), 0);
     const vec2 uv = 0.7 * imposed.support_uv[0] + 0.3 * imposed.support_uv[imposed.support_count - 1];
@@ -174,7 +167,8 @@ TEST(line_stage, points_imposed_on_a_curve_correspond_on_the_others)
     ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_coordinates(given, 1, t, uv.data(), xyz.data()), 0);
     ASSERT_EQ(orvel_dcad_edge_discretization_set_property(given, 2), 0);
     ASSERT_EQ(orvel_dcad_edge_discretization_set_property(given, 4), 0);
-    f.mesher.dcad = dcad;
+    f.run.model->dcad = dcad;
+    imposed.flags |= dcm_edge_imposed;
     f.generate();
     f.expect_cut_alike();
     for (const int curve : box_classes[0]) {
@@ -182,7 +176,7 @@ TEST(line_stage, points_imposed_on_a_curve_correspond_on_the_others)
         ASSERT_EQ(segment_count(edge), 2);
         const vec3 &place = line_segment_vertex(*edge.first, 1).xyz;
         for (const int axis : {1, 2}) // it stays on its curve
-            EXPECT_EQ(place[axis], edge.support_xyz[0][axis]) << curve;
+            EXPECT_EQ(place[axis], edge.source->support_xyz[0][axis]) << curve;
     }
     orvel_dcad_delete(dcad);
 }
@@ -210,8 +204,8 @@ TEST(line_stage, a_later_pass_touches_what_changed)
     for (int i = 0; i < model.faces.count; i++) {
         bool touched = false;
         for (const line_mesh_edge &edge : f.mesher.faces[i].edges) {
-            touched |= edge.id == 1;
-            EXPECT_EQ(segment_count(edge), edge.id == 1 ? 8 : 4);
+            touched |= edge.source->id == 1;
+            EXPECT_EQ(segment_count(edge), edge.source->id == 1 ? 8 : 4);
         }
         EXPECT_EQ((model.faces[i].flags & dcm_face_to_mesh) != 0, touched);
     }
@@ -254,7 +248,7 @@ TEST(line_stage, the_caller_may_require_point_counts)
     f.generate();
     for (const line_mesh_face &face : f.mesher.faces)
         for (const line_mesh_edge &edge : face.edges)
-            EXPECT_EQ(segment_count(edge), edge.id == 1 ? 6 : 2);
+            EXPECT_EQ(segment_count(edge), edge.source->id == 1 ? 6 : 2);
     EXPECT_TRUE(f.run.model->flags & dcm_imposed);
 }
 
@@ -263,8 +257,8 @@ TEST(line_stage, exhausted_memory_is_reported_and_leaks_nothing)
     stage_fixture f(model_capped_cylinder, {.samples = 16});
     f.import(); // for the sizes
     every_allocation_fails_in_turn([&] {
-        f.reset();
         f.run.model = owned<dcm>::make();
+        f.reset();
         if (!f.run.model)
             return -5;
         f.run.model->run = &f.run;

@@ -60,7 +60,7 @@ TEST(proximity, a_chord_gives_way_to_another_face)
         f.mesher.verbose = 20;
         f.messages.clear();
         f.build();
-        f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 5 ? edge.length() / 4 : 10; });
+        f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 5 ? edge.length() / 4 : 10; });
         ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
         f.expect_consistent();
         EXPECT_EQ(segment_count(f.edge(5)), correct ? 5 : 4);
@@ -81,7 +81,7 @@ TEST(proximity, curves_that_lie_on_each_other_are_left_alone)
     });
     f.mesher.flags |= line_mesher_correct_intersections;
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.id == 1 ? 13 : 9); });
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.length() / (edge.source->id == 1 ? 13 : 9); });
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
     EXPECT_EQ(segment_count(f.edge(1)), 13);
     EXPECT_EQ(segment_count(f.edge(3)), 9);
@@ -143,7 +143,7 @@ TEST(proximity, narrow_strips_keep_their_sides_in_order)
         line_fixture f([pointed](orvel_context *context) { return bent_strip(context, pointed); });
         f.build();
         const int outer_side = pointed ? 2 : 3;
-        f.discretise([&](const line_mesh_edge &edge, double) { return edge.id == outer_side ? 0.5 : 0.23; });
+        f.discretise([&](const line_mesh_edge &edge, double) { return edge.source->id == outer_side ? 0.5 : 0.23; });
         const int coarse = segment_count(f.edge(outer_side));
         ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
         f.expect_consistent();
@@ -167,7 +167,7 @@ TEST(proximity, narrow_strips_of_full_quadrangles_keep_their_pairs_in_order)
     f.mesher.element_code = "q1.1";
     f.mesher.flags |= line_mesher_correct_intersections;
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 3 ? 0.25 : 0.12; });
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 3 ? 0.25 : 0.12; });
     ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
     f.expect_consistent();
     EXPECT_EQ(segment_count(f.edge(1)) % 2, 0);
@@ -182,7 +182,7 @@ TEST(proximity, a_later_look_finds_what_changed_since)
 {
     line_fixture f(disc_and_sheet);
     f.build();
-    f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 5 ? edge.length() / 8 : 10; });
+    f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 5 ? edge.length() / 8 : 10; });
     ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
     EXPECT_EQ(segment_count(f.edge(5)), 8);
     line_mesh_segment &first = *f.edge(5).first;

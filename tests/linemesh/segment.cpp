@@ -39,7 +39,7 @@ TEST(segment_split, keeps_all_twins_together_on_every_model)
                     segment = face.segments[static_cast<int>(random() % face.segments.count)];
                 }
                 const double share = static_cast<double>(random() % 1000) / 1000;
-                if (!(segment->edge->flags & line_edge_degenerated)) {
+                if (!segment->edge->is_degenerated()) {
                     ASSERT_EQ(line_mesh_segment_split(*segment, share * segment->length, rest), 0);
                 }
             }
@@ -49,7 +49,7 @@ TEST(segment_split, keeps_all_twins_together_on_every_model)
             const int kept = segment_count(f.mesher.faces.empty() ? f.mesher.wires[0] : f.mesher.faces[0].edges[0]);
             for (line_mesh_face &face : f.mesher.faces)
                 for (line_mesh_edge &edge : face.edges)
-                    if (edge.id % 2 == f.mesher.faces[0].edges[0].id % 2)
+                    if (edge.source->id % 2 == f.mesher.faces[0].edges[0].source->id % 2)
                         edge.flags &= ~line_edge_rediscretise;
             for (line_mesh_wire &wire : f.mesher.wires)
                 wire.flags &= ~line_edge_rediscretise;
@@ -85,6 +85,7 @@ TEST(segment_split, puts_points_on_the_surface_when_asked)
 TEST(segment_split, a_failed_allocation_leaves_the_line_meshes_whole)
 {
     line_fixture f(model_capped_cylinder, {.samples = 16});
+    f.import();
     every_allocation_fails_in_turn([&] {
         f.reset();
         int status = line_mesh_build(f.mesher);
@@ -118,8 +119,7 @@ TEST(segment_tests, a_fold_is_seen_unless_the_chords_follow_their_curves)
     EXPECT_EQ(f.mesher.thin_count, 1); // both are straight: no split can part them
 
     const vec2 bent[3] = {{0, 10}, {5, 1}, {0, 0}};
-    const vec2 *straight = face.edges[3].support_uv;
-    face.edges[3].support_uv = bent;
+    f.run.model->faces[0].edges[3].support_uv = bent;
     face.segments[3]->last_support = 2;
     EXPECT_TRUE(test().folded);
     EXPECT_FALSE(test().ambiguous);
@@ -127,5 +127,4 @@ TEST(segment_tests, a_fold_is_seen_unless_the_chords_follow_their_curves)
     EXPECT_TRUE(test().folded);
     EXPECT_TRUE(test().ambiguous);
     EXPECT_NEAR(line_segment_uv_deviation2(*face.segments[3]), 1, 1e-4);
-    face.edges[3].support_uv = straight;
 }

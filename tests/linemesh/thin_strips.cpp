@@ -61,7 +61,7 @@ TEST(thin_strips, ends_on_wavy_strips)
         });
         f.mesher.optimise_thin_strips_more = strong;
         f.build();
-        f.discretise([](const line_mesh_edge &edge, double) { return edge.id == 1 ? 0.45 : 5; });
+        f.discretise([](const line_mesh_edge &edge, double) { return edge.source->id == 1 ? 0.45 : 5; });
         const int before = segment_count(f.edge(3));
         ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
         f.expect_consistent();
@@ -105,9 +105,9 @@ TEST(thin_strips, every_curve_has_one_edge_that_places_its_points)
         f.discretise(0.5);
         ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0) << c.name;
         f.expect_consistent();
-        for (int curve = 1; curve <= f.mesher.curves.keys.count(); curve++) {
+        for (int curve = 1; curve <= f.run.model->curve_count(); curve++) {
             int chosen = 0;
-            for (const int_pair &item : multimap_items_of_id(f.mesher.curves, curve))
+            for (const int_pair &item : multimap_items_of_id(f.run.model->curves, curve))
                 chosen += (f.mesher.faces[item.a].edges[item.b].flags & line_edge_import) != 0;
             EXPECT_EQ(chosen, 1) << c.name;
         }

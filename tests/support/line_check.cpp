@@ -37,7 +37,8 @@ struct checker {
             expect(previous || std::abs(a.abscissa) <= close, "start is not the edge's");
             expect(s->next || std::abs(b.abscissa - length) <= close, "end is not the edge's");
             expect(std::abs(b.abscissa - a.abscissa - s->length) <= close, "length");
-            expect(s->first_support >= 0 && s->first_support < s->last_support && s->last_support < edge.support_count,
+            expect(s->first_support >= 0 && s->first_support < s->last_support &&
+                       s->last_support < edge.support_length.count,
                    "support range");
             expect(edge.support_length[s->first_support] <= a.abscissa + close &&
                        edge.support_length[s->last_support] >= b.abscissa - close,
@@ -81,9 +82,9 @@ struct checker {
                 if (length > 0 && other_length > 0)
                     expect(std::abs(mine.abscissa / length - (same ? share : 1 - share)) < 1e-9,
                            "twins cover different stretches");
-                if (t->edge->id == s.edge->id) {
+                if (t->edge->source->id == s.edge->source->id) {
                     expect(mine.point == other.point, "twins between different points");
-                    expect(::length(mine.xyz - other.xyz) <= 1e-3 * mesher.diagonal, "twins apart in space");
+                    expect(::length(mine.xyz - other.xyz) <= 1e-3 * mesher.model->size, "twins apart in space");
                 }
             }
         }
