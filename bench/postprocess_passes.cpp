@@ -3,6 +3,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/postprocess.h"
+#include "postprocess/surface/normals.h"
 #include "support/smesh_model.h"
 
 #include <benchmark/benchmark.h>

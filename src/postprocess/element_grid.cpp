@@ -4,9 +4,9 @@
 
 #include "postprocess/element_grid.h"
 
-#include "foundation/geometry.h"
 #include "foundation/surface_inverse.h"
-#include "postprocess/second_order/jacobian.h"
+#include "postprocess/surface/face_grid.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_parallel.h"
 
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
@@ -518,52 +518,6 @@ static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item)
 
 // ---- Upkeep ----
 
-static void smesh_triangle_update_normal(smesh &mesh, smesh_element &element)
-{
-    const bool valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
-                                             mesh.vertex(element.corners[2]).xyz, mesh.normal(element));
-    element.flags = valid ? element.flags | smesh_element_normal_valid : element.flags & ~smesh_element_normal_valid;
-}
-
-static int update_normals(smesh &mesh, bool all)
-{
-    TRY(smesh_make_normals(mesh));
-    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
-        smesh_element &element = mesh.elements[i];
-        if (is_live(element) && element.corner_count == 3 && (all || !(element.flags & smesh_element_normal_valid)))
-            smesh_triangle_update_normal(mesh, element);
-    });
-    return status_ok;
-}
-
-int smesh_update_triangle_normals(smesh &mesh)
-{
-    return update_normals(mesh, true);
-}
-
-int smesh_complete_triangle_normals(smesh &mesh)
-{
-    return update_normals(mesh, false);
-}
-
-// The box of an element in the parameter plane of its face.
-static void uv_bbox(const smesh &mesh, const smesh_element_support &support, vec2 &min, vec2 &max)
-{
-    min = max = mesh.vertex_supports[support.corners[0]].uv;
-    for (int k = 1; k < 3; k++) {
-        const vec2 &uv = mesh.vertex_supports[support.corners[k]].uv;
-        min = {std::min(min.x, uv.x), std::min(min.y, uv.y)};
-        max = {std::max(max.x, uv.x), std::max(max.y, uv.y)};
-    }
-}
-
-static int register_on_face(const smesh &mesh, const smesh_element_support &support, int element)
-{
-    vec2 min, max;
-    uv_bbox(mesh, support, min, max);
-    return grid2d_insert_box(*support.face->grid, min, max, element);
-}
-
 int smesh_grid_update_element(smesh &mesh, int i)
 {
     smesh_element &element = mesh.element(i);
@@ -578,7 +532,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
         TRY(insert_changed(grid, grid.boxes[i], i));
     }
     const smesh_element_support &support = mesh.support(element, 0);
-    return support.face && support.face->grid ? register_on_face(mesh, support, i) : status_ok;
+    return support.face && support.face->grid ? smesh_face_grid_insert(mesh, support, i) : status_ok;
 }
 
 int smesh_grid_update_edge(smesh &mesh, int i)
@@ -622,46 +576,4 @@ int smesh_edge_midpoint_deviation(const smesh &mesh, const smesh_vertex_support 
     TRY(surface_point(a.face(), uv, point));
     distance2 = length2(point - 0.5 * (mesh.vertex(a.vertex).xyz + mesh.vertex(b.vertex).xyz));
     return status_ok;
-}
-
-// ---- On a face ----
-
-int smesh_face_grid_insert_elements(smesh &mesh, smesh_face_info &face)
-{
-    for (int i = 1; i <= mesh.elements.count; i++) {
-        const smesh_element &element = mesh.element(i);
-        if (!is_live(element) || element.supports.count == 0)
-            continue;
-        const smesh_element_support &support = mesh.support(element, 0);
-        if (support.face == &face)
-            TRY(register_on_face(mesh, support, i));
-    }
-    return status_ok;
-}
-
-bool smesh_element_contains_uv(const smesh &mesh, const vec2 &uv, int element)
-{
-    const smesh_element_support &support = mesh.support(mesh.element(element), 0);
-    vec2 min, max;
-    uv_bbox(mesh, support, min, max);
-    if (uv.x < min.x || uv.x > max.x || uv.y < min.y || uv.y > max.y)
-        return false;
-    double areas[3];
-    for (int k = 0; k < 3; k++)
-        areas[k] = orient2d(uv, mesh.vertex_supports[support.corners[k]].uv,
-                            mesh.vertex_supports[support.corners[(k + 1) % 3]].uv);
-    return (areas[0] >= 0 && areas[1] >= 0 && areas[2] >= 0) || (areas[0] <= 0 && areas[1] <= 0 && areas[2] <= 0);
-}
-
-int smesh_face_grid_locate(const smesh &mesh, const smesh_face_info &face, const vec2 &uv)
-{
-    const grid2d &grid = *face.grid;
-    const int at[2] = {grid.index(0, uv.x), grid.index(1, uv.y)};
-    const int cell = grid.cell_number(at);
-    for (int entry = grid.next_in_cell(cell, 0); entry; entry = grid.next_in_cell(cell, entry)) {
-        const int element = grid.item(entry);
-        if (is_live(mesh.element(element)) && smesh_element_contains_uv(mesh, uv, element))
-            return element;
-    }
-    return 0;
 }

@@ -1,4 +1,4 @@
-// Finds the triangles and wire edges of a result mesh near a box, and the element of a face at a uv.
+// Finds the triangles and wire edges of a result mesh near a box.
 //
 // The grid in space exists while some pass needs it. An operator calls smesh_grid_update_element for every element that
 // it changed, grid or not, and smesh_grid_update_edge for every wire edge: normals and grids are then always up to
@@ -81,10 +81,6 @@ void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 
 
 // ---- Upkeep ----
 
-// Refreshes the cached normals of all triangles, or finds those that are missing.
-[[nodiscard]] int smesh_update_triangle_normals(smesh &mesh);
-[[nodiscard]] int smesh_complete_triangle_normals(smesh &mesh);
-
 // After an element changed: its normal and its place in the grids that exist, in space and of its face.
 [[nodiscard]] int smesh_grid_update_element(smesh &mesh, int element);
 
@@ -100,14 +96,3 @@ double smesh_vertex_ball_min_quality(const smesh &mesh, int vertex);
 // Squared distance from the middle of two vertices to the face at the middle of their uv.
 [[nodiscard]] int smesh_edge_midpoint_deviation(const smesh &mesh, const smesh_vertex_support &a,
                                                 const smesh_vertex_support &b, double &distance2);
-
-// ---- On a face ----
-
-// Registers the elements of a face in its uv grid, which the caller has made.
-[[nodiscard]] int smesh_face_grid_insert_elements(smesh &mesh, smesh_face_info &face);
-
-// Whether uv lies in the uv triangle of an element's first support, its border included.
-bool smesh_element_contains_uv(const smesh &mesh, const vec2 &uv, int element);
-
-// The element of a face with a uv grid that contains uv, 0 when there is none.
-int smesh_face_grid_locate(const smesh &mesh, const smesh_face_info &face, const vec2 &uv);

@@ -6,6 +6,7 @@
 #include "foundation/interrupt.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
+#include "postprocess/surface/normals.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
 

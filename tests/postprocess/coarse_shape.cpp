@@ -1,8 +1,8 @@
 // Few elements round a surface must still show its shape.
-#include "postprocess/element_grid.h"
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/facing.h"
+#include "postprocess/surface/normals.h"
 #include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"

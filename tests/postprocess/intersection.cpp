@@ -1,5 +1,6 @@
 // Triangles and edges that cross, overlap or only touch at what they share.
 #include "postprocess/crossings/intersection.h"
+#include "postprocess/surface/normals.h"
 
 #include "foundation/geometry.h"
 #include "run/smesh_setup.h"

@@ -3,6 +3,7 @@
 
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/element_grid.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"

@@ -1,5 +1,6 @@
 // Second-order elements that fold, and those that only bend.
 #include "postprocess/second_order/jacobian.h"
+#include "postprocess/surface/normals.h"
 
 #include <gtest/gtest.h>
 

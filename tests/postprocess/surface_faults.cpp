@@ -1,5 +1,4 @@
 // The mesh passes over places where its surface or their edges are at fault, and leaves all others alone.
-#include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/facing.h"
 #include "support/context_owner.h"

@@ -2,6 +2,7 @@
 #include "postprocess/operators/vertex_move.h"
 
 #include "postprocess/element_grid.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/hand_made_smesh.h"

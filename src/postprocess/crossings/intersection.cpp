@@ -2,9 +2,9 @@
 // P. Guigue. Tolerances are parts of the size of the pair, so that the unit of a model does not matter.
 
 #include "postprocess/crossings/intersection.h"
+#include "postprocess/surface/normals.h"
 
 #include "foundation/geometry.h"
-#include "postprocess/second_order/jacobian.h"
 
 constexpr double distance_tolerance = 1e-10; // of the diagonal of the pair's box: on a plane
 constexpr double coplanar_tolerance = 1e-6;  // all three so near: in the plane

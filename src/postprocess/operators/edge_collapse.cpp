@@ -3,8 +3,8 @@
 
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/operators/collapse.h"
-#include "postprocess/second_order/jacobian.h"
 #include "postprocess/surface/facing.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 
 constexpr double least_cosine = 0.3;        // between the old and the new normal of an element

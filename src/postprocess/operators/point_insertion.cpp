@@ -9,7 +9,8 @@
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/element_split.h"
 #include "postprocess/operators/vertex_move.h"
-#include "postprocess/second_order/jacobian.h"
+#include "postprocess/surface/face_grid.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 
 #include <bit>

@@ -7,6 +7,7 @@
 #include "foundation/geometry.h"
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/second_order/jacobian.h"
+#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 
 constexpr double least_turn_cosine = 0.3; // of any normal, whatever the caller allows

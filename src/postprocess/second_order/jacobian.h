@@ -1,16 +1,7 @@
-// Normals of elements, and whether second-order elements are valid: their map from the straight element must not fold.
+// Whether second-order elements are valid: their map from the straight element must not fold.
 #pragma once
 
 #include "run/smesh.h"
-
-// The unit normal of a triangle by triangle_unit_normal; false when it has no area.
-bool smesh_triangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal);
-
-// The mean unit normal of a quadrangle; false, and nothing written, when its corners are too far from one plane.
-bool smesh_quadrangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, const vec3 &d, vec3 &normal);
-
-// The unit normal of an element by its corners; false when it has none.
-bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 &normal);
 
 // The points of a second-order element, to be tried with one of them elsewhere. Node j is on the side from corner j to
 // the next one; a quadrangle's centre is node 4.

@@ -5,8 +5,8 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/collapse.h"
 #include "postprocess/passes.h"
-#include "postprocess/second_order/jacobian.h"
 #include "postprocess/surface/facing.h"
+#include "postprocess/surface/normals.h"
 
 // ---- Folded elements ----
 
