@@ -113,19 +113,19 @@ TEST(relaxation, metrics_pass_through_unset_points)
     }
 }
 
-// A small size runs along a wire into a fixed triangle at its end, unless its corners keep theirs.
+// A small size runs along a bent wire into a fixed triangle at its end, unless its corners keep theirs.
 TEST(relaxation, wires_and_fixed_elements_pass_sizes_on)
 {
     for (const bool frozen : {false, true}) {
         point_model at(6, 1.3);
-        const vec3 places[6] = {{2, 1, 0}, {1, 0, 0}, {3, 0, 0}, {2, 0, 0}, {0, 0, 0}, {9, 9, 9}};
+        const vec3 places[6] = {{1, 2, 0}, {1, 0, 0}, {2, 1, 0}, {1, 1, 0}, {0, 0, 0}, {9, 9, 9}};
         std::copy_n(places, 6, at.model.xyz.begin());
         ASSERT_EQ(at.model.wires.make(1), 0);
         for (const int point : {4, 1, 3})
             ASSERT_EQ(at.model.wires[0].points.append(point), 0);
         dcm_polygonal_face triangle;
         triangle.side_count = 3;
-        std::copy_n(std::data({3, 2, 0}), 3, triangle.points);
+        std::copy_n(std::data({2, 3, 0}), 3, triangle.points);
         ASSERT_EQ(at.model.polygonal_faces.append(triangle), 0);
         at.model.sizes.fill(sized(10));
         at.model.sizes[4] = sized(0.1F);

@@ -143,6 +143,12 @@ TEST(closure, does_not_depend_on_the_description)
          4,
          M_PI / 2,
          1},
+        {"thin slice of a sphere",
+         {.kind = model_surface::sphere},
+         {kordo_segment({1, M_PI / 2}, {1, -M_PI / 2}, 20), kordo_segment({1.02, -M_PI / 2}, {1.02, M_PI / 2}, 20)},
+         4,
+         0.02 * M_PI,
+         1},
         {"eighth of a sphere",
          {.kind = model_surface::sphere},
          {kordo_segment({1, 0}, {2, 0}, 20), kordo_segment({2, 0}, {2, M_PI / 2}, 20),
@@ -164,6 +170,28 @@ TEST(closure, does_not_depend_on_the_description)
             EXPECT_EQ(std::count_if(face.curves.begin(), face.curves.end(), kordo_curve_is_boundary), c.live_curves);
             EXPECT_NEAR(kordo_enclosed_area(face), c.area, 0.01);
             EXPECT_EQ(euler(face), c.euler);
+        }
+}
+
+// Only the direction of its edge tells that it is a hole, and not the face.
+TEST(closure, surrounds_a_hole_beside_the_seams_of_a_torus)
+{
+    for (const auto &[middle, radius] : {vec2{0.05, 0.02}, vec2{0.9, 0.02}, vec2{0.5, 0.45}})
+        for (const description &d : all_descriptions()) {
+            if (d.moved > 0) // the hole would touch the seam
+                continue;
+            SCOPED_TRACE(testing::Message() << middle << d.oriented << d.exchanged << d.reversed);
+            kordo_polyline hole;
+            for (int i = 0; i <= 200; i++)
+                hole.push_back({turn * (middle + radius * std::cos(i * turn / 200)),
+                                turn * (middle - radius * std::sin(i * turn / 200))});
+            kordo_fixture fixture;
+            kordo_face &face = add_face(fixture, {.kind = model_surface::torus}, {hole}, d);
+            ASSERT_EQ(close_face(face), 0);
+            EXPECT_EQ(check_kordo_model(fixture.model), "");
+            EXPECT_TRUE(is_closed(face));
+            const double hole_area = M_PI * radius * radius;
+            EXPECT_NEAR(kordo_enclosed_area(face) / (turn * turn), d.oriented ? 1 - hole_area : hole_area, 0.001);
         }
 }
 
