@@ -309,20 +309,28 @@ static new_elements fill_ring(const face_editor &editor, const int *ring, int co
 }
 
 // Takes a new vertex into the face mesh and the model: the place of the surface nearest to the middle of a side, which
-// doesn't depend on its parameters and so corresponds on faces that are alike.
+// doesn't depend on its parameters and so corresponds on faces that are alike. Where the side cuts through a thin pipe,
+// that may be the wall behind it: then the middle of the parameters tells the place.
 static int add_vertex(face_editor &editor, int a, int b, int &vertex)
 {
     dcm_face &face = editor.face;
     dcm &model = *face.model;
     const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
+    constexpr double behind = -0.1; // where the nearest place lies, over where that between the parameters does
     const vec3 middle = 0.5 * (model.xyz[pa] + model.xyz[pb]);
-    vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
-    vec3 xyz;
+    const vec2 between = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
+    vec2 uv = between;
+    vec3 xyz, before;
     surface_projection search;
     search.near[0] = &face.mesh->uv_of(a);
     search.near[1] = &face.mesh->uv_of(b);
     if (surface_newton_project(face.cad, middle, uv, xyz, 0, &search) != status_ok)
         xyz = middle; // better beside the surface than a side of four elements
+    if (surface_point(face.cad, between, before) == status_ok &&
+        dot(xyz - middle, before - middle) < behind * length2(before - middle)) {
+        uv = between;
+        xyz = before;
+    }
     TRY(face.points.reserve(face.points.count + 1));
     TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
     TRY(dcm_points_resize(model, point + 1));

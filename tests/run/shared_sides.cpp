@@ -43,3 +43,36 @@ TEST(shared_sides, get_a_vertex_in_all_faces_but_one)
         EXPECT_EQ(at.run.model->point_count(), 5);
     }
 }
+
+// Along the short diagonal of a kite most of a pipe, whose far wall is nearer to the middle of the diagonal.
+static int evaluate_pipe(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                         double dvv[3], void *data)
+{
+    constexpr double half = 0.4, angle = 1.9, uneven = 0.3;
+    const double radius = half / std::sin(angle), part = uv[1] / half, share = uv[0] * (2 - uv[0]);
+    const double at = angle * (part + uneven * (1 - part * part)), turn = angle / half * (1 - 2 * uneven * part);
+    const vec2 arc = radius * vec2{std::sin(at), std::cos(at) - std::cos(angle)};
+    const vec2 along = radius * turn * vec2{std::cos(at), -std::sin(at)};
+    const auto set = [](double *to, const vec3 &value) {
+        if (to)
+            to[0] = value.x, to[1] = value.y, to[2] = value.z;
+    };
+    set(xyz, {uv[0], share * arc.x + (1 - share) * uv[1], share * arc.y});
+    set(du, {1, 2 * (1 - uv[0]) * (arc.x - uv[1]), 2 * (1 - uv[0]) * arc.y});
+    set(dv, {0, share * along.x + 1 - share, share * along.y});
+    return evaluate_flat(uv, nullptr, nullptr, nullptr, duu, duv, dvv, data);
+}
+
+TEST(shared_sides, get_no_vertex_on_the_far_wall_of_a_pipe)
+{
+    const context_owner owner;
+    cad_model kites;
+    kites.cad = orvel_cad_new(owner.context);
+    add_kites(kites, 1, {}, evaluate_pipe);
+    model_run at(owner.context, kites, {.size = 1});
+    ASSERT_EQ(at.set_up(), 0);
+    ASSERT_EQ(pass_loop_run(at.run), 0);
+    ASSERT_EQ(at.run.model->point_count(), 5);
+    for (const vec3 &place : at.run.model->xyz)
+        EXPECT_GE(place.z, 0);
+}
