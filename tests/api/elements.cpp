@@ -249,6 +249,19 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
     }
 }
 
+static cad_model_ptr whole_pipe(orvel_context *context, const model_options &)
+{
+    constexpr double turn = 2 * M_PI, length = 80;
+    static model_surface pipe{.kind = model_surface::cylinder};
+    static function_edge circles[] = {{{0, 0}, {turn, 0}}, {{turn, length}, {0, length}}};
+    cad_model_ptr model = empty_model(context, {});
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_model_surface, &pipe);
+    orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+    for (int i = 0; i < 2; i++)
+        circles[i].add_to(face, i + 1, i + 1, i + 1);
+    return model;
+}
+
 // A pipe or a bead is bent more sharply than the sizes can follow: a few rows along it show what it is.
 TEST(elements, stand_in_rows_along_narrow_bends)
 {
@@ -260,16 +273,19 @@ TEST(elements, stand_in_rows_along_narrow_bends)
         const char *what;
         model_patch face;
         const char *size;
+        session_on_model::maker make = nullptr; // in place of the face
     } cases[] = {{"half pipe", {pipe, {0, 0}, {2 * half, 10}}, "2"},
                  {"three quarters of a pipe", {pipe, {0, 0}, {3 * half, 10}}, "2"},
                  {"bead", {bead, {0, -half}, {6, half}}, "3"},
-                 {"wire", {bead, {-half, 0}, {half, 6}}, "3"}};
+                 {"wire", {bead, {-half, 0}, {half, 6}}, "3"},
+                 {"whole pipe", {}, "7", whole_pipe}};
     for (const auto &c : cases)
         for (const char *elements : {"quad_dominant", "full_quad"}) {
             bend = c.face;
-            session_on_model on([](orvel_context *context, const model_options &options) {
+            const session_on_model::maker make_bend = [](orvel_context *context, const model_options &options) {
                 return model_patches(context, {bend}, options);
-            });
+            };
+            session_on_model on(c.make ? c.make : make_bend);
             on.set("element_generation", elements);
             on.set("global_physical_size", c.size);
             ASSERT_EQ(on.compute(), 0) << on.said;

@@ -54,7 +54,7 @@ static bool is_coarse(mesh2d &mesh, const structured_quad_patch &patch, const bu
 // other two sides cut them: a pipe or a rounding needs them to show its shape, and has no room for other elements.
 static bool is_strip(mesh2d &mesh, const structured_quad_patch &patch)
 {
-    constexpr int most_rows = 6; // which show a full circle
+    constexpr int most_rows = 8; // which show a full circle
     for (int end = 0; end < 2 && !(patch.flags & structured_trapezoid); end++)
         if (patch.sides[end].count - 1 <= most_rows && is_coarse(mesh, patch, patch.sides[1 - end]) &&
             is_coarse(mesh, patch, patch.sides[3 - end]))
