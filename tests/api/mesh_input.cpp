@@ -549,6 +549,30 @@ TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
     EXPECT_GT(s.compute(false).min_angle, 25);
 }
 
+TEST(mesh_input, ears_of_small_round_ends_belong_to_them)
+{
+    // Beside a cube of side 1 a pin as exporters cut it: the ends have no vertices inside.
+    constexpr int n = 64;
+    constexpr double radius = 0.005;
+    input_mesh pin;
+    for (const double z : {0.0, 4 * radius})
+        for (int i = 0; i < n; i++)
+            pin.vertices.push_back({2 + radius * std::cos(2 * pi * i / n), radius * std::sin(2 * pi * i / n), z});
+    for (int i = 0; i < n; i++) {
+        const int32_t a = i + 1, b = (i + 1) % n + 1;
+        pin.triangles.insert(pin.triangles.end(), {{a, b, b + n}, {a, b + n, a + n}});
+    }
+    for (int step = 1; 2 * step < n; step *= 2)
+        for (int i = 0; i < n; i += 2 * step) {
+            const int32_t a = i + 1, b = a + step, c = (i + 2 * step) % n + 1;
+            pin.triangles.insert(pin.triangles.end(), {{a, c, b}, {a + n, b + n, c + n}});
+        }
+    pin.add(input_cube());
+    write_and_read(pin, 7);
+    session_on_mesh s(pin, "0.2");
+    EXPECT_GT(s.compute().min_angle, 15);
+}
+
 TEST(mesh_input, triangles_that_touch_do_not_cross)
 {
     const input_mesh joined = sphere(6);

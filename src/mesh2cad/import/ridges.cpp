@@ -18,36 +18,36 @@ int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair 
 
 // ---- Folds ----
 
-struct face_shape {
-    vec3 normal;
-    bool is_needle = false;
-};
-
-static face_shape shape_of(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c)
+// The side of a surface that a face shows, 0 for one that says nothing of it. The normal of a needle is noise, but it
+// ends the face beyond its longest side, as the ears of a finely divided disc do, and lies in the plane of that.
+static vec3 normal_of(const mesh2cad_context &context, int face)
 {
-    face_shape shape;
-    triangle_unit_normal(a, b, c, shape.normal);
-    shape.is_needle = mesh2cad_is_needle(context, a, b, c);
-    return shape;
-}
-
-static face_shape shape_of(const mesh2cad_context &context, const mesh2cad_working_face &f)
-{
-    return shape_of(context, context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+    constexpr int most_needles = 100; // on each other
+    double sense = 1;
+    for (int i = 0, entered = -1; i < most_needles; i++) {
+        const mesh2cad_working_face &f = context.face(face);
+        if (!mesh2cad_is_needle(context, f))
+            return sense * mesh2cad_face_normal(context, f);
+        const int longest = mesh2cad_longest_side(context, f);
+        if (longest == entered || !mesh2cad_side_is_manifold(context, face, longest))
+            break;
+        const mesh2cad_side next = mesh2cad_next_side(context, {face, longest});
+        sense *= context.face(next.face).side(next.side).a == f.side(longest).a ? -1 : 1;
+        face = next.face;
+        entered = next.side;
+    }
+    return {};
 }
 
 // Whether the surface folds at a side by the angle with this cosine, or more. The neighbour counts as turned like the
 // face, however the input has it.
-static bool folds(const mesh2cad_context &context, const mesh2cad_working_face &f, const face_shape &shape, int k,
+static bool folds(const mesh2cad_context &context, const mesh2cad_working_face &f, const vec3 &normal, int k,
                   double cosine)
 {
-    if (shape.is_needle)
-        return false;
-    const int_pair side = f.side(k);
-    const mesh2cad_working_face &g = context.face(f.neighbours[k]);
-    const face_shape other = shape_of(context, context.vertex(side.a).xyz, context.corner(g, f.neighbour_sides[k]),
-                                      context.vertex(side.b).xyz);
-    return !other.is_needle && dot(shape.normal, other.normal) <= cosine;
+    const int beyond = f.neighbours[k];
+    const vec3 other = normal_of(context, beyond);
+    const bool is_turned = context.face(beyond).side(f.neighbour_sides[k]).a == f.side(k).a;
+    return length2(normal) > 0 && length2(other) > 0 && (is_turned ? -1 : 1) * dot(normal, other) <= cosine;
 }
 
 // ---- Feature edges ----
@@ -58,7 +58,7 @@ struct ridge_search {
     int_vector border_edges, crowded_edges; // by vertex: sides of one face, and of more than two
 };
 
-static bool is_ridge(const ridge_search &search, const mesh2cad_working_face &f, const face_shape &shape, int k)
+static bool is_ridge(const ridge_search &search, const mesh2cad_working_face &f, const vec3 &normal, int k)
 {
     const mesh2cad_context &context = search.context;
     const int_pair side = f.side(k);
@@ -66,7 +66,7 @@ static bool is_ridge(const ridge_search &search, const mesh2cad_working_face &f,
         (f.tag != context.face(f.neighbours[k]).tag || pair_map_find(context.edge_tags, side)))
         return true;
     return hash_find(context.input_ridges, side) ||
-           (context.settings.compute_ridges && folds(context, f, shape, k, search.cosine));
+           (context.settings.compute_ridges && folds(context, f, normal, k, search.cosine));
 }
 
 static void count_side(int_vector &edges, int_pair side)
@@ -75,7 +75,7 @@ static void count_side(int_vector &edges, int_pair side)
     edges[side.b]++;
 }
 
-static int look_at_side(ridge_search &search, int face, const face_shape &shape, int k)
+static int look_at_side(ridge_search &search, int face, const vec3 &normal, int k)
 {
     mesh2cad_context &context = search.context;
     const mesh2cad_working_face &f = context.face(face);
@@ -92,7 +92,7 @@ static int look_at_side(ridge_search &search, int face, const face_shape &shape,
         count_side(search.crowded_edges, side);
         return mesh2cad_mark_feature(context, context.feature_edges, side);
     }
-    return is_ridge(search, f, shape, k) ? mesh2cad_mark_feature(context, context.feature_edges, side) : status_ok;
+    return is_ridge(search, f, normal, k) ? mesh2cad_mark_feature(context, context.feature_edges, side) : status_ok;
 }
 
 // Makes corners of the vertices where lines end or branch.
@@ -125,9 +125,9 @@ int mesh2cad_detect_ridges(mesh2cad_context &context)
     TRY(search.border_edges.resize(context.vertices.count + 1));
     TRY(search.crowded_edges.resize(context.vertices.count + 1));
     for (int f = 1; f <= context.faces.count; f++) {
-        const face_shape shape = shape_of(context, context.face(f));
+        const vec3 normal = normal_of(context, f);
         for (int k = 0; k < 3 && !(context.face(f).flags & mesh2cad_face_dissolved); k++)
-            TRY(look_at_side(search, f, shape, k));
+            TRY(look_at_side(search, f, normal, k));
     }
     const int at_borders = mark_corners(context, search.border_edges);
     const int at_crowds = mark_corners(context, search.crowded_edges);
@@ -300,10 +300,10 @@ static int cut_weak_folds(mesh2cad_context &context)
     const double cosine = std::cos((s.compute_ridges ? weak * s.ridge_angle : sharp) * mesh2cad_degree);
     for (int id = 1; id <= context.faces.count; id++) {
         const mesh2cad_working_face &f = context.face(id);
-        const face_shape shape = shape_of(context, f);
+        const vec3 normal = normal_of(context, id);
         for (int k = 0; k < 3; k++)
             if (f.neighbours[k] > id && !hash_find(context.feature_edges, f.side(k)) &&
-                folds(context, f, shape, k, cosine))
+                folds(context, f, normal, k, cosine))
                 TRY(mesh2cad_mark_feature(context, context.cut_edges, f.side(k)));
     }
     return status_ok;
