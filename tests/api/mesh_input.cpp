@@ -549,6 +549,28 @@ TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
     EXPECT_GT(s.compute(false).min_angle, 25);
 }
 
+TEST(mesh_input, a_cap_beside_a_ridge_does_not_end_it)
+{
+    // A roof whose ridge has a vertex a little off. A triangle above leaves it out, and one halfway between both sides
+    // fills the gap.
+    const double steep = 62 * pi / 180;
+    const vec3 up{0, std::cos(steep), std::sin(steep)}; // on the upper side
+    input_mesh roof = input_sheet(20, 20);
+    for (vec3 &p : roof.vertices)
+        p = p.y > 10 ? vec3{p.x, 10, 0} + (p.y - 10) * up : p;
+    const auto [a, b, c] = roof.triangles[416];
+    const auto [off, d, e] = roof.triangles[418];
+    roof.vertices[off - 1].y -= 0.01;
+    roof.vertices.push_back(vec3{8.5, 10, 0} + 0.02 * up);
+    const int32_t above = static_cast<int32_t>(roof.vertices.size());
+    roof.triangles[416] = {a, b, above};
+    roof.triangles[418] = {above, off, d};
+    roof.triangles[419] = {above, e, c};
+    roof.triangles.insert(roof.triangles.end(), {{a, above, c}, {above, d, e}});
+    session_on_mesh s(roof, "2");
+    EXPECT_GT(s.compute(false).min_angle, 30);
+}
+
 TEST(mesh_input, ears_of_small_round_ends_belong_to_them)
 {
     // Beside a cube of side 1 a pin as exporters cut it: the ends have no vertices inside.

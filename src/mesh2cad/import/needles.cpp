@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "mesh2cad/hybrid/hybrid.h"
 #include "mesh2cad/import/adjacency.h"
+#include "mesh2cad/import/ridges.h"
 #include "mesh2cad/triangle_shape.h"
 
 // An edge of the input that is divided stays one in both parts. False for one that must stay whole.
@@ -148,20 +149,33 @@ static face_pair pair_of(const mesh2cad_context &context, const mesh2cad_side &o
         {beyond_side(one.face, q), beyond_side(other.face, q), beyond_side(other.face, p), beyond_side(one.face, p)}};
 }
 
-// Whether the surface has a ridge in or around the pair when that is cut from a corner to the one opposite.
-static bool has_ridge(const face_pair &pair, int from, double cosine)
+struct pair_ridges {
+    int count = 0;
+    int at[4] = {}; // by corner: how many come there
+};
+
+// The ridges in and around the pair when that is cut from a corner to the one opposite.
+static pair_ridges find_ridges(const face_pair &pair, int from, double cosine)
 {
+    pair_ridges found;
     const auto corner = [&pair](int i) -> const vec3 & { return *pair.corners[i % 4]; };
+    const auto look = [&found, cosine](const vec3 &one, const vec3 &other, int a, int b) {
+        if (dot(one, other) > cosine)
+            return;
+        found.count++;
+        found.at[a % 4]++;
+        found.at[b % 4]++;
+    };
     vec3 halves[2], outer;
     for (int h = 0; h < 2; h++)
         triangle_unit_normal(corner(from + 2 * h), corner(from + 2 * h + 1), corner(from + 2 * h + 2), halves[h]);
     for (int i = 0; i < 4; i++)
         if (const vec3 *beyond = pair.beyond[(from + i) % 4]) {
             triangle_unit_normal(corner(from + i), *beyond, corner(from + i + 1), outer);
-            if (dot(halves[i / 2], outer) <= cosine)
-                return true;
+            look(halves[i / 2], outer, from + i, from + i + 1);
         }
-    return dot(halves[0], halves[1]) <= cosine;
+    look(halves[0], halves[1], from, from + 2);
+    return found;
 }
 
 // Whether a side leads from corner k of a face to a vertex, or may do so beyond a border.
@@ -181,8 +195,49 @@ static bool is_joined(const mesh2cad_context &context, int face, int k, int vert
     return false;
 }
 
+// How many ridges come to a corner of the first face from elsewhere than the pair; two where the surface ends.
+static int ridges_beside(const mesh2cad_context &context, const int_pair &pair, int vertex, double cosine)
+{
+    int found = 0;
+    mesh2cad_side at{pair.a, (context.face(pair.a).corner_of(vertex) + 1) % 3};
+    do {
+        if (!mesh2cad_side_is_manifold(context, at.face, at.side))
+            return 2;
+        const mesh2cad_side entered = mesh2cad_next_side(context, at);
+        const bool is_own = at.face == pair.a || at.face == pair.b || entered.face == pair.a || entered.face == pair.b;
+        found += !is_own && mesh2cad_folds_at(context, at.face, at.side, cosine);
+        at = {entered.face, 3 - entered.side - context.face(entered.face).corner_of(vertex)};
+    } while (at.face != pair.a);
+    return found;
+}
+
+// Whether fewer ridges end at a pair when it is cut the other way; or as many, but the pair has none left, or leads one
+// on that ended there.
+static bool smooths(const mesh2cad_context &context, const mesh2cad_side &one, const mesh2cad_side &other,
+                    double cosine)
+{
+    const face_pair pair = pair_of(context, one, other);
+    const pair_ridges now = find_ridges(pair, 1, cosine), then = find_ridges(pair, 0, cosine);
+    if (now.count + then.count == 0)
+        return false;
+    const int_pair forth{one.face, other.face}, back{other.face, one.face};
+    const int_pair side = context.face(one.face).side(one.side);
+    const int beside[4] = {ridges_beside(context, forth, context.face(one.face).vertices[one.side], cosine),
+                           ridges_beside(context, forth, side.a, cosine),
+                           ridges_beside(context, back, context.face(other.face).vertices[other.side], cosine),
+                           ridges_beside(context, forth, side.b, cosine)};
+    const auto count_ends = [&beside](const pair_ridges &ridges) {
+        int ends = 0;
+        for (int i = 0; i < 4; i++)
+            ends += beside[i] + ridges.at[i] == 1;
+        return ends;
+    };
+    const int before = count_ends(now), after = count_ends(then);
+    return after < before || (after == before && (then.count == 0 || (now.count == 0 && before > 0)));
+}
+
 // Where a mesh has the chord of an arc on one side and the arc on the other, caps fill the gap, and look anywhere. One
-// is cut the other way, together with the face at its longest side, where no ridge is left then.
+// is cut the other way, together with the face at its longest side, where that leaves fewer ridges without an end.
 static int smooth_caps(mesh2cad_context &context, bool &changed)
 {
     const double cosine = std::cos(context.settings.ridge_angle * mesh2cad_degree);
@@ -198,9 +253,7 @@ static int smooth_caps(mesh2cad_context &context, bool &changed)
         if (f.tag != g.tag || (f.flags | g.flags) & mesh2cad_face_required ||
             !exchange_helps(context, f, own.side, g, other.side))
             continue;
-        const face_pair pair = pair_of(context, own, other);
-        if (has_ridge(pair, 0, cosine) || !has_ridge(pair, 1, cosine) ||
-            is_joined(context, id, own.side, g.vertices[other.side]))
+        if (!smooths(context, own, other, cosine) || is_joined(context, id, own.side, g.vertices[other.side]))
             continue;
         mesh2cad_exchange_side(context, own, other);
         changed = true;

@@ -309,6 +309,11 @@ static int cut_weak_folds(mesh2cad_context &context)
     return status_ok;
 }
 
+bool mesh2cad_folds_at(const mesh2cad_context &context, int face, int k, double cosine)
+{
+    return folds(context, context.face(face), normal_of(context, face), k, cosine);
+}
+
 int mesh2cad_extend_ridges(mesh2cad_context &context)
 {
     TRY(cut_weak_folds(context));

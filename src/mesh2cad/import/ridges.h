@@ -28,3 +28,6 @@ struct mesh2cad_extension_params {
 
 // Puts an edge into the feature or the cut edges, and counts it at its ends, also when it was there.
 [[nodiscard]] int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair edge);
+
+// Whether the surface folds by the angle with this cosine, or more, at a side where two faces meet.
+bool mesh2cad_folds_at(const mesh2cad_context &context, int face, int k, double cosine);
