@@ -549,6 +549,17 @@ TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
     EXPECT_GT(s.compute(false).min_angle, 25);
 }
 
+TEST(mesh_input, what_lies_between_large_patches_joins_them)
+{
+    input_mesh bone = sphere(50);
+    for (vec3 &p : bone.vertices) {
+        const double width = 0.45 + 0.55 * p.x * p.x + 0.1 * std::sin(4 * p.x) * p.z;
+        p = {2.2 * p.x, width * p.y + 0.3 * p.x * p.x, 0.8 * width * p.z};
+    }
+    session_on_mesh s(bone, "0.12", {{"compute_ridges", "no"}});
+    EXPECT_GT(s.compute().min_angle, 18);
+}
+
 TEST(mesh_input, a_cap_beside_a_ridge_does_not_end_it)
 {
     // A roof whose ridge has a vertex a little off. A triangle above leaves it out, and one halfway between both sides

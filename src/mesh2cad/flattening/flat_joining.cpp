@@ -3,7 +3,8 @@
 #include "mesh2cad/flattening/flat.h"
 #include "mesh2cad/flattening/flattening.h"
 
-constexpr int small_patch = 64;        // has fewer faces
+constexpr int small_patch = 64;        // has fewer faces,
+constexpr int small_part = 100;        // or less than one in so many of a dense mesh
 constexpr double island_allowance = 4; // how much more an island may be stretched than other faces
 
 // The face across a side when that is no feature edge, or 0.
@@ -135,9 +136,10 @@ int mesh2cad_join_small_flats(mesh2cad_context &context)
         if (!context.face(f).in_class)
             TRY(join_any(context, single, nullptr, joined));
     }
+    const int few = std::max(small_patch, context.faces.count / small_part);
     buffer<mesh2cad_class *> small;
     for (mesh2cad_class *c : context.classes)
-        if (c->flat && c->flat->overlap && c->faces.count < small_patch)
+        if (c->flat && c->flat->overlap && c->faces.count < few)
             TRY(small.append(c));
     std::sort(small.begin(), small.end(), [](const mesh2cad_class *a, const mesh2cad_class *b) {
         return a->faces.count < b->faces.count || (a->faces.count == b->faces.count && a->uid < b->uid);
