@@ -185,6 +185,29 @@ TEST(sewing, cuts_an_edge_beside_a_corner)
     }
 }
 
+// The neighbour's edge is within reach of the hole's corners, but sees the edge between them.
+TEST(sewing, leaves_a_hole_beside_an_edge_alone)
+{
+    kordo_fixture f;
+    f.process->options.process_3d_topology = 1;
+    std::vector<kordo_polyline> sides = kordo_rectangle({0, 0}, {1, 1});
+    const vec2 hole[] = {{0.3, 0.5}, {0.3, 0.9998}, {0.7, 0.9998}, {0.7, 0.5}, {0.3, 0.5}};
+    for (int i = 0; i < 4; i++)
+        sides.push_back({hole[i], hole[i + 1]});
+    kordo_face &lower = *add_kordo_face(f, {}, sides);
+    add_kordo_face(f, {.o = {0, 0, 1e-5}}, kordo_rectangle({0, 1}, {1, 2}));
+    number_kordo_model(f);
+    for (int i = 0; i < 8; i++) {
+        const kordo_curve &a = *lower.curves[i], &b = *lower.curves[i / 4 * 4 + (i + 1) % 4];
+        kordo_face_merge_uv_points(lower, a.uv_point_ids[1], b.uv_point_ids[0]);
+        kordo_model_merge_xyz_vertices(f.model, a.xyz_vertex_ids[1], b.xyz_vertex_ids[0]);
+    }
+    close_face(*f.model.faces[1]);
+    ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+    EXPECT_EQ(count_uses(f.model), (uses{{1, 10}, {2, 1}}));
+    EXPECT_EQ(count_vertices(f.model), 10);
+}
+
 // A face that is narrower than the tolerance, between one neighbour on one side and three on the other, as where parts
 // touch.
 TEST(sewing, tells_the_sides_of_a_narrow_face_apart)
