@@ -112,7 +112,6 @@ static void pair_triangles(mesh2d &mesh)
                 mesh2d_pair(mesh, t, k);
 }
 
-// On a tube two sizes high the edges from rim to rim lie in the surface, but are twice as long as wanted.
 TEST(optimise, goes_on_where_a_size_is_missing)
 {
     test_face square = square_face(20);
@@ -131,6 +130,7 @@ TEST(optimise, goes_on_where_a_size_is_missing)
     EXPECT_LT(worst_quality(*mesh), 0.5 * before);
 }
 
+// On a tube two sizes high the edges from rim to rim lie in the surface, but are twice as long as wanted.
 TEST(optimise, closeness_to_the_surface_makes_no_long_edges)
 {
     test_face tube = {revolved_surface<cylinder_profile>,
@@ -143,6 +143,20 @@ TEST(optimise, closeness_to_the_surface_makes_no_long_edges)
     ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
     for (const measured_edge &e : measure_edges(*mesh))
         EXPECT_LT(e.length, 1.5) << e.a << "-" << e.b;
+}
+
+// A zone of small sizes at a border that was divided without it. Points beside the border's long edges don't help.
+TEST(optimise, leaves_no_needles_at_long_borders)
+{
+    for (const int n : {3, 4, 5}) {
+        test_face face = square_face(n);
+        face.size = [=](const vec2 &uv) { return (length(uv - vec2{0.5, 0}) < 0.2 ? 0.1 : 1) / n; };
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        EXPECT_GT(measure_face(*mesh).min_angle, 0.5) << n;
+    }
 }
 
 // Under a largest size the front pulls vertices towards the edges that they serve.

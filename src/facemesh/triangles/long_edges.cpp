@@ -24,6 +24,7 @@ namespace
 struct long_edge {
     int a, b;
     vec2 middle; // by length
+    double length;
 };
 
 struct long_edge_search {
@@ -79,13 +80,12 @@ static int integrate(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double th
 
 // Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
 // sizes without directions need no more than that.
-static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge,
-                   double &length)
+static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge)
 {
     const int a = t.vertices[next_corner(k)], b = t.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
-    edge = {a, b, 0.5 * (uv[0] + uv[1])};
-    length = 0;
+    edge = {a, b, 0.5 * (uv[0] + uv[1]), 0};
+    double &length = edge.length;
     double by_corners = longest;
     if (uneven) {
         TRY(length_by_corners(mesh, t, k, uv[1] - uv[0], by_corners));
@@ -126,9 +126,8 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<
             if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
                 continue;
             const double longest = k == partner_edge(triangle) ? search.longest_diagonal : search.longest;
-            double length;
             long_edge edge;
-            if (measure(mesh, triangle, k, longest, search.uneven, edge, length) == status_ok && length > longest)
+            if (measure(mesh, triangle, k, longest, search.uneven, edge) == status_ok && edge.length > longest)
                 TRY(edges.append(edge));
         }
     }
@@ -237,19 +236,38 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
 
 // ---- After the optimisation ----
 
-// Puts a point on an edge and leaves the edges around as they are.
-static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, int stamp, bool &done)
+// Whether a point on an edge is joined to the corner opposite by a shorter edge, or one that isn't long. It isn't
+// beside a long edge that must stay: there such points would call for others again and again.
+static bool shortens(mesh2d &mesh, const long_edge &edge, int point, int corner)
+{
+    mesh2d_length_end ends[2];
+    double length;
+    if (mesh2d_vertex_end(mesh, point, true, ends[0]) != status_ok ||
+        mesh2d_vertex_end(mesh, corner, true, ends[1]) != status_ok)
+        return false;
+    ends[1].uv = mesh2d_seen_from(mesh, corner, ends[0].uv);
+    return integrate(mesh, ends, mesh.integration_threshold, length) == status_ok &&
+           length < std::max(edge.length, longest_optimised);
+}
+
+// Puts a point on an edge and leaves the edges around as they are. An edge that such a point has made only gets another
+// when that leads to an end.
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, int old_points, int stamp,
+                 bool &done)
 {
     int t, k, point, ok = 0;
     done = false;
     TRY(find_triangle(mesh, edge, t, k));
     if (!t)
         return status_ok;
-    const int region[] = {t, mesh.triangles[t].neighbours[k]};
+    const int n = mesh.triangles[t].neighbours[k], region[] = {t, n};
+    const int first = mesh.triangles[t].vertices[k],
+              last = mesh.triangles[n].vertices[edge_towards(mesh.triangles[n], t)];
     bool placed;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
-    if (placed)
+    if (placed && (std::max(edge.a, edge.b) <= old_points ||
+                   (shortens(mesh, edge, point, first) && shortens(mesh, edge, point, last))))
         status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
     if (status != status_ok || !ok) {
         mesh.point_count--;
@@ -270,9 +288,11 @@ int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
     const long_edge_search search = {longest_optimised, INFINITY, true};
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
-    mesh.polylines[0].flags = mesh2d_polyline_refine;
+    mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
+    const int old_points = mesh.point_count;
     const int status = halve_in_rounds(
-        mesh, search, [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, stamp, done); },
+        mesh, search,
+        [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, old_points, stamp, done); },
         count);
     mesh.colours.release();
     return status;
