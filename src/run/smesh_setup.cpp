@@ -348,11 +348,19 @@ double smesh_side_length2(const smesh &mesh, const smesh_element &element, int s
     return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
 }
 
+double smesh_size_along(const smesh &mesh, int vertex, const vec3 &direction)
+{
+    const aniso_metric &size = mesh.sizes[vertex - 1];
+    return mesh.has_option(smesh_option_anisotropic) ? metric_size_along(size, direction) : size.size();
+}
+
 static double length_by_sizes(const smesh &mesh, const int (&ends)[2])
 {
-    const int a = ends[0], b = ends[1];
-    const double size = std::max(mesh.sizes[a - 1].size(), mesh.sizes[b - 1].size());
-    return size > 0 ? length(mesh.vertex(b).xyz - mesh.vertex(a).xyz) / size : 0;
+    const vec3 way = mesh.vertex(ends[1]).xyz - mesh.vertex(ends[0]).xyz;
+    const double distance = length(way);
+    const auto size_at = [&](int end) { return smesh_size_along(mesh, end, way / distance); };
+    const double size = distance > 0 ? std::max(size_at(ends[0]), size_at(ends[1])) : 0;
+    return size > 0 ? distance / size : 0;
 }
 
 bool smesh_breaks_sizes(const smesh &mesh, const int (&made)[2], const int (&old)[2])

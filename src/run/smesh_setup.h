@@ -35,11 +35,14 @@ double smesh_element_update_quality(smesh &mesh, int element);
 // go.
 double smesh_side_length2(const smesh &mesh, const smesh_element &element, int side);
 int smesh_shortest_side(const smesh &mesh, const smesh_element &element);
+int smesh_longest_side(const smesh &mesh, const smesh_element &element);
+
+// The size wanted at a vertex along a unit direction.
+double smesh_size_along(const smesh &mesh, int vertex, const vec3 &direction);
 
 // Whether a new side is more than twice as long as the sizes at both its ends, and by these longer than the old one. An
 // old side that only leaves a zone of small sizes isn't long.
 bool smesh_breaks_sizes(const smesh &mesh, const int (&made)[2], const int (&old)[2]);
-int smesh_longest_side(const smesh &mesh, const smesh_element &element);
 
 // Whether a live edge of at least that kind joins two vertices.
 bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind);

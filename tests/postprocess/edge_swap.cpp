@@ -76,6 +76,22 @@ TEST(edge_swap, takes_the_better_diagonal)
     EXPECT_TRUE(long_diagonal.swap()) << "the old one is longer still";
 }
 
+// The new diagonal runs across the kite and is 2 long. Sizes are counted along it, as metrics tell them.
+TEST(edge_swap, makes_no_side_too_long_for_the_sizes)
+{
+    for (const bool is_wanted : {false, true}) {
+        kite k(smesh_option_anisotropic);
+        k.mesh.inverse_anisotropic_ratio = 1;
+        for (aniso_metric &size : k.mesh.sizes) {
+            metric_set_directions(size, {1, 0, 0}, {0, 1, 0});
+            size.sizes[0] = is_wanted ? 0.5F : 10;
+            size.sizes[1] = is_wanted ? 10 : 0.5F;
+            size.sizes[2] = 1;
+        }
+        EXPECT_EQ(k.swap({.quality_factor = 1.01, .deviation_factor = 1.01, .keeps_sizes = true}), is_wanted);
+    }
+}
+
 TEST(edge_swap, respects_what_holds_a_side)
 {
     const struct {

@@ -5,6 +5,7 @@
 #include "postprocess/operators/collapse.h"
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/passes.h"
+#include "run/smesh_setup.h"
 
 constexpr int most_rounds = 2;
 constexpr double longest_merged = 1.3; // size length of an edge that takes the place of two
@@ -14,12 +15,6 @@ constexpr double split_tolerance = 0.01;
 
 // ---- Measures ----
 
-static double size_at(const smesh &mesh, int v, const vec3 &direction)
-{
-    const aniso_metric &size = mesh.sizes[v - 1];
-    return mesh.has_option(smesh_option_anisotropic) ? metric_size_along(size, direction) : size.size();
-}
-
 // The distance of two vertices in units of the size wanted there; 0 when there is none.
 static double mpp_edge_size_length(const smesh &mesh, int a, int b)
 {
@@ -27,7 +22,7 @@ static double mpp_edge_size_length(const smesh &mesh, int a, int b)
     const double norm = length(way);
     if (!(norm > 0))
         return 0;
-    const double at_a = size_at(mesh, a, way / norm), at_b = size_at(mesh, b, way / norm);
+    const double at_a = smesh_size_along(mesh, a, way / norm), at_b = smesh_size_along(mesh, b, way / norm);
     return at_a > 0 && at_b > 0 ? norm / 2 * (1 / at_a + 1 / at_b) : 0;
 }
 
