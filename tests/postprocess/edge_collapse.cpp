@@ -134,6 +134,19 @@ TEST(edge_collapse, leaves_no_quadrangle_more_skewed_than_wanted)
     }
 }
 
+// Where the ends nearly touch, flat elements lie between them: these must go, though sides are too long already.
+TEST(edge_collapse, makes_sides_too_long_for_flat_elements_only)
+{
+    for (const double x : {4.0, 5.995}) {
+        sheet s;
+        for (aniso_metric &size : s.mesh.sizes)
+            size.size() = 1.5F;
+        const int removed = s.at(4, 4);
+        s.move(removed, x, 4);
+        EXPECT_EQ(s.collapse(removed, s.at(6, 4), {.keeps_sizes = true}), x > 4) << x;
+    }
+}
+
 // A wire pierces the sheet: beside the vertex that goes, or between it and the other.
 TEST(edge_collapse, makes_no_element_cross_that_did_not)
 {

@@ -132,8 +132,13 @@ static bool makes_long_edge(const smesh &mesh, const smesh_collapse_plan &plan)
     return false;
 }
 
+// Whether a side gets far too long for the sizes wanted. Where a flat element goes by it, it may.
 static bool breaks_sizes(const smesh &mesh, const smesh_collapse_plan &plan)
 {
+    constexpr double flat = 0.01; // quality with a corner of less than half a degree
+    if (std::any_of(plan.elements.begin(), plan.elements.end(),
+                    [&](const smesh_collapsed_element &made) { return mesh.element(made.element).quality < flat; }))
+        return false;
     for (const smesh_collapsed_element &made : plan.elements)
         for (int k = 0, n = made.corner_count; k < n; k++)
             for (const int other : {made.corners[(k + 1) % n], made.corners[(k + n - 1) % n]})
