@@ -399,11 +399,13 @@ int kordo_sew_curve_ends_by_projection(kordo_model &model, int mask, double scal
     if (std::isinf(pass.options().sewing_tolerance.absolute))
         return status_ok;
     TRY(start(pass));
-    for (kordo_face *face : model.faces)
+    for (kordo_face *face : model.faces) {
+        TRY(kordo_check_interrupt_in_loop(*model.process));
         for (int i = 0; face && i < face->curves.count(); i++) // cuts append to the curves
             for (int end = 0; end < 2; end++)
                 if (can_be_sewn(pass, face->curves[i]))
                     TRY(sew_curve_end(pass, *face->curves[i], end));
+    }
     finish_marks(model);
     return status_ok;
 }

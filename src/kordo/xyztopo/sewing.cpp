@@ -275,6 +275,7 @@ static int sew_overlaps(overlap_pass &pass)
     constexpr int buckets = 11;
     TRY(int_set_resize(pass.faces, buckets, buckets));
     for (kordo_face *face : pass.model.faces) {
+        TRY(kordo_check_interrupt_in_loop(*pass.model.process));
         if (!face || (pass.in_sliver && !(face->flags & kordo_face_sliver)))
             continue;
         for (const kordo_curve *curve : face->curves)
