@@ -217,7 +217,7 @@ TEST(sewing, tells_the_sides_of_a_narrow_face_apart)
     for (int k = 0; k <= 20; k++)
         arc.push_back({k / 20.0, 5e-4 * std::sin(k * pi / 20)});
     const kordo_polyline back(arc.rbegin(), arc.rend());
-    for (unsigned seed = 1; seed <= 100; seed++) {
+    for (unsigned seed = 1; seed <= 200; seed++) {
         std::mt19937 random(seed);
         std::uniform_real_distribution<double> shift(-5e-5, 5e-5);
         std::vector<std::pair<vec3, std::vector<kordo_polyline>>> faces = {// second axis and sides

@@ -250,7 +250,9 @@ static int identify_overlaps(const overlap_pass &pass, const kordo_curve &curve)
             continue;
         if ((shared_face(own, edge.face_ids) && !pass.in_sliver) || (other.flags & kordo_curve_seam))
             return kordo_mark_done | kordo_mark_conflict;
-        if (!has_nearer_partner(pass, own, found) && kordo_curves_can_identify(curve, other))
+        if (has_nearer_partner(pass, own, found))
+            break; // its turn comes, and nothing that lies farther off may come before
+        if (kordo_curves_can_identify(curve, other))
             kordo_model_merge_xyz_edges(model, curve.xyz_edge_id, found.edge_id);
     }
     return kordo_mark_done | kordo_mark_complete;
