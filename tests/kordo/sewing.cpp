@@ -312,6 +312,42 @@ TEST(sewing, closes_circles_and_seams_of_several_faces)
     }
 }
 
+// Two pipes, a funnel and a disc around a circle that has two parts.
+TEST(sewing, joins_all_faces_around_a_circle)
+{
+    constexpr double turn = 2 * pi, part = 0.4 * turn;
+    const kordo_polyline seam = {{turn, 0}, {turn, 1}}, end = kordo_segment({turn, 1}, {0, 1}, 40),
+                         back = {{0, 1}, {0, 0}};
+    const std::vector<kordo_polyline> pipe = {kordo_segment({0, 0}, {part, 0}, 16),
+                                              kordo_segment({part, 0}, {turn, 0}, 24), seam, end, back};
+    std::vector<kordo_polyline> disc(2);
+    for (int k = 0; k < 2; k++)
+        for (const vec2 &uv : pipe[k])
+            disc[k].push_back({std::cos(uv.x), std::sin(uv.x)});
+    for (unsigned seed = 1; seed <= 100; seed++) {
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> shift(-1e-5, 1e-5);
+        std::vector<std::pair<model_surface, std::vector<kordo_polyline>>> faces = {
+            {{.kind = model_surface::cylinder}, pipe},
+            {{.kind = model_surface::cylinder, .z = {0, 0, -1}}, pipe},
+            {{.kind = model_surface::cone, .height = 2}, pipe},
+            {{}, disc}};
+        std::shuffle(faces.begin(), faces.end(), random);
+        kordo_fixture f;
+        f.process->options.process_3d_topology = 1;
+        for (auto &[surface, sides] : faces) {
+            surface.o = {shift(random), shift(random), shift(random)};
+            add_kordo_face(f, surface, sides);
+        }
+        number_kordo_model(f);
+        for (kordo_face *face : f.model.faces)
+            close_face(*face);
+        ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+        ASSERT_EQ(kordo_process_topology(f.model, 0, 0), 0);
+        EXPECT_EQ(count_uses(f.model), (uses{{1, 3}, {2, 3}, {4, 2}})) << seed;
+    }
+}
+
 TEST(sewing, joins_any_number_of_faces_along_one_edge)
 {
     kordo_fixture f;

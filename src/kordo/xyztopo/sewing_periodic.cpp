@@ -142,5 +142,7 @@ int kordo_close_self_periodic_faces(kordo_model &model)
                     join_edges(*face->curves[i], end);
             }
     }
-    return kordo_sew_overlapping_curves(model, 0); // with edges of several faces, too
+    // Ends of two seams may have kept apart what lies around them, edges of several faces, too.
+    TRY(kordo_sew_curve_ends_by_projection(model, 0));
+    return kordo_sew_overlapping_curves(model, 0);
 }
