@@ -260,6 +260,7 @@ TEST(curve_sampling, takes_a_curve_that_leaves_its_face)
         {"in the middle", [](double t) { return 0.02 * std::sin(t / 2); }, 1},
         {"far in the middle", [](double t) { return 0.05 * std::sin(t / 2); }, 0},
         {"near its start", [](double t) { return 0.00015 * std::exp(-t / 0.01); }, 1},
+        {"far near its start", [](double t) { return 0.01 * std::exp(-t / 0.1); }, 1},
     };
     for (const auto &c : cases) {
         curve_definition d = on_plane(unit_circle, turn);

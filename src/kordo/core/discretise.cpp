@@ -144,7 +144,7 @@ static bool find_end_within(end_search &s, double tolerance2, double walk, curve
         kordo_trace(*face.model, 20, "Curve discretization recoverd at %s extremity @%ld (%ld : %e %e %e) \n", s.name,
                     face.face_id, k, std::min(s.t_end, s.inside(1)), end.t, std::max(s.t_end, s.inside(1)));
         const double lost2 = length2(end.xyz - at_end.sample.xyz);
-        if (at_end.gap2 <= std::min(lost2, square(relaxed_gap * s.g.diagonal)))
+        if (at_end.gap2 <= std::min(lost2, square(last_resort * s.g.diagonal)))
             end = at_end.sample; // better a gap than an edge that ends farther off
         return true;
     }
