@@ -161,7 +161,7 @@ static void close_cells(grid3d &cells)
 // numbers. Threads take slabs of the grid, which have no cell in common.
 template <class function> static void visit_cells_of_triangles(const smesh &mesh, const function &visit)
 {
-    constexpr int a_thread = 20000; // triangles; fewer are not worth one
+    constexpr int a_thread = 5000; // triangles; fewer are not worth one
     const smesh_grid &grid = *mesh.element_grid;
     grid3d &cells = *grid.cells;
     const auto axis = std::max_element(cells.cells, cells.cells + 3) - cells.cells;

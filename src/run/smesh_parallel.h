@@ -8,7 +8,7 @@
 // record i alone, and looks at nothing that others change.
 template <class function> void smesh_in_parallel(const smesh &mesh, int count, const function &visit)
 {
-    constexpr int at_once = 1000, a_thread = 10000; // fewer are not worth a thread
+    constexpr int at_once = 500, a_thread = 3000; // fewer are not worth a thread
     run_in_parallel(std::min(mesh.threads, count / a_thread), (count + at_once - 1) / at_once, [&](int part) {
         const int begin = part * at_once, end = std::min(count, begin + at_once);
         for (int i = begin; i < end; i++)

@@ -464,14 +464,15 @@ static bool is_refused_for_shape(swap_place &p)
            (p.options.keeps_sizes && smesh_breaks_sizes(p.mesh, {p.c, p.d}, {p.a, p.b}));
 }
 
-bool smesh_shape_forbids_swaps(smesh &mesh, int element, const smesh_swap_options &options)
+int smesh_sides_held_by_shape(smesh &mesh, int element, const smesh_swap_options &options)
 {
+    int held = 0;
     for (int side = 0; side < 3; side++) {
         swap_place p{mesh, options, element};
-        if (find_place(p, side) && !is_refused_for_shape(p))
-            return false;
+        if (!find_place(p, side) || is_refused_for_shape(p))
+            held |= 1 << side;
     }
-    return true;
+    return held;
 }
 
 int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options, bool &swapped,

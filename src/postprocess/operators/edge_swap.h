@@ -23,9 +23,9 @@ int smesh_element_neighbour(const smesh &mesh, int element, int side);
 [[nodiscard]] int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
                                   bool &swapped, int *found = nullptr);
 
-// Whether the shape of a triangle and of those beside it is enough to refuse each of its sides. It changes nothing, so
-// that threads may ask.
-bool smesh_shape_forbids_swaps(smesh &mesh, int element, const smesh_swap_options &options);
+// The sides of a triangle, bit by bit, that are refused for its shape and that of the triangles beside it. It changes
+// nothing, so that threads may ask.
+int smesh_sides_held_by_shape(smesh &mesh, int element, const smesh_swap_options &options);
 
 // Gives two elements the same supports beyond those of the set-up: each face that either has, once.
 [[nodiscard]] int smesh_swap_merge_supports(smesh &mesh, int a, int b);

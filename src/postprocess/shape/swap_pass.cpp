@@ -39,8 +39,9 @@ namespace
 {
 
 // Hardly any side is swapped, and it pays to find out before a round where none will be.
-struct settled_elements {
-    buffer<char> marks; // of elements whose sides all stay as they are; empty when nobody looked
+struct settled_sides {
+    static constexpr int all = 7;
+    buffer<char> marks; // by element, a bit for each side that stays as it is; empty when nobody looked
 
     // Sound elements where the mesh is flat, in a round that visits most of them.
     int find_flat(const smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
@@ -54,7 +55,8 @@ struct settled_elements {
             const smesh_element &element = mesh.element(i);
             const int *v = element.corners;
             // Every side has one of two vertices.
-            marks[i] = element.quality > options.good_quality && is_flat[v[0]] + is_flat[v[1]] + is_flat[v[2]] > 1;
+            if (element.quality > options.good_quality && is_flat[v[0]] + is_flat[v[1]] + is_flat[v[2]] > 1)
+                marks[i] = all;
         }
         return status_ok;
     }
@@ -64,11 +66,12 @@ struct settled_elements {
         if (mesh.threads < 2)
             return find_flat(mesh, options, elements);
         TRY(marks.resize(mesh.elements.count + 1));
-        smesh_in_parallel(mesh, elements.count,
-                          [&](int i) { marks[elements[i]] = smesh_shape_forbids_swaps(mesh, elements[i], options); });
+        smesh_in_parallel(mesh, elements.count, [&](int i) {
+            marks[elements[i]] = static_cast<char>(smesh_sides_held_by_shape(mesh, elements[i], options));
+        });
         return status_ok;
     }
-    bool has(int element) const { return !marks.empty() && marks[element]; }
+    bool has(int element, int side) const { return !marks.empty() && marks[element] & 1 << side; }
 
     // What lies around an element that has changed is open again.
     void forget_around(const smesh &mesh, int element)
@@ -81,10 +84,14 @@ struct settled_elements {
 
 } // namespace
 
-// Swaps the first side of an element that allows it; `neighbour` is the other triangle, 0 when none does.
-static int swap_some_side(smesh &mesh, int element, const smesh_swap_options &options, int &neighbour)
+// Swaps the first side of an element that allows it and isn't settled; `neighbour` is the other triangle, 0 when none
+// does.
+static int swap_some_side(smesh &mesh, int element, const settled_sides &settled, const smesh_swap_options &options,
+                          int &neighbour)
 {
     for (int side = 0; mesh.element(element).corner_count == 3 && side < 3; side++) {
+        if (settled.has(element, side))
+            continue;
         neighbour = smesh_element_neighbour(mesh, element, side);
         if (!neighbour || (mesh.element(element).pass_stamp == mesh.pass_stamp &&
                            mesh.element(neighbour).pass_stamp == mesh.pass_stamp))
@@ -104,15 +111,13 @@ static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).pass_stamp >= last_stamp)
             TRY(stack.append(i));
-    settled_elements settled;
+    settled_sides settled;
     TRY(settled.find(mesh, options, stack));
     swaps = 0;
     while (!stack.empty()) {
         const int element = stack.data[--stack.count];
         int neighbour = 0;
-        if (settled.has(element))
-            continue;
-        TRY(swap_some_side(mesh, element, options, neighbour));
+        TRY(swap_some_side(mesh, element, settled, options, neighbour));
         if (!neighbour)
             continue;
         settled.forget_around(mesh, element);

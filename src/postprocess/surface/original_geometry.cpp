@@ -412,7 +412,7 @@ static bool settle(const projection &p, int vertex)
 
 static void settle_all(projection &p)
 {
-    constexpr int at_once = 1000, a_thread = 10000; // fewer are not worth a thread
+    constexpr int at_once = 500, a_thread = 3000; // fewer are not worth a thread
     smesh &mesh = p.mesh;
     const int count = mesh.vertices.count;
     std::atomic<int> settled = 0;
