@@ -21,20 +21,17 @@ static vec3 normal_of(const smesh &mesh, const smesh_element &element)
 static int find_folded(const smesh &mesh, buffer<int> &folded)
 {
     buffer<smesh_normal_fan> around;
-    buffer<vec3> outside;
     TRY(smesh_make_normal_fans(mesh, around));
-    TRY(outside.resize(mesh.vertex_supports.count));
     for (const smesh_element &element : mesh.elements)
         for (int k = 0; is_live(element) && k < element.corner_count; k++)
             around[element.corners[k]].add(normal_of(mesh, element));
     const auto is_suspect = [&](int corner) { return around[corner].is_suspect(); };
     for (int i = 1; i <= mesh.elements.count; i++) {
         const int *corners = mesh.element(i).corners;
-        if (is_live(mesh.element(i)) && std::any_of(corners, corners + mesh.element(i).corner_count, is_suspect) &&
-            smesh_fold_of(mesh, i, &outside) > 0)
+        if (is_live(mesh.element(i)) && std::any_of(corners, corners + mesh.element(i).corner_count, is_suspect))
             TRY(folded.append(i));
     }
-    return status_ok;
+    return smesh_keep_folded(mesh, folded);
 }
 
 // ---- Merges ----

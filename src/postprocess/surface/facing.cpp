@@ -2,6 +2,7 @@
 
 #include "foundation/geometry.h"
 #include "postprocess/surface/poles.h"
+#include "run/smesh_parallel.h"
 
 constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
 
@@ -69,4 +70,32 @@ double smesh_fold_of(const smesh &mesh, int i, buffer<vec3> *known)
     for (int k = 0; k < element.corner_count; k++)
         supports[k] = smesh_corner_support(mesh, element, k);
     return smesh_fold_of(mesh, supports, element.corner_count, known);
+}
+
+// First what elements share, the directions at their corners: after that no thread writes what another one reads.
+int smesh_keep_folded(const smesh &mesh, buffer<int> &elements)
+{
+    constexpr bool asks_cad = true;
+    const int supports = mesh.vertex_supports.count;
+    buffer<char> is_corner, is_folded;
+    buffer<vec3> outside;
+    TRY(is_corner.resize(supports));
+    TRY(is_folded.resize(elements.count));
+    TRY(outside.resize(supports));
+    for (const int i : elements)
+        for (int k = 0; face_of(mesh, mesh.element(i)) && k < mesh.element(i).corner_count; k++)
+            is_corner[smesh_corner_support(mesh, mesh.element(i), k)] = 1;
+    const auto find_outside = [&](int s) {
+        if (is_corner[s])
+            add_outside(mesh.vertex_supports[s].face(), mesh.vertex_supports[s].uv, outside[s]);
+    };
+    smesh_in_parallel(mesh, supports, find_outside, asks_cad);
+    const auto judge = [&](int i) { is_folded[i] = smesh_fold_of(mesh, elements[i], &outside) > 0; };
+    smesh_in_parallel(mesh, elements.count, judge, asks_cad);
+    int kept = 0;
+    for (int i = 0; i < elements.count; i++)
+        if (is_folded[i])
+            elements[kept++] = elements[i];
+    elements.count = kept;
+    return status_ok;
 }

@@ -1,5 +1,5 @@
-// Whether a triangle lies on its surface or on its back. The parameter plane doesn't tell that where a surface bends much
-// beside small elements.
+// Whether a triangle lies on its surface or on its back. The parameter plane doesn't tell that where a surface bends
+// much beside small elements.
 #pragma once
 
 #include "run/smesh.h"
@@ -30,3 +30,6 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *k
 // be.
 double smesh_fold_of(const smesh &mesh, int element, buffer<vec3> *known = nullptr);
 double smesh_fold_of(const smesh &mesh, const int *supports, int corner_count, buffer<vec3> *known = nullptr);
+
+// Leaves of a list of elements those that are folded over, on all threads where the CAD allows it.
+[[nodiscard]] int smesh_keep_folded(const smesh &mesh, buffer<int> &elements);
