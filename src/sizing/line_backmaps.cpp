@@ -4,6 +4,7 @@
 // that a gradation or an update left at the points of the curve.
 #include "sizing/line_maps.h"
 
+#include "foundation/parallel_steps.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
@@ -253,7 +254,7 @@ static int support_samples(const dcm &model, const dcm_curve_spec &spec, double 
     return ask_sizes(model, spec, samples);
 }
 
-static int sample_curve(dcm &model, dcm_curve_spec &spec)
+static int sample_curve(const dcm &model, dcm_curve_spec &spec)
 {
     const veldra_params &params = model.run->params;
     const bool is_pole = spec.reference && spec.reference->flags & dcm_edge_degenerated; // its length is rounding
@@ -272,8 +273,28 @@ static int sample_curve(dcm &model, dcm_curve_spec &spec)
             TRY(spec.backmap_sizes.append(sample.size));
             TRY(spec.backmap_abscissae.append(sample.abscissa));
         }
+    return status_ok;
+}
+
+static void bound_ends(dcm &model, const dcm_curve_spec &spec)
+{
     bound_vertex(model, ends_of(spec)[0], spec.backmap_sizes[0]);
     bound_vertex(model, ends_of(spec)[1], spec.backmap_sizes.back());
+}
+
+// Samples all curves, on several threads where the CAD allows it and no sizes are asked of the caller.
+static int sample_curves(dcm &model)
+{
+    constexpr int a_thread = 20; // fewer are not worth one
+    const veldra_process &run = *model.run;
+    const bool on_threads = run.params.thread_safe && run.params.physical_mode != size_mode_local;
+    const int count = model.curve_specs.count;
+    TRY(try_in_parallel(
+        on_threads ? std::min(run.max_number_of_threads, count / a_thread) : 1, count,
+        [&] { return veldra_check_interrupt(run); }, [&](int i) { return sample_curve(model, model.curve_specs[i]); },
+        run.on_thread));
+    for (const dcm_curve_spec &spec : model.curve_specs)
+        bound_ends(model, spec);
     return status_ok;
 }
 
@@ -298,23 +319,22 @@ static void keep_shapes(dcm &model, dcm_curve_spec &spec)
         for (const int_pair &use : multimap_items(model.curves, spec.id))
             size.size() = std::min(size.size(), size_lower_to_show_shape(model.faces[use.a], wanted));
     }
-    bound_vertex(model, ends_of(spec)[0], spec.backmap_sizes[0]);
-    bound_vertex(model, ends_of(spec)[1], spec.backmap_sizes.back());
+    bound_ends(model, spec);
 }
 
-static int dcm_curve_compute_backmap(dcm &model, dcm_curve_spec &spec)
+static int update_curve(dcm &model, dcm_curve_spec &spec)
 {
     const veldra_process &run = *model.run;
-    if (!run.sizes_come_from_points())
-        return sample_curve(model, spec);
     if (!(spec.wire ? spec.wire->flags & dcm_wire_remesh : spec.reference->flags & dcm_edge_remesh))
         return status_ok;
     TRY(spec.wire ? recall_sizes(model, spec, spec.wire->points, spec.wire->abscissae)
                   : recall_sizes(model, spec, spec.reference->points, spec.reference->discretization.abscissae));
     if (!(run.flags & run_update))
         return status_ok;
-    if (run.params.sizes.xyz_size || run.params.sizes.xyz_metric) // which know more than the points
+    if (run.params.sizes.xyz_size || run.params.sizes.xyz_metric) { // which know more than the points
         TRY(sample_curve(model, spec));
+        bound_ends(model, spec);
+    }
     keep_shapes(model, spec);
     return status_ok;
 }
@@ -441,9 +461,11 @@ int dcm_compute_line_backmaps(dcm &model)
     if (run.pass > 1 && !run.sizes_come_from_points())
         return status_ok; // the rules want what they wanted in the first pass
     TRY(size_boundary_layer_build(model));
-    for (dcm_curve_spec &spec : model.curve_specs) {
+    if (!run.sizes_come_from_points())
+        TRY(sample_curves(model));
+    for (int i = 0; run.sizes_come_from_points() && i < model.curve_specs.count; i++) {
         TRY(veldra_check_interrupt(run));
-        TRY(dcm_curve_compute_backmap(model, spec));
+        TRY(update_curve(model, model.curve_specs[i]));
     }
     TRY(dcm_point_sizes_from_faces(model));
     if (run.sizes_come_from_points())
