@@ -36,21 +36,30 @@ int32_t cad_interval(int32_t count, const double *t, double at, int32_t near)
     return i;
 }
 
-// Lists both ends and the points between them that are not the one before again.
-static int distinct_points(int32_t count, const double *xyz, double length, core_array<int32_t> &points)
+// Lists both ends and the points between them that are not the one before again. steps[i] is how far the i-th of them
+// lies from the one before, infinite for the first one and after the last one.
+static int distinct_points(int32_t count, const double *xyz, double length, core_array<int32_t> &points,
+                           core_array<double> &steps)
 {
     CORE_TRY(points.reserve(count));
+    CORE_TRY(steps.reserve(int64_t{count} + 1));
     points.count = 1;
     points[0] = 0;
-    const auto is_repeated = [&](int32_t i) {
-        return distance(3, xyz + 3 * int64_t{points[points.count - 1]}, xyz + 3 * int64_t{i}) <= same_point * length;
+    steps[0] = INFINITY;
+    const double repeated = same_point * length;
+    const auto step_to = [&](int32_t i) {
+        return distance(3, xyz + 3 * int64_t{points[points.count - 1]}, xyz + 3 * int64_t{i});
     };
     for (int32_t i = 1; i + 1 < count; i++)
-        if (!is_repeated(i))
+        if (const double step = step_to(i); step > repeated) {
+            steps[points.count] = step;
             points[points.count++] = i;
-    while (points.count > 1 && is_repeated(count - 1))
+        }
+    while (points.count > 1 && step_to(count - 1) <= repeated)
         points.count--;
+    steps[points.count] = step_to(count - 1);
     points[points.count++] = count - 1;
+    steps[points.count] = INFINITY;
     return core_ok;
 }
 
@@ -58,19 +67,16 @@ static int distinct_points(int32_t count, const double *xyz, double length, core
 static int choose_points(int32_t count, const double *xyz, double length, core_array<int32_t> &chosen)
 {
     core_array<int32_t> points;
-    CORE_TRY(distinct_points(count, xyz, length, points));
+    core_array<double> steps;
+    CORE_TRY(distinct_points(count, xyz, length, points, steps));
     CORE_TRY(chosen.reserve(points.count));
     const int32_t last = points.count - 1;
-    const auto interval = [&](int32_t i) {
-        return i < 0 || i >= last ? INFINITY
-                                  : distance(3, xyz + 3 * int64_t{points[i]}, xyz + 3 * int64_t{points[i + 1]});
-    };
-    const auto is_joint = [&](int32_t i) {
-        return interval(i) < joint_ratio * interval(i - 1) && interval(i) < joint_ratio * interval(i + 1);
+    const auto ends_joint = [&](int32_t i) {
+        return steps[i] < joint_ratio * steps[i - 1] && steps[i] < joint_ratio * steps[i + 1];
     };
     for (int32_t i = 0; i <= last; i++) {
         const bool is_end = i == 0 || i == last;
-        if (is_end || !(is_joint(i - 1) || (i + 1 == last && is_joint(i))))
+        if (is_end || !(ends_joint(i) || (i + 1 == last && ends_joint(last))))
             chosen[chosen.count++] = points[i];
     }
     return core_ok;
