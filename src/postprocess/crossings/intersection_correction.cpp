@@ -24,7 +24,7 @@ constexpr int items_between_checks = 2000;
 constexpr int tests_between_checks = 500;
 constexpr int kept_feet = 4096;
 constexpr int cells_at_once = 512;      // of the element grid, in the first look
-constexpr int elements_a_thread = 5000; // there; fewer are not worth one
+constexpr int elements_a_thread = 1500; // there; fewer are not worth one
 constexpr double least_geometric_factor = 1e-11;
 
 namespace
