@@ -279,7 +279,8 @@ static constexpr option<o> table[] = {
      "The same up to a tenth."},
     {"quadrilateral_equiangle_skew", "", as::real, &o::quadrilateral_equiangle_skew, readable,
      "Largest distortion of a quadrangle, in degrees, 0 to 90; 0 for any. Faces that get a regular grid don't heed it: "
-     "their corners may be as sharp as the face's own. Nor do boundary layers: up to 170 degrees where rows meet."},
+     "their corners may be as sharp as the face's own. Nor do boundary layers: up to 170 degrees where rows meet. "
+     "Quadrangles alone exceed it where a face is narrower than they are."},
     {"quadrilateral_near_boundary_equiangle_skew", "", as::real, &o::quadrilateral_near_boundary_equiangle_skew,
      readable, "Largest distortion of the quadrangles that `avoid_triangles_near_boundary` makes, likewise."},
     {"quadrilateral_planarity_threshold_value", "", as::real, &o::quadrilateral_planarity_threshold_value, readable,
