@@ -4,6 +4,7 @@
 #include "support/kordo_models.h"
 
 #include <algorithm>
+#include <thread>
 
 static int count_texts(const message_texts &texts, const char *part)
 {
@@ -42,6 +43,20 @@ TEST(face_geometry, reports_two_edges_that_cross_once)
         EXPECT_EQ(count_texts(fixture.texts, "contains some adjacent"), pairs);
         EXPECT_EQ(fixture.model.remaining_self_intersection_count > 0, pairs > 0);
     }
+}
+
+TEST(face_geometry, can_be_stopped_within_a_face_of_many_points)
+{
+    kordo_fixture fixture;
+    kordo_polyline arc;
+    for (int i = 0; i < 1000; i++)
+        arc.push_back({0.001 * i, 1e-6 * i * (999 - i)});
+    const kordo_face &face = *add_kordo_face(fixture, {}, {arc});
+    number_kordo_model(fixture);
+    fixture.process->interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
+    std::this_thread::sleep_for(std::chrono::milliseconds(110)); // loops ask ten times a second
+    bool has_contacts = false;
+    EXPECT_EQ(kordo_face_has_contacts(face, has_contacts), -1);
 }
 
 static int along_x(double t, double xyz[3], void *)

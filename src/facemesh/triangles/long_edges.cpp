@@ -121,6 +121,7 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<
         const mesh2d_triangle &triangle = mesh.triangles[t];
         if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
             continue;
+        TRY(mesh2d_check_interrupt_in_loop(mesh));
         for (int k = 0; k < 3; k++) {
             const int n = triangle.neighbours[k];
             if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
@@ -204,6 +205,7 @@ static int halve_in_rounds(mesh2d &mesh, const long_edge_search &search, halve_f
         TRY(find_long_edges(mesh, search, edges));
         for (const long_edge &edge : edges) {
             bool done;
+            TRY(mesh2d_check_interrupt_in_loop(mesh));
             TRY(halve(edge, done));
             count += done;
         }

@@ -66,8 +66,10 @@ static int kordo_face_boundary_point_grid(const kordo_face &face, double margin,
     made.grid = grid2d_new(face.uv_box.low, face.uv_box.high, count, count, 0);
     if (!made.grid)
         return status_no_memory;
-    for (int i = 0; i < made.segments.count; i++)
+    for (int i = 0; i < made.segments.count; i++) {
+        TRY(kordo_check_interrupt_in_loop(*face.model->process));
         TRY(enter_segment(made, i));
+    }
     return status_ok;
 }
 
@@ -330,13 +332,15 @@ int kordo_face_has_contacts(const kordo_face &face, bool &has)
     const buffer<grid2d::entry> &entries = segments.grid->entries;
     has = false;
     for (const int head : segments.grid->heads)
-        for (int i = head; i && !has; i = entries[i].next)
+        for (int i = head; i && !has; i = entries[i].next) {
+            TRY(kordo_check_interrupt_in_loop(*face.model->process)); // a cell may hold thousands
             for (int j = entries[i].next; j && !has; j = entries[j].next) {
                 const kordo_boundary_segment &s = segments.segments[entries[j].item],
                                              &t = segments.segments[entries[i].item];
                 has = s.low.x <= t.high.x && t.low.x <= s.high.x && s.low.y <= t.high.y && t.low.y <= s.high.y &&
                       are_in_contact(s, t, uv);
             }
+        }
     return status_ok;
 }
 
