@@ -190,18 +190,23 @@ TEST_F(surface_stage, a_failed_face_fails_its_periodic_partners)
     EXPECT_EQ(told("Periodic patch 6 not meshed\n"), 1); // a clone keeps the id that the caller knows
 }
 
-// How often the sizes of a run were asked for. From a number on the workers wait for the interruption, however slow the
-// thread is that polls for it.
+// How often the sizes of a run were asked for. The wish to stop comes some polls after the workers began: how many
+// there are before depends on the time that the lines take. From a number on the workers wait for it, however slow the
+// thread is that polls.
 struct counted_questions {
     model_run &at;
-    int patience;
+    int stop_after, patience; // 0 for no wish
+    std::atomic<bool> begun = false;
     std::atomic<int> asked = 0;
     const std::thread::id polling = std::this_thread::get_id(); // must not wait for itself
 
     static int answer(const double *, double *size, void *data)
     {
         counted_questions &self = *static_cast<counted_questions *>(data);
-        if (++self.asked > self.patience && std::this_thread::get_id() != self.polling)
+        const bool is_worker = std::this_thread::get_id() != self.polling;
+        if (is_worker && self.stop_after > 0 && !self.begun.exchange(true))
+            self.at.stop_at_poll = self.at.polls + self.stop_after;
+        if (++self.asked > self.patience && is_worker)
             while (self.at.polls < self.at.stop_at_poll)
                 std::this_thread::yield();
         *size = 0.1;
@@ -213,14 +218,13 @@ TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
 {
     constexpr int n = 14;
     const cad_model_ptr cad = model_tiles(context, n);
-    const auto run = [&](int stop_at_poll, int patience, int &status) {
+    const auto run = [&](int stop_after, int patience, int &status) {
         model_run at(context, *cad, {.size = 0.01, .threads = 4});
-        counted_questions questions{at, patience};
+        counted_questions questions{at, stop_after, patience};
         at.run.params.physical_mode = size_mode_local;
         at.run.params.sizes.xyz_size.call = counted_questions::answer;
         at.run.params.sizes.xyz_size.data = &questions;
         EXPECT_EQ(at.set_up(), 0);
-        at.stop_at_poll = stop_at_poll;
         status = pass_loop_run(at.run);
         EXPECT_EQ(at.started, 4);
         EXPECT_EQ(at.stopped, 4);
@@ -229,8 +233,7 @@ TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
     int status = 0;
     const int whole = run(0, 0, status);
     EXPECT_EQ(status, 0);
-    const int steps = 8;                                        // of the lines
-    const int part = run(steps + n * n + 3, whole / 3, status); // every face was prepared, three came back
+    const int part = run(3, whole / 3, status); // three faces came back
     EXPECT_EQ(status, -1);
     EXPECT_LT(part, 0.5 * whole);
 }

@@ -29,7 +29,7 @@ struct model_run {
     veldra_process run;
     std::vector<run_message> messages;
     std::atomic<int> polls = 0;
-    int stop_at_poll = 0; // the interrupt callback asks to stop from this poll on; 0 never
+    std::atomic<int> stop_at_poll = 0; // the interrupt callback asks to stop from this poll on; 0 never
     std::atomic<int> started = 0, stopped = 0;
 
     model_run(orvel_context *context, const cad_model &cad, const run_options & = {});
