@@ -401,10 +401,10 @@ TEST(mesh_input, concave_quadrangles_are_cut_inside)
 TEST(mesh_input, face_that_two_bodies_name_is_one)
 {
     // Two cubes, one on the other.
-    input_mesh cubes = input_cube(), upper = cubes;
-    for (vec3 &p : upper.vertices)
+    input_mesh cubes = input_cube(), second = cubes;
+    for (vec3 &p : second.vertices)
         p.z += 1;
-    cubes.add(upper);
+    cubes.add(second);
     for (auto &t : cubes.triangles)
         for (int32_t &v : t)
             v = v > 8 && v <= 12 ? v - 4 : v;
@@ -412,10 +412,15 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
     for (auto &t : cubes.triangles)
         for (int32_t &v : t)
             v = v > 12 ? v - 4 : v;
-    for (const int tag : {0, 1}) { // of the second one
-        cubes.triangle_tags.assign(24, 0);
-        std::fill_n(cubes.triangle_tags.begin(), 12, 2 * tag);
-        std::fill_n(cubes.triangle_tags.begin() + 12, 12, tag);
+    const struct {
+        int lower, upper;         // tags of the cubes
+        std::set<int> of_contact; // for which its tag stands
+    } cases[] = {
+        {0, 0, {}}, {2, 1, {1, 2}}, {INT32_MAX, 1, {INT32_MAX}}, // leaves no number for the set of both
+    };
+    for (const auto &[lower, upper, of_contact] : cases) {
+        cubes.triangle_tags.assign(24, upper);
+        std::fill_n(cubes.triangle_tags.begin(), 12, lower);
         session_on_mesh s(cubes, "0.3");
         std::string faults;
         ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0);
@@ -424,7 +429,6 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
         EXPECT_EQ(faults + s.said, "");
         EXPECT_NEAR(facts.area, 11, 1e-9);
         EXPECT_GT(facts.min_angle, 25);
-        // The tag of the contact stands for both.
         std::set<int> base_tags;
         const input_mesh found = read(s.mesh);
         orvel_tag_system *tags = nullptr;
@@ -440,7 +444,7 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
                 if (orvel_tag_system_get_base_tag(tags, own, i, &base) == 0)
                     base_tags.insert(base);
         }
-        EXPECT_EQ(base_tags, tag ? (std::set{1, 2}) : std::set<int>());
+        EXPECT_EQ(base_tags, of_contact);
     }
 }
 

@@ -412,7 +412,8 @@ static int replace_twin(mesh2cad_context &context, int face, int twin)
         const int32_t both[2] = {f.tag, g.tag};
         if (!context.tag_system)
             TRY(make_tag_system(context));
-        TRY(orvel_tag_system_get_composite_tag(context.tag_system, both, 2, &f.tag));
+        // Where the largest tag there can be is taken, no new one is left for both, and the face keeps its own.
+        TRY(carry_on(orvel_tag_system_get_composite_tag(context.tag_system, both, 2, &f.tag)));
     }
     drop(context, twin);
     return status_ok;
