@@ -183,6 +183,8 @@ static bool is_closed_curve(const line_mesh_edge &edge)
 // so that neither the noise of its points counts nor what is small beside the segments.
 static double quarter_turns(const line_mesh_edge &edge, int segments)
 {
+    if (segments / 4 >= edge.source->support_count) // so few points turn too little to matter: half a circle each
+        return 0;
     const int chords = 4 * std::max(segments, 1);
     const vec3 *support = edge.source->support_xyz;
     double turned = 0;
