@@ -104,7 +104,7 @@ int option_parse(option_kind kind, std::span<const option_word>, const char *tex
         return read_number(text, value.relative) ? status_ok : status_error;
     double length = 0;
     bool relative = false;
-    if (!read_number(text, length, &relative) || length < 0)
+    if (!read_number(text, length, &relative))
         return status_error;
     value = relative ? length_option{-1, length} : length_option{length, -1};
     return status_ok;

@@ -314,7 +314,7 @@ TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
 
 TEST(wrong_input, a_global_size_is_brought_within_its_bounds)
 {
-    for (const char *size : {"0", "nan", "inf"}) {
+    for (const char *size : {"0", "-1", "nan", "inf"}) {
         session_on_model on(model_box);
         on.set("min_size", "0.1");
         on.set("max_size", "0.5");

@@ -117,7 +117,6 @@ TEST_F(session_options, keeps_every_option_when_the_text_is_bad)
     }
     EXPECT_EQ(set("destructuring_coefficient", "1"), -1);
     EXPECT_EQ(set("verbose", "0.5"), -1);
-    EXPECT_EQ(set("global_physical_size", "-1"), -1);
     EXPECT_EQ(all_values(session->options), before);
 }
 
