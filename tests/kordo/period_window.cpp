@@ -22,23 +22,32 @@ TEST(period_window, cuts_nothing_that_fits_in_a_period)
     const struct {
         double moved[2]; // periods of two curves that are one rectangle
         bool across;     // the samples themselves jump back into the base period
-    } cases[] = {{{0, 0}, false}, {{-4, -4}, false}, {{0, 3}, false}, {{0, 0}, true}};
+        double high;     // where the rectangle ends
+        bool neighbours; // have their seams at both of its ends
+    } cases[] = {{{0, 0}, false, 7.5, false}, {{-4, -4}, false, 7.5, false}, {{0, 3}, false, 7.5, false},
+                 {{0, 0}, true, 7.5, false},  {{0, 0}, false, 8.6, true},    {{0, 0}, true, 8.6, true}};
     for (const auto &c : cases) {
         kordo_fixture fixture;
-        std::vector<kordo_polyline> curves = {{kordo_segment({5, 0}, {7.5, 0}, 20)},
-                                              {kordo_segment({7.5, 1}, {5, 1}, 20)}};
+        std::vector<kordo_polyline> curves = {{kordo_segment({5, 0}, {c.high, 0}, 20)},
+                                              {kordo_segment({c.high, 1}, {5, 1}, 20)}};
         for (int i = 0; i < 2; i++)
             for (vec2 &uv : curves[i])
                 uv.x += turn * c.moved[i] - (c.across && uv.x > turn ? turn : 0);
         kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder}, curves);
         number_kordo_model(fixture);
+        kordo_model &model = fixture.model;
+        ASSERT_EQ(multimap_init(model.seam_point_map, 2, 2, 2, 2), 0);
+        for (int end = 0; end < 2 && c.neighbours; end++) {
+            ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[0], end).xyz), 0);
+            ASSERT_NE(multimap_insert(model.seam_point_map, kordo_curve_input_edge(*face.curves[0]), end + 1), 0);
+        }
         EXPECT_EQ(jumps(face), c.across);
         vec2 origin;
         ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
         ASSERT_EQ(kordo_face_dissociate_on_period(face, origin), 0);
         EXPECT_FALSE(jumps(face));
-        EXPECT_NEAR(face.uv_box.extents().x, 2.5, 1e-9);
-        EXPECT_NEAR(face.curves[0]->uv_length, 2.5, 1e-9);
+        EXPECT_NEAR(face.uv_box.extents().x, c.high - 5, 1e-9);
+        EXPECT_NEAR(face.curves[0]->uv_length, c.high - 5, 1e-9);
         EXPECT_NEAR(face.working_range.extents().x, turn, 1e-9);
         EXPECT_EQ(face.working_range.low.y, INFINITY); // no period there
         EXPECT_EQ(check_kordo_model(fixture.model), "");

@@ -97,6 +97,13 @@ struct coverage {
         for (int i = -margin, n = static_cast<int>(high - low) + margin; i <= n; i++)
             weight[bin(low + i)] += w;
     }
+    // Takes off what weighs on all places alike: it would hide what sets them apart.
+    void drop_common()
+    {
+        const double common = *std::min_element(weight, weight + bin_count);
+        for (double &w : weight)
+            w -= common;
+    }
     double least_covered() const;
 };
 
@@ -240,12 +247,13 @@ static void least_covered_origin(const kordo_face &face, const vec2 &periods, ve
         coverage period;
         period.start = origin[k];
         period.width = periods[k] / bin_count;
-        for (const kordo_curve *curve : face.curves) {
-            if (!curve)
-                continue;
-            add_seam_points(*curve, k, period);
-            add_curve(*curve, k, periods, period);
-        }
+        for (const kordo_curve *curve : face.curves)
+            if (curve)
+                add_seam_points(*curve, k, period);
+        period.drop_common();
+        for (const kordo_curve *curve : face.curves)
+            if (curve)
+                add_curve(*curve, k, periods, period);
         origin[k] += period.least_covered() * period.width;
     }
 }
