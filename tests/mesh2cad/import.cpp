@@ -236,6 +236,26 @@ TEST(mesh_import, needles_between_sides_divided_differently_are_dissolved)
     EXPECT_EQ(c->feature_edges.count(), 4);
 }
 
+// The caller's edge is the long side of a triangle without height, whose third corner the faces beyond have.
+TEST(mesh_import, a_divided_edge_keeps_its_tag_and_its_ridge)
+{
+    for (const int tag : {0, 7}) {
+        input_mesh m;
+        m.vertices = {{0, 0, 0}, {4, 0, 0}, {2, 3, 0}, {1, 0, 0}, {2, -3, 0}};
+        m.triangles = {{1, 2, 3}, {2, 1, 4}, {4, 1, 5}, {2, 4, 5}};
+        m.edges = {{.a = 1, .b = 2, .tag = tag, .ridge = !tag}};
+        conversion c;
+        ASSERT_EQ(c.import(m), 0);
+        EXPECT_DOUBLE_EQ(area(*c), 12);
+        EXPECT_EQ(c->feature_edges.count(), 6); // the border and both parts
+        for (const int end : {1, 2}) {
+            EXPECT_TRUE(c.is_feature(end, 4));
+            const int *kept = pair_map_find(c->edge_tags, {end, 4});
+            EXPECT_EQ(kept ? *kept : 0, tag);
+        }
+    }
+}
+
 TEST(mesh_import, side_of_three_faces_is_a_feature)
 {
     input_mesh m;
