@@ -316,6 +316,24 @@ TEST(flattening, places_every_face_that_is_left_on_its_own)
     EXPECT_EQ(c.texts[0], " Unable to classify face 2 (4 5 6)\n");
 }
 
+// Two corners almost in one place, in any direction from each other.
+TEST(flattening, lays_the_thinnest_triangles_face_up)
+{
+    for (int degrees = 0; degrees < 180; degrees += 5)
+        for (int first = 0; first < 3; first++) {
+            const double angle = degrees * pi / 180, apart = 1e-9;
+            input_mesh mesh;
+            mesh.vertices = {{0, 0, 0}, {1, 0, 0}, {apart * std::cos(angle), apart * std::sin(angle), 0}};
+            mesh.triangles = {{first + 1, (first + 1) % 3 + 1, (first + 2) % 3 + 1}};
+            flat_conversion c;
+            ASSERT_EQ(c.import(mesh), 0);
+            ASSERT_EQ(mesh2cad_leftover_flats(*c), 0);
+            ASSERT_EQ(c->classes.count(), 1);
+            const uv_triangle flat = uv_triangles(*c->classes[0])[0];
+            EXPECT_GT(orient2d(flat.corners[0], flat.corners[1], flat.corners[2]), 0) << degrees << " " << first;
+        }
+}
+
 TEST(flattening, survives_exhausted_memory)
 {
     conversion c;

@@ -2,6 +2,8 @@
 // plane around it: a side that would cross another one can't be had there.
 #include "mesh2cad/flattening/flattening.h"
 
+#include "foundation/geometry.h"
+
 constexpr double widest_box = 2000; // half its width, in longest sides of the first triangle
 constexpr int max_shifts = 60;      // of the corners of a first triangle that is too thin, each twice the one before
 
@@ -73,7 +75,8 @@ int mesh2cad_overlap_begin(const mesh2cad_context &context, mesh2cad_planar_mesh
     for (int tries = 0; tries <= max_shifts; tries++) {
         TRY(enter_first_triangle(patch, half_box));
         const d2d &d = *patch.overlap;
-        fits = d.rejected_vertices.empty() && d.rejected_edges.empty();
+        fits = d.rejected_vertices.empty() && d.rejected_edges.empty() &&
+               orient2d(vertices[0].uv, vertices[1].uv, vertices[2].uv) > 0; // shifts may turn it over
         if (fits)
             break;
         if (d.rejected_vertices.empty()) {
