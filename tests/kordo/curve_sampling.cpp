@@ -338,6 +338,31 @@ TEST(curve_sampling, survives_functions_that_fail)
     }
 }
 
+// The 3D curve, an arc, is projected from the middle of the face, as far as that can be told.
+TEST(curve_sampling, finds_a_curve_whose_uv_curve_always_fails)
+{
+    curve_definition cases[3];
+    cases[0].surface = cases[1].surface = plane;
+    cases[1].low = {-3, -3};
+    cases[1].high = {3, 5};
+    cases[2].surface = cylinder;
+    cases[2].period = {turn, 0};
+    for (curve_definition &d : cases) {
+        d.uv_curve = [](double, vec2 &) { return false; };
+        d.curve3d = circle_at([](double) { return 0.0; });
+        d.tmin = 0.5;
+        d.tmax = 2.5;
+        d.model_size = 2;
+        sampled_curve s(d);
+        s.sample();
+        ASSERT_EQ(s.status, 0);
+        ASSERT_EQ(s.done, 1);
+        expect_increasing(s);
+        EXPECT_NEAR(s.curve->xyz_length, 2, 1e-4);
+        EXPECT_LT(s.distance_from_face(), 1e-4);
+    }
+}
+
 TEST(curve_sampling, finds_the_far_side_of_a_hole_in_a_large_plate)
 {
     for (const double size : {990.0, 1010.0, 1e5}) { // parameters from 0 to 1
