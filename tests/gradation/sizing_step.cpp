@@ -2,6 +2,7 @@
 #include "gradation/gradation.h"
 
 #include "run/run.h"
+#include "sizing/cad_properties.h"
 #include "support/allocation.h"
 #include "support/model_run.h"
 
@@ -50,6 +51,36 @@ double largest_step(const dcm &model)
         }
     return largest;
 }
+
+// Points at some places of the lower side of the square. Its ends are imposed only where a point stands on them.
+struct imposed_side {
+    orvel_dcad *dcad;
+
+    imposed_side(const cad_model &square, const std::vector<double> &places) : dcad(orvel_dcad_new(square.cad))
+    {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_edge *side = nullptr;
+        orvel_dcad_edge_discretization *points = nullptr;
+        EXPECT_EQ(orvel_cad_get_face(square.cad, 1, &face), 0);
+        EXPECT_EQ(orvel_cad_face_get_edge(face, 1, &side), 0);
+        EXPECT_EQ(orvel_dcad_get_edge_discretization(dcad, side, &points), 0);
+        EXPECT_EQ(orvel_dcad_edge_discretization_set_vertex_count(points, static_cast<int32_t>(places.size())), 0);
+        int32_t i = 0;
+        for (const double x : places) {
+            const vec3 at{x, 0, 0};
+            EXPECT_EQ(orvel_dcad_edge_discretization_set_vertex_coordinates(points, ++i, x, at.data(), at.data()), 0);
+        }
+        if (places.front() > 0) {
+            EXPECT_EQ(orvel_dcad_edge_discretization_set_property(points, dcad_first_is_inside), 0);
+        }
+        if (places.back() < 10) {
+            EXPECT_EQ(orvel_dcad_edge_discretization_set_property(points, dcad_last_is_inside), 0);
+        }
+    }
+    imposed_side(const imposed_side &) = delete;
+    imposed_side &operator=(const imposed_side &) = delete;
+    ~imposed_side() { orvel_dcad_delete(dcad); }
+};
 
 } // namespace
 
@@ -106,6 +137,25 @@ TEST_F(sizing_step, every_kind_of_model_stays_valid)
             ASSERT_EQ(pass_loop_run(at.run), 0);
             EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
         }
+}
+
+// Points inside a side say how fine the mesh is there, and nothing of its ends.
+TEST_F(sizing_step, ends_beyond_imposed_points_follow_their_surroundings)
+{
+    const cad_model_ptr cad = model_square(context);
+    for (const std::vector<double> &places : {std::vector<double>{4.9, 5, 5.1}, {5}}) {
+        const imposed_side imposed(*cad, places);
+        model_run at(context, *cad, {.size = 0.05, .gradation = 1.3});
+        at.dcad = imposed.dcad;
+        ASSERT_EQ(at.set_up(), 0);
+        ASSERT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(at.check(1e-9), "");
+        ASSERT_EQ(gradation_compute_sizes(*at.run.model), 0);
+        const buffer<int> &points = at.run.model->faces[0].edges[0].points;
+        const double wanted = 0.05 * cad->diagonal;
+        for (const int end : {points[0], points.back()})
+            EXPECT_NEAR(at.run.model->sizes[end].size(), wanted, 0.3 * wanted) << places.size();
+    }
 }
 
 TEST_F(sizing_step, debug_mode_writes_the_sizes)

@@ -76,6 +76,7 @@ int model_run::set_up()
         return status_no_memory;
     run.model->run = &run;
     run.model->cad = model.cad;
+    run.model->dcad = dcad;
     TRY(dcm_import_cad(*run.model));
     TRY(periodic_mesh_build_classes(*run.model));
     return size_resolve_params(run);

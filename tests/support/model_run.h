@@ -26,6 +26,7 @@ struct run_message {
 
 struct model_run {
     const cad_model &model;
+    orvel_dcad *dcad = nullptr; // what is imposed on its edges; not owned
     veldra_process run;
     std::vector<run_message> messages;
     std::atomic<int> polls = 0;
