@@ -158,6 +158,40 @@ TEST_F(sizing_step, ends_beyond_imposed_points_follow_their_surroundings)
     }
 }
 
+// They reach 0.8 from the right side, where the lower side ends, which is divided finely.
+TEST_F(sizing_step, boundary_layers_keep_their_sizes)
+{
+    const cad_model_ptr cad = model_square(context);
+    std::vector<double> places;
+    for (int i = 0; i <= 40; i++)
+        places.push_back(0.25 * i);
+    const imposed_side imposed(*cad, places);
+    model_run at(context, *cad, {.size = 0.1, .gradation = 1.1});
+    at.dcad = imposed.dcad;
+    at.run.params.flags |= params_anisotropic;
+    at.run.params.physical_mode = size_mode_local;
+    at.run.params.sizes.boundary_layer = {
+        [](int32_t id, int32_t *count, double *along, double *height, double *growth, void *) {
+            *count = id == 2 ? 3 : 0;
+            *along = 2;
+            *height = 0.2;
+            *growth = 1;
+            return 0;
+        },
+        nullptr};
+    ASSERT_EQ(at.set_up(), 0);
+    ASSERT_EQ(pass_loop_run(at.run), 0);
+    EXPECT_EQ(at.check(1e-9), "");
+    ASSERT_EQ(gradation_compute_sizes(*at.run.model), 0);
+    const dcm &model = *at.run.model;
+    for (int i = 0; i < model.point_count(); i++) {
+        if (model.xyz[i].x <= 9.2 || model.xyz[i].y == 0)
+            continue;
+        EXPECT_NEAR(metric_size_along(model.sizes[i], {0, 1, 0}), 2, 1e-4);
+        EXPECT_NEAR(metric_size_along(model.sizes[i], {1, 0, 0}), 0.2, 1e-4);
+    }
+}
+
 TEST_F(sizing_step, debug_mode_writes_the_sizes)
 {
     const cad_model_ptr cad = model_box(context);
