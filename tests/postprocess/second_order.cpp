@@ -36,6 +36,23 @@ void set_second_order(smesh &mesh)
     mesh.state_flags = smesh_state_scaled_jacobian;
 }
 
+// Puts the node of a side inside a face so far along the surface that the element folds; 0 when there is none.
+int push_node(smesh &mesh, int i, int k)
+{
+    const smesh_element &element = mesh.element(i);
+    const int node = mesh.nodes(element)[k];
+    smesh_vertex &vertex = mesh.vertex(node);
+    if (vertex.supports.count != 1 || mesh.support(vertex, 0).kind != smesh_support_face)
+        return 0;
+    smesh_vertex_support &support = mesh.support(vertex, 0);
+    const int *at = mesh.support(element, 0).corners;
+    support.uv += 1.1 * (mesh.vertex_supports[at[element.previous(k)]].uv - support.uv);
+    EXPECT_EQ(orvel_cad_face_surface(support.face(), support.uv.data(), vertex.xyz.data(), nullptr, nullptr, nullptr,
+                                     nullptr, nullptr),
+              0);
+    return node;
+}
+
 // A quadrangle over the whole square, whose centre can be put anywhere.
 struct one_quadrangle : context_owner {
     cad_model_ptr model = model_square(context);
@@ -139,17 +156,9 @@ TEST(folding, is_mended_on_the_surface)
         int tried = 0;
         for (int i = 1; i <= mesh.elements.count; i++)
             for (int k = 0; k < 3; k++) {
-                const smesh_element &element = mesh.element(i);
-                const int node = mesh.nodes(element)[k];
-                if (mesh.vertex(node).supports.count != 1 ||
-                    mesh.support(mesh.vertex(node), 0).kind != smesh_support_face)
+                const int node = push_node(mesh, i, k);
+                if (!node)
                     continue;
-                smesh_vertex_support &support = mesh.support(mesh.vertex(node), 0);
-                const int *at = mesh.support(element, 0).corners;
-                support.uv += 1.1 * (mesh.vertex_supports[at[element.previous(k)]].uv - support.uv);
-                ASSERT_EQ(orvel_cad_face_surface(support.face(), support.uv.data(), mesh.vertex(node).xyz.data(),
-                                                 nullptr, nullptr, nullptr, nullptr, nullptr),
-                          0);
                 ASSERT_GT(count_folded(mesh), 0);
                 ASSERT_EQ(respected ? mpp_correct_folding(mesh) : mpp_rectify_jacobians(mesh), 0);
                 EXPECT_EQ(count_folded(mesh), 0);
@@ -160,6 +169,44 @@ TEST(folding, is_mended_on_the_surface)
             }
         EXPECT_GT(tried, 10);
     }
+}
+
+// Wherever a node goes, its image on the other face goes too.
+TEST(folding, is_mended_alike_on_periodic_faces)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_twins(owner.context, model_surface::plane);
+    const vec3 shift{twin_distance, 0, 0};
+    smesh mesh;
+    set_second_order(mesh);
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 4), 0);
+    const int half = mesh.elements.count / 2;
+    for (int i = 1; i <= half; i++) {
+        mesh.element(i).periodic_id = mesh.element(i + half).periodic_id = i;
+        for (int k = 0; k < 3; k++) {
+            const int v = mesh.element(i).corners[k], image = mesh.element(i + half).corners[k];
+            ASSERT_LT(length(mesh.vertex(v).xyz + shift - mesh.vertex(image).xyz), 1e-12);
+            mesh.vertex(v).periodic_id = mesh.vertex(image).periodic_id = v;
+            mesh.largest_vertex_id = std::max(mesh.largest_vertex_id, v);
+        }
+    }
+    ASSERT_EQ(smesh_build_periodic_maps(mesh), 0);
+    ASSERT_EQ(mpp_quadratic_create_nodes(mesh), 0);
+    ASSERT_EQ(mpp_quadratic_number_periodic_nodes(mesh), 0);
+    int tried = 0;
+    for (int i = 1; i <= half; i++)
+        for (int k = 0; k < 3; k++) {
+            const int node = push_node(mesh, i, k), image = mesh.nodes(mesh.element(i + half))[k];
+            if (!node)
+                continue;
+            ASSERT_GT(count_folded(mesh), 0);
+            ASSERT_EQ(mpp_correct_folding(mesh), 0);
+            EXPECT_EQ(count_folded(mesh), 0);
+            EXPECT_LT(length(mesh.vertex(node).xyz + shift - mesh.vertex(image).xyz), 1e-9);
+            EXPECT_EQ(check_smesh(mesh, 1e-3), "");
+            tried++;
+        }
+    EXPECT_GT(tried, 10);
 }
 
 TEST(folding, takes_a_node_to_its_straight_place_in_fifty_steps)
