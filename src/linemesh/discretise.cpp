@@ -153,6 +153,8 @@ static int line_mesh_edge_impose_dcad(line_mesh_edge &edge)
         for (line_mesh_segment *twin = rest->first_twin; twin; twin = twin->next_twin)
             if (twin->edge->source->id == edge.source->id) // a corresponding curve has the point somewhere else
                 line_segment_vertex(*twin, twin->orientation == rest->orientation ? 0 : 1).xyz = vertex.xyz;
+        if (!edge.face) // between the points of a wire its function may not run evenly
+            line_segment_vertex(*rest, 0).t = vertex.t;
         segment = rest;
         previous = abscissa;
     }

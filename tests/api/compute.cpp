@@ -206,6 +206,43 @@ TEST(compute, keeps_the_points_given_on_an_edge)
     orvel_dcad_delete(dcad);
 }
 
+// Also where the function of the wire runs ever faster.
+TEST(compute, keeps_the_points_given_on_a_wire)
+{
+    session_on_model on(model_square);
+    const auto curve = [](double t, double *xyz, double *, double *, void *) {
+        xyz[0] = t * t, xyz[1] = 0, xyz[2] = 1;
+        return 0;
+    };
+    orvel_cad_wire *wire = orvel_cad_wire_new(on.model->cad, 99, 0, 2, curve, nullptr);
+    orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
+    orvel_dcad_wire_discretization *points = nullptr;
+    ASSERT_EQ(orvel_dcad_get_wire_discretization(dcad, wire, &points), 0);
+    const double given[] = {0, 0.3, 0.7, 1.1, 1.55, 2};
+    ASSERT_EQ(orvel_dcad_wire_discretization_set_vertex_count(points, 6), 0);
+    for (int i = 0; i < 6; i++)
+        ASSERT_EQ(orvel_dcad_wire_discretization_set_vertex_coordinates(points, i + 1, given[i], nullptr), 0);
+    constexpr int32_t required = 1;
+    ASSERT_EQ(orvel_dcad_wire_discretization_set_property(points, required), 0);
+
+    orvel_veldra_session_delete(on.session); // it has its model already
+    on.session = orvel_veldra_session_new(on.context);
+    ASSERT_EQ(orvel_veldra_set_dcad(on.session, dcad), 0);
+    on.set("global_physical_size", "1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    std::set<double> places, expected;
+    for (const double t : given)
+        expected.insert(t * t);
+    for (int32_t i = 1; i <= on.vertex_count(); i++) {
+        vec3 p;
+        orvel_mesh_get_vertex_coordinates(on.mesh(), i, p.data());
+        if (p.z == 1)
+            places.insert(p.x);
+    }
+    EXPECT_EQ(places, expected);
+    orvel_dcad_delete(dcad);
+}
+
 // The sanitizers tell what is freed twice or not at all.
 TEST(compute, leaves_its_results_to_the_session)
 {
