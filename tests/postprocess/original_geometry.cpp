@@ -174,3 +174,40 @@ TEST(original_geometry, a_vertex_beside_a_pole_lies_where_its_curve_passes)
     EXPECT_LT(length(place - mesh.vertex(vertex).xyz), 1e-9);
     orvel_cad_delete(cad);
 }
+
+// The line mesher leaves them on chords, where the wire passes at another parameter when its function runs unevenly.
+TEST(original_geometry, finds_where_vertices_stand_on_a_wire)
+{
+    constexpr int segments = 40;
+    const context_owner owner;
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    const auto curve = [](double t, double *xyz, double *, double *, void *) {
+        xyz[0] = t * t, xyz[1] = xyz[2] = 0;
+        return 0;
+    };
+    orvel_cad_wire *wire = orvel_cad_wire_new(cad, 1, 0, 2, curve, nullptr);
+    int32_t count = 0;
+    const double *at = nullptr;
+    ASSERT_EQ(orvel_cad_wire_get_support_vertices(wire, &count, &at, nullptr), 0);
+    {
+        smesh mesh;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, cad, segments), 0);
+        ASSERT_EQ(mesh.vertices.count, segments + 1);
+        std::vector<double> places;
+        for (smesh_vertex &vertex : mesh.vertices) {
+            const double t = mesh.support(vertex, 0).uv.x;
+            const double *to = std::lower_bound(at + 1, at + count - 1, t), *from = to - 1;
+            vertex.xyz.x = *from * *from + (t - *from) * (*from + *to);
+            places.push_back(vertex.xyz.x);
+        }
+        ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
+        for (int i = 0; i <= segments; i++) {
+            const smesh_vertex &vertex = mesh.vertices[i];
+            const double t = mesh.support(vertex, 0).original_uv.x;
+            EXPECT_TRUE(vertex.flags & smesh_vertex_on_original);
+            EXPECT_NEAR(vertex.xyz.x, t * t, 1e-12);
+            EXPECT_NEAR(vertex.xyz.x, places[static_cast<size_t>(i)], 0.002); // a hundredth of the longest edge
+        }
+    }
+    orvel_cad_delete(cad);
+}
