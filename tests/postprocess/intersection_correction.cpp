@@ -316,6 +316,40 @@ TEST(intersection_correction, parts_a_wire_from_a_sheet)
     orvel_cad_delete(cad);
 }
 
+// The only edge of a wire joins two corners of a sheet, and so does the side between its two triangles. The one that
+// strays more from what it stands for is cut.
+TEST(intersection_correction, parts_a_wire_from_a_side)
+{
+    const struct {
+        double sheet, wire; // how far they sag in the middle
+        int segments, triangles;
+    } cases[] = {{0, -1, 2, 2}, {1, 0, 1, 4}, {0.5, -1, 2, 2}, {1, -0.5, 1, 4}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << c.sheet << " " << c.wire);
+        const context_owner owner;
+        bowl sheet{10, 2 * c.sheet, 0};
+        orvel_cad *cad = orvel_cad_new(owner.context);
+        add_bowl(cad, 1, sheet);
+        std::vector<vec3> points;
+        for (int i = -20; i <= 20; i++)
+            points.push_back({i / 4.0, i / 4.0, c.sheet - c.wire * (1 - i * i / 400.0)});
+        orvel_cad_wire *wire = orvel_cad_wire_new_newton1(cad, 5, 41, points[0].data());
+        orvel_cad_wire_set_extremities(wire, 1, 3);
+        {
+            smesh mesh;
+            ASSERT_EQ(make_grid_smesh(mesh, owner.context, cad, 1), 0);
+            ASSERT_EQ(mesh.vertices.count, 4);
+            const smesh_watch watch(mesh);
+            EXPECT_EQ(correct(mesh), 0);
+            EXPECT_EQ(find_all(mesh).pairs, 0);
+            EXPECT_EQ(watch.check(1e-2), "");
+            EXPECT_EQ(mesh.edges.count, 4 + c.segments);
+            EXPECT_EQ(mesh.elements.count, c.triangles);
+        }
+        orvel_cad_delete(cad);
+    }
+}
+
 // A wire winds closely below the surface of a ring whose elements are coarse: these follow, and the wire stays whole.
 // Nothing parts it from the surface when it lies on that.
 TEST(intersection_correction, parts_a_ring_from_a_wire)
