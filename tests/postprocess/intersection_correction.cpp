@@ -2,6 +2,7 @@
 #include "postprocess/passes.h"
 
 #include "postprocess/crossings/intersection.h"
+#include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
@@ -373,6 +374,38 @@ TEST(intersection_correction, parts_a_ring_from_a_wire)
         EXPECT_EQ(find_all(mesh).pairs, depth > 0 ? 0 : pairs);
         EXPECT_LT(mesh.edges.count, 2 * segments);
         EXPECT_TRUE(depth > 0 || mesh.elements.count == elements);
+    }
+}
+
+// The lower side of a square is an arc that bulges into it, and the mesh has one edge there. It is cut in the middle,
+// also when the arc reaches beyond the triangle at that edge, or beyond the next one as well.
+TEST(intersection_correction, cuts_a_side_whose_curve_leaves_its_triangle)
+{
+    const struct {
+        double height; // of the arc
+        vec2 first, second;
+    } cases[] = {
+        {0.2, {0.4, 0.66}, {0.92, 0.83}}, {0.49, {0.92, 0.14}, {0.98, 0.25}}, {0.47, {0.03, 0.84}, {0.95, 0.13}}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.height);
+        const context_owner owner;
+        const double below = (0.25 - c.height * c.height) / (2 * c.height); // the centre of the arc
+        model_loop sides = polygon({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+        sides[0] = {{0.5, -below}, {std::atan2(below, -0.5), std::atan2(below, 0.5)}, c.height + below};
+        const cad_model_ptr model = model_plane(owner.context, {sides});
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad,
+                                   {{{{0, 0}, {1, 0}, {1, 1}, {0, 1}, c.first, c.second},
+                                     {{0, 1, 4}, {1, 5, 4}, {1, 2, 5}, {2, 3, 5}, {3, 4, 5}, {3, 0, 4}}}}),
+                  0);
+        const int a = mesh.element(1).corners[0], b = mesh.element(1).corners[1];
+        ASSERT_NE(smesh_find_curve_edge(mesh, a, b), 0);
+        mpp_intersection_params late;
+        late.all_curve_sides = true;
+        late.swap_quality_factor = 0.001;
+        ASSERT_EQ(mpp_intersection_split_curve_side(mesh, 1, 4, late), 0);
+        EXPECT_EQ(smesh_find_curve_edge(mesh, a, b), 0);
+        EXPECT_EQ(check_smesh(mesh, 1e-3), ""); // the arc is sampled
     }
 }
 
