@@ -1,5 +1,5 @@
-// What the preprocessing knows of declared periodicities: the declarations, the search for what corresponds on their two
-// sides, and the classes of faces and edges that it leads to. A model has it when the caller declares any.
+// What the preprocessing knows of declared periodicities: the declarations, the search for what corresponds on their
+// two sides, and the classes of faces and edges that it leads to. A model has it when the caller declares any.
 #pragma once
 
 #include "kordo/core/kordo_model.h"
@@ -71,9 +71,9 @@ struct kordo_piece_match {
 
 struct kordo_recovery_side {
     owned_row<kordo_edges_bis_record> edges_bis; // its curves
-    int_map curve_records; // xyz edge id -> record
-    int_map vertex_points; // xyz vertex id -> number of the trial point
-    int_set face_ids;      // places in the model
+    int_map curve_records;                       // xyz edge id -> record
+    int_map vertex_points;                       // xyz vertex id -> number of the trial point
+    int_set face_ids;                            // places in the model
     buffer<kordo_piece> candidates;
     owned<grid3d> grid;        // of ends, as the negative numbers of their points, and of places in `segments` + 1
     buffer<int_pair> segments; // record, sample
