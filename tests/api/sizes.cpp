@@ -185,20 +185,21 @@ TEST(sizes, of_a_zone_hold_all_over_it)
     static constexpr double fine = 0.1;
     struct disc {
         vec3 middle;
-        double radius = 2;
+        double radius;
         double size_at(const vec3 &p) const { return length(p - middle) < radius ? fine : 1; }
     };
     const struct {
         const char *elements, *metric;
-        double rim; // part of the radius where no side is looked at
-    } cases[] = {{"triangle", "isotropic", 0},
-                 {"triangle", "anisotropic", 0},
-                 {"quad_dominant", "isotropic", 0},
-                 {"quad_dominant", "anisotropic", 0},
-                 {"full_quad", "isotropic", 0.1}};
-    for (const auto &[elements, metric, rim] : cases)
+        double radius, rim; // part of the radius where no side is looked at
+    } cases[] = {{"triangle", "isotropic", 2, 0},
+                 {"triangle", "anisotropic", 2, 0},
+                 {"quad_dominant", "isotropic", 2, 0},
+                 {"quad_dominant", "anisotropic", 2, 0},
+                 {"full_quad", "isotropic", 2, 0.1},
+                 {"full_quad", "isotropic", 0.6, 0.1}}; // lies between the corners of elements of twice the size
+    for (const auto &[elements, metric, radius, rim] : cases)
         for (int n = 0; n < 4; n++) {
-            disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}};
+            disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}, radius};
             session_on_model on(model_square);
             on.set("element_generation", elements);
             on.set("physical_size_mode", "local");
@@ -226,7 +227,8 @@ TEST(sizes, of_a_zone_hold_all_over_it)
                 return farthest < (1 - rim) * zone.radius ? length(b - a) / fine : 0;
             };
             std::string faults;
-            EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1) << elements << " " << metric << " " << n;
+            EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1)
+                << elements << " " << metric << " " << radius << " " << n;
             EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1)
                 << elements << " " << metric << " " << n;
         }

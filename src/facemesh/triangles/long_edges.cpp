@@ -2,7 +2,10 @@
 // much room is left: around a zone of small sizes, or near the tip of a cone where they are stretched. At a pole the
 // parameters do the same to even sizes. What the front leaves there are inner edges of many sizes. They are halved
 // until none is too long, and once more after the optimisation: around such a zone it gives up lengths for shapes.
+// Full quadrangles are made of elements of twice the size, cut through the middles of their sides. A zone may lie
+// between the corners of these, and most of an edge's length in one half of it: there each half is measured.
 #include "facemesh/in_space/poles.h"
+#include "facemesh/quadrangles/full_quad_outline.h"
 #include "facemesh/quadrangles/quads.h"
 #include "facemesh/triangles/front.h"
 
@@ -13,6 +16,11 @@ constexpr double longest_even = 2.0;
 constexpr double longest_uneven = 1.6;
 constexpr double longest_stretched = 3.0;
 constexpr double longest_optimised = 2.0; // after the optimisation
+
+// The same of edges that are to be cut, with uneven sizes. Nothing shortens their halves, and smoothing may stretch
+// them.
+constexpr double longest_to_cut = 1.3;
+constexpr double longest_optimised_to_cut = 1.6;
 
 constexpr double sqrt2 = 1.4142135623730951;
 constexpr int most_rounds = 20;
@@ -34,19 +42,39 @@ struct long_edge_search {
 
 } // namespace
 
-// Whether some sizes are much smaller than others.
-static bool has_uneven_sizes(const mesh2d &mesh)
+// Whether the elements are to be cut through the middles of their sides.
+static bool is_to_be_cut(const mesh2d &mesh)
+{
+    return !mesh.midpoints.heads.empty();
+}
+
+// Whether some sizes are much smaller than others, at the vertices or where edges are to be cut.
+static bool has_uneven_sizes(mesh2d &mesh)
 {
     constexpr float nearly_even = 1.5F;
     float least = INFINITY, largest = 0;
-    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++) {
-        const mesh2d_size size = mesh2d_get_size(mesh, v);
+    const auto add = [&](const mesh2d_size &size) {
         const float *h = size.metric.sizes;
-        if (!(size.flags & mesh2d_size_valid))
-            continue;
         const float smallest = mesh.flags & mesh2d_anisotropic ? std::min({h[0], h[1], h[2]}) : h[0];
         least = std::min(least, smallest);
         largest = std::max(largest, smallest);
+    };
+    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++)
+        if (const mesh2d_size size = mesh2d_get_size(mesh, v); size.flags & mesh2d_size_valid)
+            add(size);
+    if (!is_to_be_cut(mesh) || mesh.size_everywhere != 0)
+        return largest > nearly_even * least;
+    for (int t = 1; t <= mesh.triangle_count && largest <= nearly_even * least; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        for (int k = 0; k < 3 && in_domain(mesh, triangle); k++) {
+            if (triangle.kinds[k] || triangle.neighbours[k] < t)
+                continue;
+            const vec2 middle = mesh2d_fullquad_edge_middle(mesh, triangle.vertices[next_corner(k)],
+                                                            triangle.vertices[previous_corner(k)]);
+            mesh2d_size size;
+            if (mesh2d_metric_at_uv(mesh, mesh.eval, middle, nullptr, size) == status_ok)
+                add(size);
+        }
     }
     return largest > nearly_even * least;
 }
@@ -78,6 +106,22 @@ static int integrate(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double th
     return status_ok;
 }
 
+// Twice the length of the longer half of an edge that is to be cut in its middle.
+static int measure_halves(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double &length)
+{
+    mesh2d_length_end middle;
+    middle.uv = 0.5 * (ends[0].uv + ends[1].uv);
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, middle.uv, &middle.metric, middle.size));
+    TRY(mesh2d_surface_point(mesh.eval, middle.xyz));
+    length = 0;
+    for (const mesh2d_length_end &end : ends) {
+        double half;
+        TRY(integrate(mesh, {end, middle}, finest_threshold, half));
+        length = std::max(length, 2 * half);
+    }
+    return status_ok;
+}
+
 // Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
 // sizes without directions need no more than that.
 static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge)
@@ -89,7 +133,7 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     double by_corners = longest;
     if (uneven) {
         TRY(length_by_corners(mesh, t, k, uv[1] - uv[0], by_corners));
-        if (by_corners <= longest)
+        if (by_corners <= longest && !is_to_be_cut(mesh))
             return status_ok;
     }
     mesh2d_length_end ends[2];
@@ -111,6 +155,8 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
         TRY(integrate(mesh, ends, finer, length));
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
+    if (uneven && length <= longest && is_to_be_cut(mesh))
+        TRY(measure_halves(mesh, ends, length));
     return status_ok;
 }
 
@@ -219,7 +265,9 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
     const bool stretched = mesh.flags & mesh2d_anisotropic, uneven = has_uneven_sizes(mesh);
     if (mesh.poles.empty() && !uneven && !(stretched && is_triangle_mode(mesh)))
         return status_ok;
-    const double longest = uneven ? longest_uneven : stretched ? longest_stretched : longest_even;
+    const double longest = uneven      ? (is_to_be_cut(mesh) ? longest_to_cut : longest_uneven)
+                           : stretched ? longest_stretched
+                                       : longest_even;
     const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, uneven};
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (in_domain(mesh, mesh.triangles[t]) && mesh.triangles[t].mark == mesh2d_mark_free)
@@ -287,7 +335,7 @@ int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
     count = 0;
     if (!has_uneven_sizes(mesh))
         return status_ok;
-    const long_edge_search search = {longest_optimised, INFINITY, true};
+    const long_edge_search search = {is_to_be_cut(mesh) ? longest_optimised_to_cut : longest_optimised, INFINITY, true};
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
