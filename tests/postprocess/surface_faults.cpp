@@ -10,39 +10,48 @@
 
 static int count_folded(const smesh &mesh)
 {
-    return static_cast<int>(std::count_if(mesh.elements.begin(), mesh.elements.end(), [&mesh](const auto &element) {
-        return is_live(element) && smesh_facing(mesh, mesh.support(element, 0).corners) < 0;
-    }));
+    int count = 0;
+    for (int i = 1; i <= mesh.elements.count; i++)
+        count += smesh_fold_of(mesh, i) > 0;
+    return count;
 }
 
 // The curve below runs beside its surface at one point, behind the vertices above it. What is much larger than the
-// elements is no fault that the mesh could pass over, and tagged vertices stay.
+// elements is no fault that the mesh could pass over, and tagged vertices stay. In the second mesh one
+// vertex has no tag. Each merge that removes it leaves triangles without area in the parameter plane, and with one of
+// them all lie well in space.
 TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
 {
+    const face_elements usual{
+        {{0, 0}, {4, 0}, {5, 0}, {6, 0}, {10, 0}, {10, 10}, {0, 10}, {4.5, 0.1}, {5.5, 0.1}},
+        {{1, 2, 7}, {2, 8, 7}, {2, 3, 8}, {0, 1, 6}, {1, 7, 6}, {7, 5, 6}, {7, 8, 5}, {8, 3, 4, 5}}};
+    const face_elements fan{{{0, 0}, {4, 0}, {5, 0}, {10, 0}, {10, 10}, {6, 10}, {5, 10}, {0, 10}, {5, 0.1}},
+                            {{0, 1, 8}, {1, 2, 8}, {2, 3, 8}, {3, 4, 8}, {4, 5, 8}, {5, 6, 8}, {6, 7, 8}, {7, 0, 8}}};
     const struct {
+        const face_elements &elements;
         double gap;
         float size;
-        int tag, folded;
-    } cases[] = {{0, 5, 0, 0}, {0.5, 5, 0, 0}, {0.5, 0.1f, 0, 3}, {0.5, 5, 1, 3}};
-    for (const auto &[gap, size, tag, folded] : cases) {
+        int tag, before, folded;
+    } cases[] = {{usual, 0, 5, 0, 0, 0},
+                 {usual, 0.5, 5, 0, 3, 0},
+                 {usual, 0.5, 0.1f, 0, 3, 3},
+                 {usual, 0.5, 5, 1, 3, 3},
+                 {fan, 0.5, 5, 1, 2, 0}};
+    for (const auto &[elements, gap, size, tag, before, folded] : cases) {
         SCOPED_TRACE(size);
         context_owner owner;
         const cad_model_ptr square = model_square(owner.context);
         smesh mesh;
-        ASSERT_EQ(make_given_smesh(
-                      mesh, owner.context, square->cad,
-                      {{{{0, 0}, {4, 0}, {5, 0}, {6, 0}, {10, 0}, {10, 10}, {0, 10}, {4.5, 0.1}, {5.5, 0.1}},
-                        {{1, 2, 7}, {2, 8, 7}, {2, 3, 8}, {0, 1, 6}, {1, 7, 6}, {7, 5, 6}, {7, 8, 5}, {8, 3, 4, 5}}}}),
-                  0);
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, square->cad, {elements}), 0);
         mesh.option_flags |= smesh_option_respect_tags;
         for (smesh_vertex &vertex : mesh.vertices) {
-            vertex.tag = tag;
+            vertex.tag = length(vertex.xyz - vec3{5, 0.1, 0}) < 1e-9 ? 0 : tag;
             if (length(vertex.xyz - vec3{5, 0, 0}) < 1e-9)
                 vertex.xyz.y = gap;
         }
         for (aniso_metric &wanted : mesh.sizes)
             wanted.size() = size;
-        EXPECT_EQ(count_folded(mesh), gap > 0 ? 3 : 0);
+        EXPECT_EQ(count_folded(mesh), before);
         ASSERT_EQ(mpp_coarsen_around_folds(mesh), 0);
         EXPECT_EQ(count_folded(mesh), folded);
         EXPECT_EQ(mesh.collapsed_edges > 0, gap > 0 && !folded);

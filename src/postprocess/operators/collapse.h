@@ -71,8 +71,8 @@ struct smesh_collapse_plan {
 int smesh_collapsed_corners(const smesh_element &element, int removed, int kept, int (&corners)[4]);
 
 // Fills the elements of a plan; `possible` says whether all can follow. `end` may become pinned.
-[[nodiscard]] int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_plan &plan,
-                                      bool &possible);
+[[nodiscard]] int smesh_plan_elements(const smesh &mesh, const smesh_collapse_options &options,
+                                      smesh_collapse_plan &plan, bool &possible);
 
 // Plans a collapse with all tests, or with those alone that the topology demands.
 [[nodiscard]] int smesh_plan_collapse(const smesh &mesh, int a, int b, bool reduced,

@@ -98,7 +98,8 @@ static bool may_change(const smesh_element &element)
     return kind(element) != smesh_kind_boundary_layer && kind(element) != smesh_kind_required;
 }
 
-int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_plan &plan, bool &possible)
+int smesh_plan_elements(const smesh &mesh, const smesh_collapse_options &options, smesh_collapse_plan &plan,
+                        bool &possible)
 {
     buffer<int_pair> supports;
     possible = false;
@@ -122,10 +123,10 @@ int smesh_plan_elements(const smesh &mesh, bool may_merge_faces, smesh_collapse_
         }
         if (made.corner_count > 0 && !plan.end.is_pinned && lies_on_its_face_alone(mesh, element)) {
             if (!lies_on(mesh, made, mesh.support(element, 0).face)) {
-                if (!may_merge_faces)
+                if (!options.allow_special_ends)
                     return status_ok;
                 plan.end.is_pinned = true;
-            } else if (!keeps_sense(mesh, element, made))
+            } else if (!options.may_turn_in_plane && !keeps_sense(mesh, element, made))
                 return status_ok;
         }
         TRY(plan.elements.append(made));

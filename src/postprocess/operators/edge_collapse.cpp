@@ -189,7 +189,7 @@ static int plan_removal(const smesh &mesh, int removed, int kept, const smesh_co
     TRY(smesh_collapse_link_ok(mesh, removed, kept, ok));
     if (!ok)
         return status_ok;
-    TRY(smesh_plan_elements(mesh, options.allow_special_ends, plan, ok));
+    TRY(smesh_plan_elements(mesh, options, plan, ok));
     if (!ok || makes_long_edge(mesh, plan) || (options.keeps_sizes && breaks_sizes(mesh, plan)) ||
         (options.keeps_facing && folds_over(mesh, plan)))
         return status_ok;

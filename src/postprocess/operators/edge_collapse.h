@@ -17,6 +17,7 @@ struct smesh_collapse_options {
     bool check_intersections = false; // with an element grid
     bool relaxed = false;             // for the regularisation of boundaries
     bool keeps_facing = false;        // fold no element over its surface
+    bool may_turn_in_plane = false;   // the caller looks in space whether elements turn over
     bool keeps_sizes = false;         // make no side that is far too long for the sizes wanted
 };
 

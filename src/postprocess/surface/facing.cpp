@@ -28,7 +28,7 @@ int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans)
     return status_ok;
 }
 
-double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known)
+double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known, double sense)
 {
     orvel_cad_face *face = mesh.vertex_supports[supports[0]].face();
     vec2 uv[3];
@@ -46,7 +46,8 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *k
     }
     add_outside(face, middle, in_middle);
     triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
-    const double sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
+    if (sense == 0)
+        sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
     return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),
                     sense * dot(normal, in_middle));
 }
@@ -55,9 +56,12 @@ double smesh_fold_of(const smesh &mesh, const int *s, int corner_count, buffer<v
 {
     if (corner_count < 3)
         return 0;
-    double facing = smesh_facing(mesh, {s[0], s[1], s[2]}, known);
+    int32_t orientation = 0;
+    (void)orvel_cad_face_get_orientation(mesh.vertex_supports[s[0]].face(), &orientation);
+    const double sense = orientation < 0 ? -1 : 1;
+    double facing = smesh_facing(mesh, {s[0], s[1], s[2]}, known, sense);
     if (corner_count == 4)
-        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}, known));
+        facing = 0.5 * (facing + smesh_facing(mesh, {s[0], s[2], s[3]}, known, sense));
     return facing < 0 ? 1 - facing : 0;
 }
 
