@@ -86,40 +86,54 @@ TEST(collapse, takes_curves_whose_ends_were_sewn_together_by_mistake)
     }
 }
 
-// Two free curves a step apart, joined by a short one of a third face.
+// Two curves a step apart, joined by a short one of a third face. One is free, the other one an edge of so many faces:
+// of one or three, which lack a partner, or of two, which don't.
 TEST(collapse, closes_the_gap_that_thin_curves_span)
 {
-    for (const int pieces : {1, 2})
-        for (const double gap : {4e-4, 6e-4}) {
-            kordo_fixture f;
-            std::vector<kordo_polyline> parts;
-            for (int i = 0; i < pieces; i++)
-                parts.push_back({{0, i * gap / pieces}, {0, (i + 1) * gap / pieces}});
-            kordo_face &low = *add_kordo_face(f, {}, {kordo_segment({0, 0}, {1, 0}, 4)});
-            kordo_face &high = *add_kordo_face(f, {}, {kordo_segment({0, gap}, {1, gap}, 4)});
-            kordo_face &side = *add_kordo_face(f, {}, parts);
-            number_kordo_model(f);
-            kordo_curve &a = *low.curves[0], &b = *high.curves[0];
-            join(*side.curves[0], 0, a, 0);
-            for (int i = 1; i < pieces; i++)
-                join(*side.curves[i], 0, *side.curves[i - 1], 1, true);
-            join(*side.curves[pieces - 1], 1, b, 0);
-            const bool closes = gap < 5e-4;
-            int collapsed = 0;
-            for (int round = 0; round < pieces; round++) {
-                int count = 0;
-                ASSERT_EQ(kordo_collapse_thin_curves(f.model, false, count), 0);
-                collapsed += count;
-                for (const kordo_curve *curve : side.curves) // as the sewing between two rounds does
-                    for (const int end : {0, 1})
-                        kordo_curve_vertex(*curve, end).mark = kordo_mark_complete;
-            }
-            EXPECT_EQ(collapsed, closes ? pieces : 0);
-            EXPECT_EQ(kordo_curve_vertex(a, 0).id == kordo_curve_vertex(b, 0).id, closes) << pieces;
-            // The far ends follow: both curves leave one vertex side by side now.
-            EXPECT_EQ(kordo_curve_vertex(a, 1).id == kordo_curve_vertex(b, 1).id, closes);
-            EXPECT_EQ(check_kordo_model(f.model), "");
+    const struct {
+        int pieces, faces;
+        double gap;
+        bool closes;
+    } cases[] = {{1, 1, 4e-4, true},  {1, 1, 6e-4, false}, {2, 1, 4e-4, true}, {2, 1, 6e-4, false},
+                 {1, 2, 4e-4, false}, {1, 3, 4e-4, true},  {2, 3, 4e-4, true}, {1, 3, 6e-4, false}};
+    for (const auto &[pieces, faces, gap, closes] : cases) {
+        SCOPED_TRACE(faces);
+        kordo_fixture f;
+        std::vector<kordo_polyline> parts;
+        for (int i = 0; i < pieces; i++)
+            parts.push_back({{0, i * gap / pieces}, {0, (i + 1) * gap / pieces}});
+        kordo_face &low = *add_kordo_face(f, {}, {kordo_segment({0, 0}, {1, 0}, 4)});
+        kordo_face &high = *add_kordo_face(f, {}, {kordo_segment({0, gap}, {1, gap}, 4)});
+        kordo_face &side = *add_kordo_face(f, {}, parts);
+        std::vector<kordo_face *> others;
+        for (int i = 1; i < faces; i++)
+            others.push_back(add_kordo_face(f, {}, {kordo_segment({0, gap}, {1, gap}, 4)}));
+        number_kordo_model(f);
+        kordo_curve &a = *low.curves[0], &b = *high.curves[0];
+        for (const kordo_face *other : others) {
+            join(*other->curves[0], 0, b, 0);
+            join(*other->curves[0], 1, b, 1);
+            kordo_model_merge_xyz_edges(f.model, other->curves[0]->xyz_edge_id, b.xyz_edge_id);
         }
+        join(*side.curves[0], 0, a, 0);
+        for (int i = 1; i < pieces; i++)
+            join(*side.curves[i], 0, *side.curves[i - 1], 1, true);
+        join(*side.curves[pieces - 1], 1, b, 0);
+        int collapsed = 0;
+        for (int round = 0; round < pieces; round++) {
+            int count = 0;
+            ASSERT_EQ(kordo_collapse_thin_curves(f.model, false, count), 0);
+            collapsed += count;
+            for (const kordo_curve *curve : side.curves) // as the sewing between two rounds does
+                for (const int end : {0, 1})
+                    kordo_curve_vertex(*curve, end).mark = kordo_mark_complete;
+        }
+        EXPECT_EQ(collapsed, closes ? pieces : 0);
+        EXPECT_EQ(kordo_curve_vertex(a, 0).id == kordo_curve_vertex(b, 0).id, closes) << pieces;
+        // The far ends of free curves follow: both leave one vertex side by side now.
+        EXPECT_EQ(kordo_curve_vertex(a, 1).id == kordo_curve_vertex(b, 1).id, closes && faces == 1);
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
 }
 
 // Curves that leave one vertex are joined at their far ends when they run together, whichever way they are defined.

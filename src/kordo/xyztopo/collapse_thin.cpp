@@ -36,6 +36,13 @@ static const kordo_curve *free_curve(const kordo_model &model, const kordo_xyz_v
     return is_free_boundary(curve) ? curve : nullptr;
 }
 
+// The same for one that lacks a partner: three faces that have an edge in common wait for a fourth.
+static const kordo_curve *open_curve(const kordo_model &model, const kordo_xyz_vertex &vertex, int place)
+{
+    const kordo_curve *curve = model.edge_curve_refs[vertex.edge_ids.key(place)].curve;
+    return is_boundary_edge(curve) && kordo_curve_xyz_edge(*curve).use_count % 2 == 1 ? curve : nullptr;
+}
+
 static int count_free_neighbours(const kordo_curve &curve, int end)
 {
     const kordo_xyz_vertex &vertex = kordo_curve_vertex(curve, end);
@@ -101,12 +108,12 @@ static int gather_candidates(const kordo_model &model, buffer<weighted_id> &cand
     return status_ok;
 }
 
-// Is there a free curve at a vertex that lies on another one, or does a row of short curves lead to one?
+// Is there an open curve at a vertex that lies on a free one, or does a row of short curves lead to one?
 static bool leads_to_partner(const kordo_curve &a, int end_a, const kordo_curve &from, const kordo_xyz_vertex &vertex,
                              double reach, int most_in_row = 3)
 {
     for (int i = 1; i <= vertex.edge_ids.count(); i++) {
-        const kordo_curve *b = free_curve(*a.face->model, vertex, i);
+        const kordo_curve *b = open_curve(*a.face->model, vertex, i);
         if (!b || b == &from || b == &a)
             continue;
         const int end_b = end_at(*b, vertex);
@@ -119,8 +126,8 @@ static bool leads_to_partner(const kordo_curve &a, int end_a, const kordo_curve 
     return false;
 }
 
-// Is there a free curve at either end of a short one such that the two lie on each other? Several short ones in a row
-// may lie between them.
+// Is there a free curve at one end of a short one, and an open one at the other, that lie on each other? Several short
+// ones in a row may lie between them.
 static bool spans_close_curves(const kordo_curve &curve)
 {
     const kordo_model &model = *curve.face->model;
