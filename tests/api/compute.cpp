@@ -2,6 +2,7 @@
 #include "session_on_model.h"
 #include "support/flat_face.h"
 
+#include <atomic>
 #include <set>
 
 TEST(compute, needs_a_model)
@@ -264,7 +265,7 @@ TEST(compute, leaves_its_results_to_the_session)
 TEST(compute, asks_for_few_points_of_the_surface)
 {
     session_on_model on(model_torus, {.callbacks = true});
-    static int evaluations;
+    static std::atomic<int> evaluations; // threads ask, too
     evaluations = 0;
     on.model->surfaces[0].is_missing = [](const vec2 &) { return evaluations++ < 0; };
     on.set("global_physical_size", "0.1");
