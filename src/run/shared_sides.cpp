@@ -170,6 +170,8 @@ static void choose_sides(side_search &search)
             part_all_between(search, face.points[k], face.points[(k + 1) % face.side_count]);
     for (int id = 1; id <= search.last.count(); id++) {
         const int last = search.last.value(id);
+        if (!search.sides[last - 1].next)
+            continue; // the only one between its points
         int kept = last;
         for (int number = last; number; number = search.sides[number - 1].next)
             if (!may_change(model.faces[search.sides[number - 1].face]))

@@ -5,7 +5,6 @@
 #include "run/run.h"
 #include "support/allocation.h"
 #include "support/flat_face.h"
-#include "support/mesh_check.h"
 #include "support/model_run.h"
 #include "support/periodic_pairs.h"
 #include "support/sizing_run.h"
@@ -351,11 +350,7 @@ TEST_F(periodic, faces_that_share_a_side_stay_alike)
         ASSERT_EQ(periodic_mesh_number_points(*at.run.model), 0);
         for (const int face : {1, 2})
             expect_same_mesh(*at.run.model, {face, images[face - 1], shifted<5, 0, 0>});
-        std::string faults;
-        orvel_mesh *mesh = at.mesh();
-        const mesh_facts facts = measure_mesh(mesh, nullptr, faults);
-        orvel_mesh_delete(mesh);
-        EXPECT_EQ(faults, "");
+        const mesh_facts facts = at.measure();
         EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
         EXPECT_EQ(facts.euler(), 4);
     }

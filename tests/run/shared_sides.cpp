@@ -4,7 +4,6 @@
 #include "run/run.h"
 #include "support/context_owner.h"
 #include "support/flat_face.h"
-#include "support/mesh_check.h"
 #include "support/model_run.h"
 
 #include <gtest/gtest.h>
@@ -30,11 +29,7 @@ TEST(shared_sides, get_a_vertex_in_all_faces_but_one)
         model_run at(owner.context, kites, {.size = 1});
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
-        std::string faults;
-        orvel_mesh *mesh = at.mesh();
-        const mesh_facts facts = measure_mesh(mesh, nullptr, faults);
-        orvel_mesh_delete(mesh);
-        EXPECT_EQ(faults, "");
+        const mesh_facts facts = at.measure();
         EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
         EXPECT_EQ(facts.euler(), 2);
         EXPECT_NEAR(facts.area, 2 * 0.8, 1e-12);

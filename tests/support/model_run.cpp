@@ -1,10 +1,10 @@
 #include "support/model_run.h"
 
-#include "support/mesh_check.h"
-
 #include "linemesh/line_mesher.h"
 #include "run/periodic_mesh.h"
 #include "sizing/size_rules.h"
+
+#include <gtest/gtest.h>
 
 #include <algorithm>
 
@@ -163,4 +163,14 @@ std::string model_run::check(double relative, double tolerance)
     const std::string faults = check_mesh(made, model, relative, tolerance);
     orvel_mesh_delete(made);
     return faults;
+}
+
+mesh_facts model_run::measure()
+{
+    std::string faults;
+    orvel_mesh *made = mesh();
+    const mesh_facts facts = measure_mesh(made, nullptr, faults);
+    orvel_mesh_delete(made);
+    EXPECT_EQ(faults, "");
+    return facts;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "sizing/process.h"
+#include "support/mesh_check.h"
 #include "support/models.h"
 
 #include <atomic>
@@ -43,4 +44,5 @@ struct model_run {
     orvel_mesh *mesh();
 
     std::string check(double relative, double tolerance = 1e-9); // of that mesh, by check_mesh
+    mesh_facts measure();                                        // of that mesh, which must be free of faults
 };
