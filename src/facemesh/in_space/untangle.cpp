@@ -177,12 +177,12 @@ static double lacking_area_in_plane(const mesh2d &mesh, const spatial_element &e
     return lack > 0 ? std::min(lack, mesh2d_lacking_area(mesh, c, 0)) : 0;
 }
 
-// The same of all elements at hand.
-static double lack_of_plane(const untangling &u)
+// The same of all elements at hand, or of the first ones that pass a limit.
+static double lack_of_plane(const untangling &u, double limit = INFINITY)
 {
     double sum = 0;
-    for (const spatial_element &element : u.around)
-        sum += lacking_area_in_plane(u.mesh, element);
+    for (int i = 0; i < u.around.count && sum <= limit; i++)
+        sum += lacking_area_in_plane(u.mesh, u.around[i]);
     return sum;
 }
 
@@ -384,23 +384,29 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
         from[i] = mesh.points[ends[i]].uv;
         room2[i] = least_distance * least_distance * nearest2(u.around, ends[i], mesh.points[ends[i]].xyz);
     }
-    const auto stand = [&](const vec2 &way) { // false where there is no room
-        vec3 xyz[2], normal;
+    const soundness before = judge(u);
+    const double plane_before = lack_of_plane(u);
+    const auto stand = [&](const vec2 &way) { // false where there is no room; the plane tells it without the surface
         for (int i = 0; i < 2; i++) {
             mesh.points[ends[i]].uv = from[i] + way;
-            if (!mesh2d_point_in_box(mesh, from[i] + way) || !spatial_look_at(mesh, from[i] + way, xyz[i], normal))
+            if (!mesh2d_point_in_box(mesh, from[i] + way))
+                return false;
+        }
+        if (lack_of_plane(u, plane_before) > plane_before)
+            return false;
+        vec3 xyz[2], normal;
+        for (int i = 0; i < 2; i++) {
+            if (!spatial_look_at(mesh, from[i] + way, xyz[i], normal))
                 return false;
             place_vertex(u, ends[i], xyz[i], normal);
         }
         return nearest2(u.around, ends[0], xyz[0]) >= room2[0] && nearest2(u.around, ends[1], xyz[1]) >= room2[1];
     };
-    const soundness before = judge(u);
-    const double plane_before = lack_of_plane(u);
     const bool folded = before.lack > 0;
     double least = folded ? (1 - least_gain) * before.lack : (1 - least_shape_gain) * before.distortion;
     vec2 best;
     const auto try_way = [&](const vec2 &way) {
-        if (!stand(way) || lack_of_plane(u) > plane_before)
+        if (!stand(way))
             return;
         if (const double left =
                 folded ? spatial_lacking_area(u.around, before.least, u.squared) : spatial_distortion(u.around, least);
@@ -410,14 +416,14 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
             moved = true;
         }
     };
+    TRY(find_neighbours(u, ends[0]));
     for (const double step : side_steps)
-        for (int i = 0; i < u.around.count; i++)
-            for (int k = 0; k < u.around[i].count; k++)
-                if (const int towards = u.around[i].corners[k]; towards != ends[0] && towards != ends[1]) {
-                    const vec2 way = step * (mesh.points[towards].uv - from[0]);
-                    try_way(way);
-                    try_way(-way);
-                }
+        for (const int towards : u.neighbours)
+            if (towards != ends[1]) {
+                const vec2 way = step * (mesh.points[towards].uv - from[0]);
+                try_way(way);
+                try_way(-way);
+            }
     for (int i = 0; i < 2; i++) {
         mesh.points[ends[i]].uv = from[i];
         if (moved)
