@@ -41,23 +41,27 @@ bool spatial_look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal)
     return true;
 }
 
-bool spatial_place_corners(mesh2d &mesh, spatial_element &element)
+bool spatial_place_corners(mesh2d &mesh, buffer<spatial_normal> &normals, spatial_element &element)
 {
     for (int k = 0; k < element.count; k++) {
-        vec3 xyz;
         const mesh2d_point &point = mesh.points[element.corners[k]];
-        if (!spatial_look_at(mesh, point.uv, xyz, element.normals[k]))
-            return false;
+        spatial_normal &known = normals[element.corners[k]];
+        if (vec3 xyz; !(length2(known.normal) > 0) || length2(point.uv - known.uv) > 0) {
+            if (!spatial_look_at(mesh, point.uv, xyz, known.normal))
+                return false;
+            known.uv = point.uv;
+        }
         element.places[k] = point.xyz;
+        element.normals[k] = known.normal;
     }
     element.is_nothing = element.count == 3 && spatial_is_nothing(mesh, element.corners);
     return true;
 }
 
-bool spatial_make(mesh2d &mesh, int t, spatial_element &element)
+bool spatial_make(mesh2d &mesh, buffer<spatial_normal> &normals, int t, spatial_element &element)
 {
     element.count = spatial_corners(mesh, t, element.corners);
-    return spatial_place_corners(mesh, element);
+    return spatial_place_corners(mesh, normals, element);
 }
 
 // ---- Measures ----

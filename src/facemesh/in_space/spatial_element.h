@@ -21,9 +21,16 @@ bool spatial_is_nothing(const mesh2d &mesh, const int *corners);
 // The surface at a place of the normalised plane; false where the CAD doesn't answer.
 bool spatial_look_at(mesh2d &mesh, const vec2 &uv, vec3 &xyz, vec3 &normal);
 
-// Finds the places and normals of an element's corners, or first the corners of the element that a triangle belongs to.
-bool spatial_place_corners(mesh2d &mesh, spatial_element &element);
-bool spatial_make(mesh2d &mesh, int t, spatial_element &element);
+// The surface's normal where a vertex stood when it was last asked for; of length 0 before.
+struct spatial_normal {
+    vec2 uv;
+    vec3 normal;
+};
+
+// Finds the places and normals of an element's corners, or first the corners of the element that a triangle belongs to;
+// false where the CAD doesn't answer. Keeps the normals of all vertices, for which there is room.
+bool spatial_place_corners(mesh2d &mesh, buffer<spatial_normal> &normals, spatial_element &element);
+bool spatial_make(mesh2d &mesh, buffer<spatial_normal> &normals, int t, spatial_element &element);
 
 // The smallest sine of a corner, negative in an element that is folded over, or one within the limit. Thin triangles
 // have tiny sines and are sound all the same: those that stand upright or worse have less than -0.9, by how far they

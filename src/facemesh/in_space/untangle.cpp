@@ -40,9 +40,20 @@ struct untangling {
     buffer<int> ball{};
     buffer<spatial_element> around{}; // the vertex at hand
     buffer<int> neighbours{};         // the other corners of these
+    buffer<spatial_normal> normals{}; // of every vertex
+    int moves = 0;                    // done so far
+    buffer<int> last_moves{};         // of every vertex: the last one that changed an element around it
+    ordered_pair_map stuck_sides{};   // the moves done when a side was tried in vain
 };
 
 } // namespace
+
+// Makes room for what is known of every vertex.
+static int make_notes(untangling &u)
+{
+    TRY(u.normals.resize(u.mesh.points.count));
+    return u.last_moves.resize(u.mesh.points.count);
+}
 
 // ---- Search ----
 
@@ -83,14 +94,14 @@ static bool is_bad(untangling &u, int t)
     spatial_element element;
     if (!in_domain(u.mesh, u.mesh.triangles[t]) || is_pinned(u.mesh, t))
         return false;
-    return spatial_make(u.mesh, t, element) &&
+    return spatial_make(u.mesh, u.normals, t, element) &&
            spatial_worst_sine(element) < (element.count == 4 ? u.least_quad_sine : 0);
 }
 
 static bool has_corner_below(untangling &u, int t, double sine)
 {
     spatial_element element;
-    return spatial_make(u.mesh, t, element) && spatial_worst_sine(element) < sine;
+    return spatial_make(u.mesh, u.normals, t, element) && spatial_worst_sine(element) < sine;
 }
 
 static bool is_folded(untangling &u, int t)
@@ -136,7 +147,7 @@ static int gather(untangling &u, int p, bool &movable)
         if (other && std::find(u.ball.begin(), u.ball.begin() + i, other) != u.ball.begin() + i)
             continue;
         spatial_element element;
-        if (!spatial_make(mesh, t, element))
+        if (!spatial_make(u.mesh, u.normals, t, element))
             return status_ok;
         TRY(u.around.append(element));
     }
@@ -275,6 +286,15 @@ static void place_vertex(untangling &u, int p, const vec3 &xyz, const vec3 &norm
             }
 }
 
+// Notes that the elements at hand have changed.
+static void note_move(untangling &u)
+{
+    u.moves++;
+    for (const spatial_element &element : u.around)
+        for (int k = 0; k < element.count; k++)
+            u.last_moves[element.corners[k]] = u.moves;
+}
+
 static int find_neighbours(untangling &u, int p)
 {
     u.neighbours.clear();
@@ -344,6 +364,7 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     if (!moved)
         return status_ok;
     TRY(mesh2d_place_vertex(mesh, p, uv));
+    note_move(u);
     for (int t : u.ball)
         mesh2d_triangle_changed(mesh, t);
     return mend_diagonals(u);
@@ -375,6 +396,9 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
     mesh2d &mesh = u.mesh;
     bool movable;
     moved = false;
+    const int *tried = pair_map_find_ordered(u.stuck_sides, {ends[0], ends[1]});
+    if (tried && *tried >= std::max(u.last_moves[ends[0]], u.last_moves[ends[1]]))
+        return status_ok;
     TRY(gather_side(u, ends, movable));
     if (!movable)
         return status_ok;
@@ -429,8 +453,9 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
         if (moved)
             TRY(mesh2d_place_vertex(mesh, ends[i], from[i] + best));
     }
-    if (!moved)
-        return status_ok;
+    if (!moved) // in the other way, how lacks add up, a folded one may
+        return folded ? status_ok : hash_stored(pair_map_set_ordered(u.stuck_sides, {ends[0], ends[1]}, u.moves));
+    note_move(u);
     for (int t : u.ball)
         mesh2d_triangle_changed(mesh, t);
     return mend_diagonals(u);
@@ -444,10 +469,10 @@ static bool is_swappable(const mesh2d &mesh, int t)
     return is_spare(mesh, t) && mesh.triangles[t].mark == mesh2d_mark_free;
 }
 
-static double worst_of_triangle(mesh2d &mesh, int a, int b, int c)
+static double worst_of_triangle(untangling &u, int a, int b, int c)
 {
     spatial_element element{3, {a, b, c}};
-    return spatial_place_corners(mesh, element) ? spatial_worst_sine(element) : -1;
+    return spatial_place_corners(u.mesh, u.normals, element) ? spatial_worst_sine(element) : -1;
 }
 
 // Swaps the edge of a free triangle by which the worse one of the two triangles there gains most. It may take a
@@ -474,10 +499,8 @@ static int swap_edge(untangling &u, int t, bool &swapped)
             !(signed_area(mesh, c[0], c[2], c[3]) > mesh2d_sound_area) || is_turned_over(mesh, c[0], c[1], c[2]) ||
             is_turned_over(mesh, c[0], c[2], c[3]))
             continue;
-        const double before =
-            std::min(worst_of_triangle(mesh, c[0], c[1], c[3]), worst_of_triangle(mesh, c[1], c[2], c[3]));
-        const double after =
-            std::min(worst_of_triangle(mesh, c[0], c[1], c[2]), worst_of_triangle(mesh, c[0], c[2], c[3]));
+        const double before = std::min(worst_of_triangle(u, c[0], c[1], c[3]), worst_of_triangle(u, c[1], c[2], c[3]));
+        const double after = std::min(worst_of_triangle(u, c[0], c[1], c[2]), worst_of_triangle(u, c[0], c[2], c[3]));
         if (after - before > most) {
             most = after - before;
             best = k;
@@ -499,8 +522,8 @@ static int turn_side(untangling &u, int t, bool &turned)
         mesh2d_cut_ring(quads, from, elements[0].corners, elements[1].corners);
         u.around.clear();
         for (spatial_element &element : elements)
-            if ((from && lacking_area_in_plane(mesh, element) > 0) || !spatial_place_corners(mesh, element) ||
-                u.around.append(element) != status_ok)
+            if ((from && lacking_area_in_plane(mesh, element) > 0) ||
+                !spatial_place_corners(u.mesh, u.normals, element) || u.around.append(element) != status_ok)
                 return false;
         return true;
     };
@@ -548,8 +571,9 @@ static int halve_edge(untangling &u, int t, bool &halved)
         spatial_element before[2] = {{3, {c[0], c[1], c[3]}}, {3, {c[1], c[2], c[3]}}};
         const vec2 uv = 0.5 * (mesh.points[c[1]].uv + mesh.points[c[3]].uv);
         vec3 at, normal;
-        if (!spatial_place_corners(mesh, before[0]) || !spatial_place_corners(mesh, before[1]) ||
-            before[0].is_nothing || before[1].is_nothing || !spatial_look_at(mesh, uv, at, normal))
+        if (!spatial_place_corners(u.mesh, u.normals, before[0]) ||
+            !spatial_place_corners(u.mesh, u.normals, before[1]) || before[0].is_nothing || before[1].is_nothing ||
+            !spatial_look_at(mesh, uv, at, normal))
             continue;
         double worst = 1;
         for (const int end : {c[1], c[3]}) {
@@ -579,6 +603,7 @@ static int halve_edge(untangling &u, int t, bool &halved)
     TRY(mesh2d_find_cavity_sides(mesh, workspace));
     TRY(mesh2d_delaunay_fill(mesh, workspace));
     mesh.points[workspace.point].flags |= mesh2d_point_inserted;
+    TRY(make_notes(u));
     halved = true;
     return status_ok;
 }
@@ -602,11 +627,15 @@ static int mend_element(untangling &u, int t, bool &changed)
         mesh.point_stamps[corners[k]] = moved ? 0 : u.round;
         changed |= moved;
     }
-    for (int k = 0; k < 4 && count == 4 && has_corner_below(u, t, u.by_shape ? sharp_sine : 0); k++) {
+    const double sharp = u.by_shape ? sharp_sine : 0;
+    bool is_sharp = count == 4 && has_corner_below(u, t, sharp);
+    for (int k = 0; k < 4 && is_sharp; k++) {
         const int ends[2] = {corners[k], corners[(k + 1) % 4]};
         bool moved = false;
         if (mesh2d_is_movable(mesh.points[ends[0]]) && mesh2d_is_movable(mesh.points[ends[1]]))
             (void)move_side(u, ends, moved);
+        if (moved)
+            is_sharp = has_corner_below(u, t, sharp);
         changed |= moved;
     }
     if (count == 4 && is_folded(u, t)) {
@@ -628,6 +657,7 @@ static int mend_elements(untangling &u)
     if (!mesh.eval.surface)
         return status_ok;
     TRY(mesh2d_build_neighbours(mesh));
+    TRY(make_notes(u));
     buffer<int> bad, next; // elements of this round and the next one: a change may help others beside it
     TRY(find_bad(u, bad));
     for (int round = 0; round < most_rounds && !bad.empty(); round++) {
@@ -679,6 +709,7 @@ int mesh2d_count_folded(mesh2d &mesh, int &count)
     buffer<int> folded;
     if (mesh.eval.surface) {
         TRY(mesh2d_build_neighbours(mesh));
+        TRY(make_notes(u));
         TRY(find_bad(u, folded));
     }
     count = folded.count;
