@@ -71,11 +71,14 @@ TEST(structured_grid, covers_the_loops_that_have_one)
 {
     const points rectangle = {{0, 0}, {4, 0}, {4, 2}, {0, 2}};
     const points narrowing = {{0, 0}, {0, 4}, {9, 2.7}, {9, 1.3}}; // clockwise
+    // A pipe that ends at another one: angles along x, lengths along y.
+    const points pipe = {{0, 9},  {1.5, 7},  {3, 9},  {4.5, 7},  {6, 9},  {6, 23}, {6, 37},
+                         {6, 50}, {4.5, 50}, {3, 50}, {1.5, 50}, {0, 50}, {0, 37}, {0, 23}};
     const struct grid_case {
         const char *name;
         points loop;
         int vertices, quadrangles;
-        bool quad_dominant = false;
+        vec2 stretch{1, 1};
     } cases[] = {
         {"rectangle", polygon(rectangle, {5, 3, 5, 3}), 15, 8},
         {"one cell", rectangle, 4, 1},
@@ -85,11 +88,12 @@ TEST(structured_grid, covers_the_loops_that_have_one)
         {"octagon", regular_polygon(8), 17, 12},
         {"decagon", regular_polygon(10), 22, 16},
         {"32 sides", regular_polygon(32), 0, 0},
+        {"pipe of radius 5", pipe, 20, 12, {5, 1}},
     };
     for (const grid_case &c : cases) {
         SCOPED_TRACE(c.name);
         loop_test test;
-        test.patch.quad_dominant = c.quad_dominant;
+        test.patch.stretch = c.stretch;
         ASSERT_EQ(test.grid({c.loop}), 0);
         ASSERT_TRUE(test.patch.flags & structured_usable);
         std::string faults;

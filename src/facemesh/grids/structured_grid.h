@@ -12,7 +12,7 @@ struct structured_grid_vertex {
     vec2 uv; // in the face's parameter plane
     int neighbour_count = 0;
     int neighbours[2] = {0, 0}; // along the loop
-    double cosine = 0;          // of the angle between them
+    double cosine = 0;          // of the angle between them in space
     uint32_t flags = 0;         // structured_vertex_
 };
 
@@ -31,6 +31,7 @@ struct structured_quad_patch {
     buffer<structured_grid_vertex> vertices; // the boundary's, then those of the grid; entry 0 unused
     buffer<structured_grid_edge> edges;      // entry 0 unused
     int quad_dominant = 0;                   // the face may keep triangles
+    vec2 stretch{1, 1};                      // how long the two parameters are in space
     uint32_t flags = 0;                      // structured_
     orvel_mesh *mesh = nullptr;              // the grid, once made; the caller's to take or to delete
 
