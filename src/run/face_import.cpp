@@ -299,8 +299,12 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
     face.flags |= dcm_face_some_triangles;
     face.elements = wanted_elements::mostly_quadrangles;
     face.mesh->elements.clear();
-    TRY(compute_again(face, mesher));
-    if (mesher.mesher->folded_count > 0) { // triangles are no help, but the last passes over the mesh may be
+    status = compute_again(face, mesher);
+    if (status == status_no_memory)
+        return status;
+    // Where triangles are no help, the last passes over the mesh may be. Nor are they where the boundary crosses itself
+    // and only its half, on which full quadrangles begin, does not.
+    if (status != status_ok || mesher.mesher->folded_count > 0) {
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;
         veldra_message_format(*face.model->run,

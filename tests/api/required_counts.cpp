@@ -94,3 +94,28 @@ TEST(required_counts, are_kept_and_fold_nothing)
                     EXPECT_EQ(faults, "");
                 }
 }
+
+// A plate whose round side goes a little beyond the straight one before they meet.
+static cad_model_ptr plate_that_crosses_itself(orvel_context *context, const model_options &options)
+{
+    const model_curve round{{0.9, 0.8}, {-turn / 6, -turn / 2 - std::atan2(0.2, 0.9)}, std::hypot(0.9, 0.2)};
+    const vec2 end = round.at(0);
+    return model_plane(context,
+                       {{{{0, 1}, {0, -1}}, {{0, -1}, {0.7, -1}}, {{0.7, -1}, {end.x, -1}}, {{end.x, -1}, end}, round}},
+                       options);
+}
+
+// Every other point of the round side stands where the boundary is sound, and full quadrangles begin on those.
+TEST(required_counts, keep_a_face_that_triangles_cannot_fill)
+{
+    session_on_model on(plate_that_crosses_itself);
+    on.set("element_generation", "full_quad");
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "0.3");
+    on.set_sizes(sizemap::point_counts,
+                 [](int32_t id, int32_t *count, void *) { return *count = id == counted ? 7 : 0, 0; });
+    EXPECT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).quadrangles, 0);
+    EXPECT_NE(on.said.find("The face with Id 1 may have elements that lie folded over"), std::string::npos) << on.said;
+}
