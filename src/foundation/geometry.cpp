@@ -6,32 +6,6 @@
 
 // ---- Segments ----
 
-template <class point> static double segment_dist2(const point &p, const point &a, const point &b, double &t)
-{
-    const point ab = b - a;
-    const double along = dot(p - a, ab);
-    t = 0;
-    if (along <= 0)
-        return length2(a - p);
-    const double ab2 = length2(ab);
-    if (along < ab2 && ab2 > 0) {
-        t = along / ab2;
-        return length2(a + t * ab - p);
-    }
-    t = 1;
-    return length2(b - p);
-}
-
-double point_segment_dist2(const vec3 &p, const vec3 &a, const vec3 &b, double &t)
-{
-    return segment_dist2(p, a, b, t);
-}
-
-double point_segment_dist2_2d(const vec2 &p, const vec2 &a, const vec2 &b, double &t)
-{
-    return segment_dist2(p, a, b, t);
-}
-
 // Do the ends of q lie on different sides of p0 p1, or on it?
 static bool straddles(const vec2 &p0, const vec2 &p1, const vec2 &q0, const vec2 &q1, double tolerance)
 {
@@ -51,13 +25,6 @@ bool segments_intersect_2d(const vec2 &p0, const vec2 &p1, const vec2 &q0, const
 }
 
 // ---- Triangles ----
-
-double angle_cosine_3d(const vec3 &p, const vec3 &o, const vec3 &q)
-{
-    const vec3 u = q - o, v = p - o;
-    const double norm2 = length2(u) * length2(v);
-    return norm2 > 0 ? std::clamp(dot(u, v) / std::sqrt(norm2), -1.0, 1.0) : 0;
-}
 
 void triangle_unit_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal)
 {
@@ -136,19 +103,4 @@ bool smesh_solve_2x2_rows(const double a[6], vec2 &x, const vec3 &b, int i, int 
         x.x = (b[i] - x.y * ai[1]) / ai[0];
     }
     return true;
-}
-
-bool smesh_solve_3x2_lsq(const double a[6], vec2 &x, const vec3 &b)
-{
-    const vec3 c0{a[0], a[2], a[4]}, c1{a[1], a[3], a[5]};
-    const double c00 = dot(c0, c0), c01 = dot(c0, c1), c11 = dot(c1, c1);
-    const double determinant = c00 * c11 - c01 * c01;
-    if (determinant != 0 && c00 != 0) {
-        const double b0 = dot(c0, b), b1 = dot(c1, b);
-        x.y = (b1 * c00 - b0 * c01) / determinant;
-        x.x = (b0 - x.y * c01) / c00;
-        return true;
-    }
-    return smesh_solve_2x2_rows(a, x, b, 0, 1) || smesh_solve_2x2_rows(a, x, b, 0, 2) ||
-           smesh_solve_2x2_rows(a, x, b, 1, 2);
 }

@@ -32,17 +32,30 @@ static int get_range(orvel_cad_face *face, double margin, uv_range &range)
     return status_ok;
 }
 
-// Where a projection may search. Curves cross the borders of periodic surfaces, so a period lies open on either side.
+int surface_get_reach(orvel_cad_face *face, surface_reach &reach)
+{
+    uv_range range;
+    int32_t u_periodic = 0, v_periodic = 0;
+    TRY(get_range(face, range_margin, range));
+    TRY(orvel_cad_face_get_surface_periodicity(face, &u_periodic, &v_periodic, &reach.period.x, &reach.period.y));
+    reach.low = range.low - reach.period;
+    reach.high = range.high + reach.period;
+    return status_ok;
+}
+
+// Where a projection may search.
 static int get_search_range(orvel_cad_face *face, const surface_projection &how, uv_range &range, vec2 &period)
 {
     if (how.window) {
         range = {how.window[0], how.window[1]};
         return status_ok;
     }
-    TRY(get_range(face, range_margin, range));
-    int32_t u_periodic = 0, v_periodic = 0;
-    TRY(orvel_cad_face_get_surface_periodicity(face, &u_periodic, &v_periodic, &period.x, &period.y));
-    range = {range.low - period, range.high + period};
+    surface_reach own;
+    if (!how.reach)
+        TRY(surface_get_reach(face, own));
+    const surface_reach &reach = how.reach ? *how.reach : own;
+    range = {reach.low, reach.high};
+    period = reach.period;
     for (const vec2 *uv : how.near) {
         for (int k = 0; uv && k < 2; k++) {
             range.low[k] = std::min(range.low[k], (*uv)[k]);
@@ -57,8 +70,8 @@ static vec2 clamp_into(const uv_range &range, const vec2 &uv)
     return {std::min(std::max(uv.x, range.low.x), range.high.x), std::min(std::max(uv.y, range.low.y), range.high.y)};
 }
 
-// Drops a part of absurd length from a step, and lets what would cross a border end near it. No step goes farther than a
-// period: a surface without a range may be slow to come back from there.
+// Drops a part of absurd length from a step, and lets what would cross a border end near it. No step goes farther than
+// a period: a surface without a range may be slow to come back from there.
 static void limit_step(const uv_range &range, const vec2 &period, const vec2 &at, vec2 &step)
 {
     const vec2 longest = longest_step * range.extent();

@@ -9,10 +9,18 @@
     return orvel_cad_face_surface(face, uv.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
-// How far a projection may go, and what it answers besides the point. It searches the parametric range, a whole period
-// beyond it where the surface is periodic, and wherever `near` lies; a start outside stays, with an infinite residual.
+// The parametric range of a face with a margin, and a whole period beyond it where the surface is periodic: curves
+// cross its borders.
+struct surface_reach {
+    vec2 low{-INFINITY, -INFINITY}, high{INFINITY, INFINITY}, period;
+};
+[[nodiscard]] int surface_get_reach(orvel_cad_face *face, surface_reach &reach);
+
+// How far a projection may go, and what it answers besides the point. It searches the face's reach and wherever `near`
+// lies; a start outside stays, with an infinite residual.
 struct surface_projection {
     const vec2 *near[2] = {nullptr, nullptr}; // parameters to keep in reach, or null
+    const surface_reach *reach = nullptr;     // of the face, where many projections share it
     const vec2 *window = nullptr;             // lowest and highest uv to search in place of all that
     int max_steps = 50;
     bool stop_without_gain = false; // at the first step that comes no nearer

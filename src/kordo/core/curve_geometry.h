@@ -16,6 +16,7 @@ struct curve_speeds {
 // What the points of a curve are computed from and measured by, read once for all of them.
 struct curve_geometry {
     const kordo_face *face = nullptr;
+    surface_reach reach; // of the face
     orvel_cad_edge *edge = nullptr;
     orvel_cad_curve3d_fn curve3d = nullptr; // null when the edge has none
     void *curve3d_data = nullptr;
@@ -62,9 +63,9 @@ constexpr int midsample_good = 2;
 int curve_find_midsample(const curve_geometry &g, kordo_curve &curve, const curve_sample &a, const curve_sample &b,
                          double low, double middle, double high, curve_sample &found, double &gap2);
 
-// Squared distance of m from its place on the segment ab in space: the one that its uv has on that segment in the
-// parameter plane or the one that its parameter has, whichever is farther.
-double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b);
+// Squared distance of m from its place on the segment ab in space: `place`, the one that its uv has on that segment in
+// the parameter plane, or the one that its parameter has, whichever is farther.
+double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b, double place);
 
 // Appends samples from `first` to `last`, both included. `whole` is false when a stretch of the curve is missing.
 [[nodiscard]] int curve_refine(const curve_geometry &g, kordo_curve &curve, const curve_sample &first,

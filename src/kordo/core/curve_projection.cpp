@@ -33,6 +33,7 @@ curve_geometry curve_read_geometry(const kordo_curve &curve)
 {
     curve_geometry g;
     g.face = curve.face;
+    (void)surface_get_reach(curve.face->cad_face, g.reach); // without one it is endless
     g.edge = curve.cad_edge;
     g.size = curve.face->size;
     g.diagonal = curve.face->model->diagonal;
@@ -89,17 +90,13 @@ bool kordo_segment_needs_enhanced_refinement(const curve_sample &a, const curve_
     return step_is_long(curve_read_geometry(curve), a, b, uv_sum2, enhanced_step);
 }
 
-double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b)
+double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b, double place)
 {
-    const vec3 chord = b.xyz - a.xyz;
-    double place = 0, largest = 0;
+    const vec3 chord = b.xyz - a.xyz, along = m.xyz - a.xyz;
+    double largest = 0;
     if (a.t != b.t)
-        largest = length2(m.xyz - a.xyz - (m.t - a.t) / (b.t - a.t) * chord);
-    if (length2(b.uv - a.uv) > 0) {
-        point_segment_dist2_2d(m.uv, a.uv, b.uv, place);
-        largest = std::max(largest, length2(m.xyz - a.xyz - place * chord));
-    }
-    return largest;
+        largest = length2(along - (m.t - a.t) / (b.t - a.t) * chord);
+    return length2(b.uv - a.uv) > 0 ? std::max(largest, length2(along - place * chord)) : largest;
 }
 
 // ---- Samples between two others ----
@@ -125,6 +122,7 @@ struct midsample_search {
 static bool project(const midsample_search &s, const vec3 &p, int most_steps, bool persist, candidate &c, bool &settled)
 {
     surface_projection how;
+    how.reach = &s.g.reach;
     how.near[0] = &s.a.uv;
     how.near[1] = &s.b.uv;
     how.max_steps = most_steps;

@@ -308,8 +308,8 @@ struct end_writer {
         if (length2(next.xyz - first) <= end_zone2 || length2(sample.xyz - last) <= end_zone2)
             return false;
         double place = 0;
-        xyz_dropped2 += sample_offset2(sample, before, next);
         uv_dropped2 += point_segment_dist2_2d(sample.uv, before.uv, next.uv, place);
+        xyz_dropped2 += sample_offset2(sample, before, next, place);
         return xyz_dropped2 <= xyz_tolerance2 && uv_dropped2 <= uv_tolerance2;
     }
 };

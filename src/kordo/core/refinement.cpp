@@ -70,8 +70,8 @@ static bool is_gap(const refinement &r, const segment &s)
 
 static bool must_halve(const refinement &r, const segment &s)
 {
-    constexpr step_limits relaxed_step = {1e-4, 1.0 / 16, 0.04, 0.04, 0.001};
-    constexpr step_limits finest_step = {1e-6, 1.0 / 64, 0.004, 0.004, 0.0004};
+    static constexpr step_limits relaxed_step = {1e-4, 1.0 / 16, 0.04, 0.04, 0.001};
+    static constexpr step_limits finest_step = {1e-6, 1.0 / 64, 0.004, 0.004, 0.0004};
     const auto is_long = [&](const step_limits &limits) { return step_is_long(r.g, s.a, s.b, r.uv_sum2, limits); };
 
     if (s.depth < halvings_without_test)
@@ -145,6 +145,19 @@ static int find_middle(refinement &r, const segment &s, curve_sample &m)
     return found;
 }
 
+static bool is_on_chord(const refinement &r, const segment &s, const curve_sample &m, double &place)
+{
+    const double off_chord2 = point_segment_dist2_2d(m.uv, s.a.uv, s.b.uv, place);
+    return off_chord2 < r.uv_tolerance2 && off_chord2 < 1e-4 * r.uv_sum2;
+}
+
+static bool turns_in_parameters(const segment &s, const curve_sample &m)
+{
+    const vec2 to_a = s.a.uv - m.uv, to_b = s.b.uv - m.uv;
+    const double lengths = length(to_a) * length(to_b);
+    return !(lengths > 0) || dot(to_a, to_b) > sharp_turn * lengths;
+}
+
 // Whether a segment whose middle lies on its chord does so elsewhere too.
 static bool is_straight_off_middle(const refinement &r, const segment &s)
 {
@@ -186,7 +199,7 @@ static bool is_superfluous(refinement &r, const curve_sample &next, bool next_is
     r.uv_dropped2 += point_segment_dist2_2d(sample.uv, before.uv, next.uv, place);
     if (!(r.uv_dropped2 < r.uv_tolerance2))
         return false;
-    r.xyz_dropped2 += sample_offset2(sample, before, next);
+    r.xyz_dropped2 += sample_offset2(sample, before, next, place);
     return r.xyz_dropped2 < r.xyz_tolerance2 && (n > 3 || length2(r.first.xyz - sample.xyz) > r.end_zone2) &&
            (!next_is_last || length2(r.last.xyz - sample.xyz) > r.end_zone2);
 }
@@ -232,27 +245,22 @@ static int refine(refinement &r, const segment &s)
     }
     r.uv_sum2 += length2(m.uv - s.a.uv) + length2(s.b.uv - m.uv) - length2(s.b.uv - s.a.uv);
 
-    const double turn = angle_cosine_3d(s.a.xyz, m.xyz, s.b.xyz);
-    const vec2 to_a = s.a.uv - m.uv, to_b = s.b.uv - m.uv;
-    const double uv_lengths = length(to_a) * length(to_b);
+    double place = 0; // of the middle on the chord
+    const bool on_chord = found == midsample_good && s.depth >= halvings_without_test && is_on_chord(r, s, m, place);
+    const bool straight = on_chord && s.depth > halvings_without_test && length2(s.a.xyz - r.first.xyz) > r.end_zone2 &&
+                          length2(s.b.xyz - r.last.xyz) > r.end_zone2 &&
+                          sample_offset2(m, s.a, s.b, place) < r.xyz_tolerance2;
+    if (straight && is_straight_off_middle(r, s))
+        return write(r, s);
+
+    const bool turns = angle_cosine_3d(s.a.xyz, m.xyz, s.b.xyz) > sharp_turn;
     shape_of_parent shape = parent_ordinary;
-    if (!(uv_lengths > 0) || dot(to_a, to_b) > sharp_turn * uv_lengths || turn > sharp_turn)
+    if (on_chord && !straight)
+        shape = parent_straight;
+    else if (!on_chord && (turns || turns_in_parameters(s, m)))
         shape = parent_turning;
-    if (found == midsample_good && s.depth >= halvings_without_test) {
-        double place = 0;
-        const double off_chord2 = point_segment_dist2_2d(m.uv, s.a.uv, s.b.uv, place);
-        if (off_chord2 < r.uv_tolerance2 && off_chord2 < 1e-4 * r.uv_sum2) {
-            shape = parent_straight;
-            if (s.depth > halvings_without_test && sample_offset2(m, s.a, s.b) < r.xyz_tolerance2 &&
-                length2(s.a.xyz - r.first.xyz) > r.end_zone2 && length2(s.b.xyz - r.last.xyz) > r.end_zone2) {
-                if (is_straight_off_middle(r, s))
-                    return write(r, s);
-                shape = parent_ordinary;
-            }
-        }
-    }
     const bool even = shape == parent_straight && is_even(r, s, m);
-    const bool bends = length2(s.b.xyz - s.a.xyz) > r.end_zone2 && turn > sharp_turn;
+    const bool bends = turns && length2(s.b.xyz - s.a.xyz) > r.end_zone2;
     TRY(refine(r, {s.a, m, s.depth + 1, shape, bends, even, false}));
     return r.whole ? refine(r, {m, s.b, s.depth + 1, shape, bends, even, s.is_last}) : status_ok;
 }
