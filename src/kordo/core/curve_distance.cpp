@@ -44,12 +44,27 @@ template <class position> static void measure(const kordo_curve &a, const kordo_
     }
 }
 
+// Whether two curves have the same samples, as the faces along one edge often give them.
+static bool are_alike(const kordo_curve &a, const kordo_curve &b, int direction)
+{
+    const int n = a.last_sample - a.first_sample;
+    bool alike = n == b.last_sample - b.first_sample;
+    for (int i = 0; i <= n && alike; i++) {
+        const vec3 &p = a.samples[a.first_sample + i].xyz;
+        const vec3 &q = b.samples[direction == 1 ? b.first_sample + i : b.last_sample - i].xyz;
+        alike = p.x == q.x && p.y == q.y && p.z == q.z;
+    }
+    return alike;
+}
+
 bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
                                double &max2, double &mean2)
 {
     distances found;
-    measure(a, b, direction, tolerance2, INFINITY, in_space, found);
-    if (found.max2 <= tolerance2)
+    const bool alike = are_alike(a, b, direction);
+    if (!alike)
+        measure(a, b, direction, tolerance2, INFINITY, in_space, found);
+    if (!alike && found.max2 <= tolerance2)
         measure(b, a, direction, tolerance2, INFINITY, in_space, found);
     max2 = found.max2;
     mean2 = found.sum2 / std::max(found.count, 1);

@@ -128,8 +128,21 @@ static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
                                                                    : status_ok;
 }
 
+// Whether the neighbour has found the side between them shallow. `shallow` has a bit for each side of an element.
+static bool is_known_shallow(const smesh &mesh, int i, int side, const buffer<char> &shallow)
+{
+    const int neighbour = smesh_element_neighbour(mesh, i, side);
+    if (!neighbour || !shallow[neighbour])
+        return false;
+    const smesh_element &element = mesh.element(i), &beside = mesh.element(neighbour); // runs the other way
+    const int *own = mesh.support(element, 0).corners, *others = mesh.support(beside, 0).corners;
+    const int from = corner_of(beside, element.corners[element.next(side)]);
+    return shallow[neighbour] >> from & 1 && others[from] == own[element.next(side)] &&
+           others[beside.next(from)] == own[side];
+}
+
 static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<vec3> &outside,
-                      buffer<smesh_long_side> &sides, buffer<int> &folded)
+                      buffer<char> &shallow, buffer<smesh_long_side> &sides, buffer<int> &folded)
 {
     const smesh_element &element = mesh.element(i);
     const auto is_bent = [&](int corner) { return around[corner].is_bent(); };
@@ -140,8 +153,12 @@ static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &
         const int a = element.corners[side], b = element.corners[element.next(side)];
         if (around[a].is_suspect() && around[b].is_suspect() &&
             (!smesh_find_curve_edge(mesh, a, b) || is_opposite_to_pole(mesh, element, side)) &&
-            is_too_deep(mesh, i, side, around[a].on_curve && around[b].on_curve))
-            TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
+            !is_known_shallow(mesh, i, side, shallow)) {
+            if (is_too_deep(mesh, i, side, around[a].on_curve && around[b].on_curve))
+                TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
+            else
+                shallow[i] |= static_cast<char>(1 << side);
+        }
     }
     return status_ok;
 }
@@ -152,7 +169,9 @@ static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer
 {
     buffer<smesh_normal_fan> around;
     buffer<vec3> outside;
+    buffer<char> shallow;
     TRY(smesh_make_normal_fans(mesh, around));
+    TRY(shallow.resize(mesh.elements.count + 1));
     TRY(outside.resize(mesh.vertex_supports.count));
     const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
     for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
@@ -165,7 +184,7 @@ static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer
                 at.add(mesh.normal(mesh.element(end)));
             }
         for (int i = first; face && i < end; i++)
-            TRY(find_sides(mesh, i, around, outside, sides, folded));
+            TRY(find_sides(mesh, i, around, outside, shallow, sides, folded));
     }
     return status_ok;
 }
