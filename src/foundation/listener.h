@@ -11,6 +11,8 @@ struct thread_callbacks { // run by every worker as it begins and ends
     void *start_data = nullptr;
     thread_callback stop = nullptr;
     void *stop_data = nullptr;
+
+    bool operator==(const thread_callbacks &) const = default;
 };
 
 struct listener {

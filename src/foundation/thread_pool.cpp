@@ -1,6 +1,8 @@
 // Two queues, each under its own lock: jobs that wait and jobs that are done.
 #include "foundation/thread_pool.h"
 
+#include <unistd.h>
+
 static void thread_list_append(thread_pool_queue &queue, thread_pool_job *job)
 {
     job->next = nullptr;
@@ -47,20 +49,30 @@ static void thread_pool_worker(thread_pool *pool)
         callbacks.stop(callbacks.stop_data);
 }
 
+// Starts workers until there are n.
+static int thread_pool_grow(thread_pool &pool, int n)
+{
+    while (pool.threads.count() < n) {
+        owned<std::thread> thread = owned<std::thread>::make();
+        if (!thread || pool.threads.reserve(n) != status_ok)
+            return status_no_memory;
+        try {
+            *thread = std::thread(thread_pool_worker, &pool);
+        } catch (...) {
+            return status_no_memory;
+        }
+        TRY(pool.threads.append(std::move(thread)));
+    }
+    return status_ok;
+}
+
 owned<thread_pool> thread_pool_new(int n, const thread_callbacks &callbacks)
 {
     owned<thread_pool> pool = n > 0 ? owned<thread_pool>::make() : nullptr;
-    if (!pool || pool->threads.make(n) != status_ok)
+    if (!pool)
         return nullptr;
     pool->callbacks = callbacks;
-    for (std::thread &thread : pool->threads) {
-        try {
-            thread = std::thread(thread_pool_worker, pool.get());
-        } catch (...) {
-            return nullptr; // the destructor ends those that run
-        }
-    }
-    return pool;
+    return thread_pool_grow(*pool, n) == status_ok ? std::move(pool) : nullptr; // the destructor ends those that run
 }
 
 owned<thread_pool> thread_pool_new_plain(int n)
@@ -75,10 +87,8 @@ thread_pool::~thread_pool()
         stopping = true;
     }
     job_available.notify_all();
-    for (std::thread &thread : threads) {
-        if (thread.joinable())
-            thread.join();
-    }
+    for (std::thread *thread : threads)
+        thread->join();
 }
 
 int thread_pool_submit(thread_pool &pool, thread_job function, void *argument)
@@ -90,6 +100,7 @@ int thread_pool_submit(thread_pool &pool, thread_job function, void *argument)
         const std::lock_guard lock(pool.job_lock);
         thread_list_append(pool.jobs, job.release());
     }
+    pool.submitted++;
     pool.job_available.notify_one();
     return status_ok;
 }
@@ -98,5 +109,65 @@ void *thread_pool_take(thread_pool &pool)
 {
     std::unique_lock lock(pool.done_lock);
     pool.job_done.wait(lock, [&pool] { return pool.done.first != nullptr; });
+    pool.submitted--;
     return take_first(pool.done)->argument;
+}
+
+// ---- Workers that are kept ----
+
+static thread_local kept_workers *kept = nullptr; // by this thread
+
+kept_workers::kept_workers() : process(getpid()), outer(std::exchange(kept, this)) {}
+
+// Lets go of threads that stayed behind in the process from which this one was forked.
+static void forget_lost_workers(kept_workers &workers)
+{
+    if (const int process = getpid(); std::exchange(workers.process, process) != process)
+        for (owned<thread_pool> &pool : workers.pools)
+            (void)pool.release();
+}
+
+kept_workers::~kept_workers()
+{
+    forget_lost_workers(*this);
+    kept = outer;
+}
+
+step_workers::step_workers(int n, const thread_callbacks &callbacks)
+{
+    if (n <= 0)
+        return;
+    if (kept)
+        forget_lost_workers(*kept);
+    for (int i = 0; kept && i < 2 && !pool; i++) {
+        owned<thread_pool> &candidate = kept->pools[i];
+        if (kept->in_use[i] || (candidate && candidate->callbacks != callbacks))
+            continue; // a step within another one has its own
+        if (!candidate)
+            candidate = thread_pool_new(n, callbacks);
+        if (!candidate || thread_pool_grow(*candidate, n) != status_ok)
+            return;
+        pool = candidate.get();
+        in_use_ = &kept->in_use[i];
+        *in_use_ = true;
+    }
+    if (!pool) {
+        own_ = thread_pool_new(n, callbacks);
+        pool = own_.get();
+    }
+}
+
+step_workers::~step_workers()
+{
+    if (!pool)
+        return;
+    {
+        const std::lock_guard lock(pool->job_lock);
+        for (; pool->jobs.first; pool->submitted--)
+            take_first(pool->jobs).reset();
+    }
+    while (pool->submitted > 0)
+        thread_pool_take(*pool);
+    if (in_use_)
+        *in_use_ = false;
 }

@@ -32,7 +32,8 @@ struct thread_pool_queue {
 };
 
 struct thread_pool {
-    records<std::thread> threads;
+    owned_row<std::thread> threads;
+    int submitted = 0; // jobs that were not taken back yet
 
     std::mutex job_lock; // guards the jobs and the stop flag
     std::condition_variable job_available;
@@ -58,6 +59,33 @@ struct thread_pool {
 // Waits for a finished job and answers its argument. To be called once for every job submitted.
 void *thread_pool_take(thread_pool &pool);
 
+// Starting threads costs as much as many a step that they share. While a record of these lives, the thread that made it
+// keeps the workers of its steps for the next ones; they end with it.
+struct kept_workers {
+    owned<thread_pool> pools[2]; // with the caller's callbacks, and without
+    bool in_use[2] = {false, false};
+    int process = 0; // a forked child has none of them
+    kept_workers *outer;
+
+    kept_workers();
+    kept_workers(const kept_workers &) = delete;
+    ~kept_workers();
+};
+
+// At least so many workers for one step of the calling thread: those that it keeps, or else new ones. In the end the
+// jobs that nobody began are dropped, and the others waited for.
+struct step_workers {
+    thread_pool *pool = nullptr; // null when one could not be started
+
+    step_workers(int n, const thread_callbacks &callbacks);
+    step_workers(const step_workers &) = delete;
+    ~step_workers();
+
+  private:
+    owned<thread_pool> own_;
+    bool *in_use_ = nullptr;
+};
+
 // Calls work(i) for every i below `count`, in any order and on so many threads, the calling one among them. For work
 // that cannot fail; so nor can this: threads that cannot be had leave theirs to the others. Work that asks the caller's
 // CAD needs his callbacks.
@@ -71,14 +99,11 @@ void run_in_parallel(int threads, int count, const function &work, const thread_
     };
     using participant = decltype(take_part);
     const int helpers = std::min(threads, count) - 1;
-    owned<thread_pool> pool = helpers > 0 ? thread_pool_new(helpers, callbacks) : nullptr;
-    int submitted = 0;
-    while (pool && submitted < helpers &&
-           thread_pool_submit(
-               *pool, [](void *part) { (*static_cast<participant *>(part))(); },
-               const_cast<void *>(static_cast<const void *>(&take_part))) == status_ok)
-        submitted++;
+    const step_workers workers(helpers, callbacks);
+    for (int i = 0; i < helpers && workers.pool; i++)
+        if (thread_pool_submit(
+                *workers.pool, [](void *part) { (*static_cast<participant *>(part))(); },
+                const_cast<void *>(static_cast<const void *>(&take_part))) != status_ok)
+            break;
     take_part();
-    for (int i = 0; i < submitted; i++)
-        thread_pool_take(*pool);
 }

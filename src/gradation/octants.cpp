@@ -39,9 +39,8 @@ static int gradation_octant_filter(void *data, int candidate)
     return candidate != range.point + 1 && octant_of(xyz[candidate - 1] - xyz[range.point]) == range.octant;
 }
 
-static void gradation_octant_task(void *argument)
+static void search_octants(gradation_octant_range &range)
 {
-    gradation_octant_range &range = *static_cast<gradation_octant_range *>(argument);
     const dcm &model = *range.model;
     const bool metrics = model.run->params.anisotropic();
     for (int &p = range.point = range.first; p < range.end; p++) {
@@ -54,19 +53,6 @@ static void gradation_octant_task(void *argument)
                                    gradation_octant_filter, &range, range.thread);
         }
     }
-}
-
-static int search_on_threads(buffer<gradation_octant_range> &ranges)
-{
-    owned<thread_pool> pool = thread_pool_new_plain(ranges.count);
-    if (!pool)
-        return status_no_memory;
-    int submitted = 0, status = status_ok;
-    for (; submitted < ranges.count && status == status_ok; submitted += status == status_ok)
-        status = thread_pool_submit(*pool, gradation_octant_task, &ranges[submitted]);
-    for (int i = 0; i < submitted; i++)
-        thread_pool_take(*pool);
-    return status;
 }
 
 int gradation_volume_pairs_octant(const dcm &model, buffer<int_pair> &pairs)
@@ -87,10 +73,7 @@ int gradation_volume_pairs_octant(const dcm &model, buffer<int_pair> &pairs)
         const auto start = [&](int thread) { return static_cast<int>(int64_t{n} * thread / threads); };
         TRY(ranges.append({&model, tree.get(), start(k), start(k + 1), found.data, k}));
     }
-    if (threads == 1)
-        gradation_octant_task(&ranges[0]);
-    else
-        TRY(search_on_threads(ranges));
+    run_in_parallel(threads, threads, [&](int k) { search_octants(ranges[k]); });
 
     for (int i = 0; i < found.count; i++)
         if (found[i])

@@ -7,8 +7,6 @@
 #include "orvel_core.h"
 #include "run/surface_mesher.h"
 
-#include <atomic>
-
 struct dcm;
 struct mesh_dump;
 struct veldra_process;
@@ -55,9 +53,8 @@ void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that
 // One face given to a worker thread. The calling thread fills it, and imports and releases it once it is done.
 struct surface_mesher_job {
     dcm_face *face = nullptr;
-    face_mesher mesher;                           // on a context of its own, with the boundary of the face
-    const std::atomic<bool> *cancelled = nullptr; // shared by all jobs: those that have not begun end at once
-    int status = 0;                               // of the mesher
+    face_mesher mesher; // on a context of its own, with the boundary of the face
+    int status = 0;     // of the mesher
 
     ~surface_mesher_job() { release(); }
     void release(); // the mesher and its context

@@ -149,26 +149,11 @@ void surface_mesher_job::release()
 int surface_mesher_job_run(void *argument)
 {
     surface_mesher_job &job = *static_cast<surface_mesher_job *>(argument);
-    job.status = job.cancelled && *job.cancelled ? status_error : patch_mesher_compute(job.mesher.mesher);
+    job.status = patch_mesher_compute(job.mesher.mesher);
     if (job.status == status_ok && !(job.face->flags & dcm_face_partial)) // nobody else touches that face meanwhile
         job.status = surface_mesher_list_elements(*job.face, *job.mesher.mesher);
     return job.status;
 }
-
-namespace
-{
-
-// The jobs of a stage and the workers that run them. However the stage ends, the workers end before the jobs do, and
-// without beginning another one.
-struct face_jobs {
-    records<surface_mesher_job> jobs;
-    std::atomic<bool> cancelled = false;
-    owned<thread_pool> pool;
-
-    ~face_jobs() { cancelled = true; }
-};
-
-} // namespace
 
 // What meshing a face costs, from its boundary; surfaces that close or collapse take longer.
 static double cost_of(const dcm_face &face)
@@ -238,16 +223,15 @@ int surface_mesher_run_threaded(dcm &model)
     if (list.empty())
         return status_ok;
 
-    face_jobs work;
-    TRY(work.jobs.make(list.count));
-    work.pool = thread_pool_new(run.max_number_of_threads, run.on_thread);
-    if (!work.pool)
+    records<surface_mesher_job> jobs; // however the stage ends, the workers are done before these go
+    TRY(jobs.make(list.count));
+    const step_workers workers(run.max_number_of_threads, run.on_thread);
+    if (!workers.pool)
         return status_no_memory;
     int running = 0;
     for (int i = 0; i < list.count; i++) {
         dcm_face &face = model.faces[list[i].id];
-        surface_mesher_job &job = work.jobs[i];
-        job.cancelled = &work.cancelled;
+        surface_mesher_job &job = jobs[i];
         if (const int status = configure(face, job); status != status_ok) {
             job.release();
             TRY(give_up(face, status));
@@ -256,12 +240,12 @@ int surface_mesher_run_threaded(dcm &model)
             continue;
         }
         TRY(thread_pool_submit(
-            *work.pool, [](void *argument) { (void)surface_mesher_job_run(argument); }, &job));
+            *workers.pool, [](void *argument) { (void)surface_mesher_job_run(argument); }, &job));
         running++;
     }
     const int first_point = model.point_count();
     for (int done = 1; done <= running; done++) {
-        surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*work.pool));
+        surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*workers.pool));
         if (run.verbose)
             advance_progress(run);
         TRY(check_interrupt(run.interrupt, run.interrupt_data));

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 static int count_up(void *data)
@@ -84,4 +86,82 @@ TEST(thread_pool, reports_exhausted_memory)
                   *pool, [](void *) {}, &job),
               0);
     EXPECT_EQ(thread_pool_take(*pool), &job);
+}
+
+// Counts to `count` in steps that threads share, each with one inside.
+static int count_together(int count, const thread_callbacks &callbacks)
+{
+    std::atomic<int> done = 0;
+    for (int i = 0; i < count / 100; i++)
+        run_in_parallel(
+            4, 10, [&](int) { run_in_parallel(2, 10, [&](int) { ++done; }); }, callbacks);
+    return done;
+}
+
+TEST(kept_workers, serve_all_steps_and_end_with_their_record)
+{
+    std::atomic<int> started = 0, stopped = 0;
+    const thread_callbacks callbacks = {count_up, &started, count_up, &stopped};
+    {
+        const kept_workers workers;
+        EXPECT_EQ(count_together(1000, callbacks), 1000);
+        EXPECT_EQ(stopped, 0);
+        {
+            const step_workers more(5, callbacks);
+            ASSERT_TRUE(more.pool);
+        }
+    }
+    EXPECT_EQ(started, 5);
+    EXPECT_EQ(stopped, 5);
+    EXPECT_EQ(count_together(100, callbacks), 100); // as before, with workers for each step
+    EXPECT_EQ(started, 8);
+    EXPECT_EQ(stopped, 8);
+}
+
+TEST(kept_workers, are_started_anew_in_a_forked_child)
+{
+    pid_t child = 0;
+    int done = 0;
+    {
+        const kept_workers workers;
+        EXPECT_EQ(count_together(100, {}), 100);
+        child = fork();
+        ASSERT_GE(child, 0);
+        if (child == 0)
+            alarm(60); // rather than wait for ever
+        done = count_together(100, {});
+    }
+    if (child == 0)
+        _exit(done == 100 ? 0 : 1);
+    EXPECT_EQ(done, 100);
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+}
+
+TEST(kept_workers, end_a_step_without_the_jobs_that_nobody_began)
+{
+    const kept_workers workers;
+    std::atomic<bool> begun = false;
+    std::atomic<int> done = 0;
+    {
+        const step_workers one(1, {});
+        ASSERT_TRUE(one.pool);
+        ASSERT_EQ(thread_pool_submit(
+                      *one.pool,
+                      [](void *data) {
+                          *static_cast<std::atomic<bool> *>(data) = true;
+                          usleep(20000);
+                      },
+                      &begun),
+                  0);
+        for (int i = 0; i < 100; i++)
+            ASSERT_EQ(thread_pool_submit(
+                          *one.pool, [](void *data) { count_up(data); }, &done),
+                      0);
+        while (!begun)
+            std::this_thread::yield();
+    }
+    EXPECT_EQ(done, 0);
+    EXPECT_EQ(count_together(100, {}), 100); // the next step takes none of them back
 }
