@@ -7,6 +7,7 @@
 #include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_cleaning.h"
 #include "kordo/uvtopo/uv_range.h"
+#include "sizing/cad_properties.h"
 #include "support/kordo_models.h"
 
 #include <algorithm>
@@ -264,4 +265,24 @@ TEST(closure, keeps_lines_beside_the_seam)
             EXPECT_LT(length(kordo_curve_end(*face.curves[2], kordo_first_end).uv - start), 1e-9);
             EXPECT_NEAR(face.curves[2]->xyz_length, 1, 1e-9);
         }
+}
+
+TEST(closure, cuts_the_seam_where_a_circle_inside_crosses_it)
+{
+    for (const description &d : all_descriptions()) {
+        SCOPED_TRACE(testing::Message() << d.oriented << d.exchanged << d.reversed << d.moved);
+        kordo_fixture fixture;
+        std::vector<kordo_polyline> curves = circles;
+        curves.push_back(kordo_segment({0, 1}, {turn, 1}, 40));
+        kordo_face &face = add_face(fixture, {.kind = model_surface::cylinder}, curves, d);
+        const kordo_curve &circle = *face.curves[2];
+        face.curves[2]->flags &= ~kordo_curve_boundary;
+        ASSERT_EQ(orvel_cad_edge_set_property(circle.cad_edge, cad_edge_internal), 0);
+        ASSERT_EQ(close_face(face), 0);
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+        EXPECT_TRUE(is_closed(face));
+        EXPECT_NEAR(kordo_enclosed_area(face), 2 * turn, 0.01);
+        for (const int point : circle.uv_point_ids)
+            EXPECT_EQ(kordo_face_count_oriented_at_point(face, point), 2);
+    }
 }

@@ -43,8 +43,9 @@ struct side_events {
     int end_place(const kordo_curve &curve, int end) const { return place_of(kordo_curve_uv_point(curve, end).id); }
 };
 
-// Whether the CAD has the edge inside the face, where it closes nothing. Seams that are drawn twice become inner
-// curves, too, but tell where the boundary comes to the side.
+// Whether the CAD has the edge inside the face, where it closes nothing. Beside a pole it is none of the side's
+// business, but a seam is cut where it crosses it. Seams that are drawn twice become inner curves, too, and tell where
+// the boundary comes to the side.
 static bool lies_inside(const kordo_curve &curve)
 {
     int32_t inside = 0;
@@ -55,8 +56,9 @@ static bool lies_inside(const kordo_curve &curve)
 static int collect_points(side_events &s)
 {
     hash_clear(s.places);
+    const bool is_seam = kordo_face_periods(s.face)[s.axis] > 0;
     for (const kordo_curve *curve : s.face.curves) {
-        if (!kordo_curve_is_present(curve) || lies_inside(*curve))
+        if (!kordo_curve_is_present(curve) || (!is_seam && lies_inside(*curve)))
             continue;
         for (int end = 0; end < 2; end++) {
             const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);
