@@ -257,6 +257,15 @@ static bool cuts_off(const chord &line, const vec3 &place)
            length2(off - share * gap) < largest_offset * largest_offset * width2;
 }
 
+// Whether a place is face to face with the middle of a pair.
+static bool is_beside_middle(const chord &line, const vec3 &place)
+{
+    constexpr double most = 0.2; // between them along the chord, over its length
+    const vec3 chord = line.end() - line.start();
+    return &line.first != &line.last &&
+           std::abs(dot(place - line_segment_vertex(line.first, 1).xyz, chord)) < most * length2(chord);
+}
+
 static void stamp_twins(const line_mesh_segment &segment, int stamp)
 {
     for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
@@ -271,10 +280,13 @@ static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int
         return status_ok;
     for (int i = 0; i < 2; i++) {
         line_mesh_segment &segment = *twins[i];
-        const chord line = chord_of(segment), other = chord_of(*twins[1 - i]);
-        const auto is_left_out = [&](int end) { // the middles of two pairs come back face to face
-            const line_mesh_vertex &vertex = line_segment_vertex(end == 0 ? other.first : other.last, end);
-            return cuts_off(line, vertex.xyz) && !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
+        const line_mesh_segment &opposite = *twins[1 - i];
+        const chord line = chord_of(segment), other = chord_of(opposite);
+        const auto is_left_out = [&](int end) { // middles that face each other come back together
+            const line_mesh_vertex &vertex = line_segment_vertex(opposite, end);
+            const bool is_middle = &(end == 0 ? other.first : other.last) != &opposite;
+            return !(is_middle && is_beside_middle(line, vertex.xyz)) && cuts_off(line, vertex.xyz) &&
+                   !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
         };
         if (!is_left_out(0) && !is_left_out(1))
             continue;

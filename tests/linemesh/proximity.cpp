@@ -178,6 +178,35 @@ TEST(proximity, narrow_strips_of_full_quadrangles_keep_their_pairs_in_order)
     }
 }
 
+// The middle of a pair may lie beyond the chord across the other side only where it comes back face to face with the
+// middle there.
+TEST(proximity, pairs_give_way_to_middles_that_theirs_do_not_face)
+{
+    constexpr double pair = 0.5;
+    for (const double first : {0.5, 0.2}) { // of the length of a pair on the inner side
+        SCOPED_TRACE(first);
+        line_fixture f([](orvel_context *context) { return bent_strip(context, false); });
+        f.mesher.element_code = "q1.1";
+        f.mesher.flags |= line_mesher_correct_intersections;
+        f.build();
+        f.discretise([&](const line_mesh_edge &edge, double abscissa) {
+            return pair * (edge.source->id != 1 ? 0.5 : std::fmod(abscissa, pair) < first * pair ? first : 1 - first);
+        });
+        const int before = segment_count(f.edge(3));
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(segment_count(f.edge(3)) == before, first == 0.5);
+        for (const line_mesh_segment *outer = f.edge(3).first; outer; outer = outer->next->next)
+            for (const line_mesh_segment *inner = f.edge(1).first; inner; inner = inner->next->next) {
+                const vec3 &a = line_segment_vertex(*outer, 0).xyz, &b = line_segment_vertex(*outer->next, 1).xyz;
+                const vec3 &middle = line_segment_vertex(*inner, 1).xyz;
+                const double place = dot(middle - a, b - a) / length2(b - a);
+                const bool faces_another = place > 0 && place < 1 && std::abs(place - 0.5) > 0.2;
+                EXPECT_TRUE(!faces_another || dot(middle - a, a + b) < 0) << place;
+            }
+    }
+}
+
 TEST(proximity, a_later_look_finds_what_changed_since)
 {
     line_fixture f(disc_and_sheet);
