@@ -66,3 +66,6 @@
 
 // Evens out the borders where hyperpatches were sewn together.
 [[nodiscard]] int mpp_regularise_boundary_edges(smesh &mesh, double length_tolerance, double straightness);
+
+// Moves vertices of groups of faces over the CAD, where that turns elements round that lie on their backs.
+[[nodiscard]] int mpp_unfold_sewn_elements(smesh &mesh);

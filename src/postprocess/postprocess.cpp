@@ -193,7 +193,8 @@ static int regularise_borders(smesh &mesh)
     if (!(mesh.state_flags & smesh_state_regularise_boundary))
         return status_ok;
     TRY(mpp_regularise_boundary_edges(mesh, border_length_tolerance, border_straightness));
-    return mpp_swap_pass(mesh, false);
+    TRY(mpp_swap_pass(mesh, false));
+    return mpp_unfold_sewn_elements(mesh);
 }
 
 // Patches that are glued later keep their borders.

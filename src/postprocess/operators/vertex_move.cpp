@@ -113,8 +113,7 @@ static bool keeps_shape(const vertex_move &m)
 
 // ---- The move ----
 
-// Puts a vertex elsewhere, and brings all that is kept of the elements and wire edges around it up to date.
-static int put_vertex(smesh &mesh, int vertex, const vec3 &xyz)
+int smesh_put_vertex(smesh &mesh, int vertex, const vec3 &xyz)
 {
     mesh.vertex(vertex).xyz = xyz;
     int status = status_ok;
@@ -163,10 +162,10 @@ int smesh_move_vertex(smesh &mesh, int vertex, const vec3 &target, const smesh_m
 
     const vec3 from = mesh.vertex(vertex).xyz;
     const int before = options.check_intersections ? count_intersections(mesh, vertex) : 0;
-    const int status = put_vertex(mesh, vertex, target);
+    const int status = smesh_put_vertex(mesh, vertex, target);
     moved = status == status_ok && (!options.check_intersections || count_intersections(mesh, vertex) <= before);
     if (!moved) {
-        const int restored = put_vertex(mesh, vertex, from);
+        const int restored = smesh_put_vertex(mesh, vertex, from);
         return status != status_ok ? status : restored;
     }
     mesh.vertex(vertex).flags &= ~smesh_vertex_on_original;
@@ -186,7 +185,7 @@ int smesh_move_vertex_on_wire(smesh &mesh, int vertex, const vec3 &target, doubl
                 std::min(shortest, length(mesh.vertex(edge.vertices[1]).xyz - mesh.vertex(edge.vertices[0]).xyz));
     }
     moved = shortest * step_factor >= length(target - mesh.vertex(vertex).xyz);
-    return moved ? put_vertex(mesh, vertex, target) : status_ok;
+    return moved ? smesh_put_vertex(mesh, vertex, target) : status_ok;
 }
 
 // ---- Without a test in space ----

@@ -13,6 +13,10 @@ struct smesh_move_options {
 [[nodiscard]] int smesh_move_vertex(smesh &mesh, int vertex, const vec3 &target, const smesh_move_options &options,
                                     bool &moved);
 
+// Puts a vertex elsewhere without any test, and brings all that is kept of the elements and wire edges around it up to
+// date.
+[[nodiscard]] int smesh_put_vertex(smesh &mesh, int vertex, const vec3 &xyz);
+
 // Whether no triangle around a vertex turns over in the parameter plane when it goes to uv; `planar`, when wanted,
 // tells whether they all lie in one plane.
 bool smesh_vertex_uv_move_valid(const smesh &mesh, int vertex, const vec2 &uv, bool *planar = nullptr);

@@ -236,6 +236,34 @@ static int project_on_wire(visit &v, smesh_vertex_support &support)
 
 // ---- On faces and at points ----
 
+// Of a place that comes again with each period, the copy nearest to another one.
+static int nearest_copy(orvel_cad_face *face, const vec2 &near, vec2 &uv)
+{
+    vec2 period;
+    TRY(orvel_cad_face_get_surface_periodicity(face, nullptr, nullptr, &period.x, &period.y));
+    for (int axis = 0; axis < 2; axis++)
+        if (period[axis] > 0)
+            uv[axis] += period[axis] * std::round((near[axis] - uv[axis]) / period[axis]);
+    return status_ok;
+}
+
+// Where a patch was cut open its vertices lie on one face twice. Where the second search misses them, beside a pole for
+// one, they are where the first one found them.
+static int take_from_cut(const visit &v, orvel_cad_face *face, const vec2 &near, vec2 &uv, bool &found)
+{
+    const smesh &mesh = v.p.mesh;
+    const smesh_vertex &vertex = mesh.vertex(v.vertex);
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &other = mesh.support(vertex, k);
+        if (other.kind != smesh_support_face || other.original != face || !(other.flags & smesh_support_on_original))
+            continue;
+        uv = other.original_uv;
+        found = true;
+        return nearest_copy(face, near, uv);
+    }
+    return status_ok;
+}
+
 // Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came. Between the
 // points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back from the
 // far side.
@@ -244,8 +272,6 @@ static int take_from_curve(const visit &v, orvel_cad_face *face, double residual
 {
     const smesh &mesh = v.p.mesh;
     const smesh_vertex &vertex = mesh.vertex(v.vertex);
-    vec2 period;
-    TRY(orvel_cad_face_get_surface_periodicity(face, nullptr, nullptr, &period.x, &period.y));
     for (int k = 0; k < vertex.supports.count; k++) {
         const smesh_vertex_support &support = mesh.support(vertex, k);
         if (support.kind != smesh_support_edge || !support.original || support.flags & smesh_support_set_aside)
@@ -261,9 +287,7 @@ static int take_from_curve(const visit &v, orvel_cad_face *face, double residual
                 status_ok ||
             !(length2(xyz - v.xyz()) < clearly_nearer2 * residual))
             continue;
-        for (int axis = 0; axis < 2; axis++)
-            if (period[axis] > 0)
-                at[axis] += period[axis] * std::round((near[axis] - at[axis]) / period[axis]);
+        TRY(nearest_copy(face, near, at));
         uv = at;
         found = true;
         return status_ok;
@@ -287,9 +311,11 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     bool found = search.gain > 0;
     if (v.has_curve && search.residual > near * near)
         TRY(take_from_curve(v, face, search.residual, support.original_uv, uv, found));
-    if (!found)
-        return status_ok;
     const bool is_held = v.has_curve || v.is_placed();
+    if (is_held && search.residual > near * near)
+        TRY(take_from_cut(v, face, support.original_uv, uv, found));
+    if (!found && is_held)
+        return status_ok;
     bool moved = is_held, whole = false;
     if (!is_held)
         TRY(v.move_towards(target, moved, whole));
@@ -309,8 +335,9 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
     vec3 target;
     if (surface_point(face, support.original_uv, target) != status_ok)
         return status_ok;
+    const bool is_sewn = p.mesh.state_flags & smesh_state_regularise_boundary;
     bool moved = v.is_at(target);
-    if (!moved && !v.is_placed() && !v.has_curve)
+    if (!moved && !is_sewn && !v.is_placed() && !v.has_curve)
         TRY(v.move(target, p.options, moved));
     if (moved) {
         support.flags |= smesh_support_on_original;
@@ -319,7 +346,7 @@ static int project_on_face(visit &v, smesh_vertex_support &support)
         p.counts.on_surfaces++;
         return status_ok;
     }
-    if (p.mesh.state_flags & smesh_state_regularise_boundary || v.has_curve || v.is_placed())
+    if (is_sewn || v.has_curve || v.is_placed())
         TRY(project_sewn_vertex(v, support, face));
     if (p.pass == most_passes && !v.is_placed())
         p.counts.missed_surfaces++;
