@@ -1,4 +1,5 @@
 // Faces with one tag, meshed across their common edges.
+#include "function_edges.h"
 #include "location_check.h"
 #include "support/allocation.h"
 
@@ -219,6 +220,61 @@ TEST(patches, round_faces)
         EXPECT_NEAR(facts.area, s.model->area, 0.02 * s.model->area) << s.model->name;
         EXPECT_EQ(location_check(s, 1e-4, true).run(), "") << s.model->name;
     }
+}
+
+// Whether a quadrangle turns its back to the outside at each of its corners.
+static bool is_folded(session_on_groups &s, int32_t quadrangle)
+{
+    int32_t v[4], orientation = 0;
+    uint32_t found = 0, uid = 0;
+    vec2 uv[4];
+    vec3 p[4];
+    orvel_cad_face *face = nullptr;
+    orvel_mesh_get_quadrangle_vertices(s.mesh(), quadrangle, v);
+    orvel_veldra_get_quadrilateral_location_on_face(s.session, quadrangle, &found, &uid, uv[0].data(), uv[1].data(),
+                                                    uv[2].data(), uv[3].data());
+    if (!found)
+        return false;
+    orvel_cad_get_face(s.model->cad, static_cast<int32_t>(uid), &face);
+    orvel_cad_face_get_orientation(face, &orientation);
+    for (int k = 0; k < 4; k++)
+        orvel_mesh_get_vertex_coordinates(s.mesh(), v[k], p[k].data());
+    const vec3 normal = cross(p[2] - p[0], p[3] - p[1]);
+    return std::all_of(uv, uv + 4, [&](const vec2 &at) {
+        vec3 xyz, su, sv;
+        orvel_cad_face_surface(face, at.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr);
+        return (orientation < 0 ? -1 : 1) * dot(normal, cross(su, sv)) < 0;
+    });
+}
+
+// A sphere less a cap below: one face around the upper pole, and a belt.
+static cad_model_ptr belted_dome(orvel_context *context, const model_options &options)
+{
+    constexpr double turn = 6.283185307179586, belt = -0.5;
+    static function_edge circles[] = {{{0, 0}, {turn, 0}}, {{0, belt}, {turn, belt}}};
+    const double u[2] = {0, turn}, v[2] = {-turn / 4, turn / 4};
+    cad_model_ptr model = empty_model(context, options);
+    for (int i = 0; i < 2; i++) {
+        model->surfaces.push_back({model_surface::sphere});
+        orvel_cad_face *face = orvel_cad_face_new(model->cad, i + 1, evaluate_model_surface, &model->surfaces.back());
+        orvel_cad_face_set_uid(face, i + 1);
+        orvel_cad_face_set_surface_parametric_range(face, u, v);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        for (int k = 0; k <= i; k++)
+            orvel_cad_edge_set_orientation(circles[k].add_to(face, k + 1, k + 1, k + 1), i == k ? 1 : -1);
+    }
+    return model;
+}
+
+TEST(patches, no_element_lies_on_its_back_beside_a_pole)
+{
+    session_on_groups s(
+        belted_dome, [](int) { return 1; }, "0.5");
+    s.set("element_generation", "full_quad");
+    const mesh_facts facts = s.run();
+    EXPECT_GT(facts.quadrangles, 0);
+    for (int32_t i = 1; i <= facts.quadrangles; i++)
+        EXPECT_FALSE(is_folded(s, i)) << i;
 }
 
 TEST(patches, elements_across_a_seam_answer_places_side_by_side)
