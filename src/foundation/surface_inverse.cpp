@@ -56,12 +56,11 @@ static int get_search_range(orvel_cad_face *face, const surface_projection &how,
     const surface_reach &reach = how.reach ? *how.reach : own;
     range = {reach.low, reach.high};
     period = reach.period;
-    for (const vec2 *uv : how.near) {
-        for (int k = 0; uv && k < 2; k++) {
-            range.low[k] = std::min(range.low[k], (*uv)[k]);
-            range.high[k] = std::max(range.high[k], (*uv)[k]);
+    for (const vec2 *uv : how.near)
+        if (uv) {
+            range.low = {std::min(range.low.x, uv->x), std::min(range.low.y, uv->y)};
+            range.high = {std::max(range.high.x, uv->x), std::max(range.high.y, uv->y)};
         }
-    }
     return status_ok;
 }
 
@@ -90,7 +89,7 @@ static void limit_step(const uv_range &range, const vec2 &period, const vec2 &at
 int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &xyz, double tolerance2,
                            surface_projection *how)
 {
-    surface_projection usual;
+    static constexpr surface_projection usual;
     const surface_projection &limits = how ? *how : usual;
     uv_range range;
     vec2 period;

@@ -440,7 +440,7 @@ void smesh_cell_pairs::enter(int cell)
     }
 }
 
-bool smesh_cell_pairs::meet(const smesh_grid_box &a, const smesh_grid_box &b) const
+inline bool smesh_cell_pairs::meet(const smesh_grid_box &a, const smesh_grid_box &b) const
 {
     for (int axis = 0; axis < 3; axis++) {
         const float low = std::max(a.min[axis], b.min[axis]);
@@ -461,7 +461,7 @@ bool smesh_cell_pairs::next()
         const int item = entries[at_].item;
         while ((other_ = entries[other_].next) != 0) {
             const int with = entries[other_].item;
-            const auto [lower, higher] = std::minmax({item, with});
+            const int lower = std::min(item, with), higher = std::max(item, with);
             if (!(lower > 0 ? meet(grid.boxes[lower], grid.boxes[higher]) : wire_meets(lower, higher)))
                 continue;
             triangle = lower > 0 ? lower : higher;

@@ -332,13 +332,16 @@ int kordo_face_has_contacts(const kordo_face &face, bool &has)
     const buffer<grid2d::entry> &entries = segments.grid->entries;
     has = false;
     for (const int head : segments.grid->heads)
-        for (int i = head; i && !has; i = entries[i].next) {
+        for (int i = head; i; i = entries[i].next) {
             TRY(kordo_check_interrupt_in_loop(*face.model->process)); // a cell may hold thousands
-            for (int j = entries[i].next; j && !has; j = entries[j].next) {
-                const kordo_boundary_segment &s = segments.segments[entries[j].item],
-                                             &t = segments.segments[entries[i].item];
-                has = s.low.x <= t.high.x && t.low.x <= s.high.x && s.low.y <= t.high.y && t.low.y <= s.high.y &&
-                      are_in_contact(s, t, uv);
+            const kordo_boundary_segment &t = segments.segments[entries[i].item];
+            for (int j = entries[i].next; j; j = entries[j].next) {
+                const kordo_boundary_segment &s = segments.segments[entries[j].item];
+                if (s.low.x <= t.high.x && t.low.x <= s.high.x && s.low.y <= t.high.y && t.low.y <= s.high.y &&
+                    are_in_contact(s, t, uv)) {
+                    has = true;
+                    return status_ok;
+                }
             }
         }
     return status_ok;

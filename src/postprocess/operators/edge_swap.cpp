@@ -224,10 +224,11 @@ static bool measure(const swap_place &p, swap_measures &m)
     smesh_get_side_uv(p.mesh, old_side, old_uv);
     smesh_get_side_uv(p.mesh, new_side, new_uv);
     orvel_cad_face *face = face_of(p.mesh, p.first())->cad;
-    const bool flatter = p.turns.c12 > p.turns.c34; // the old triangles are: ask the surface whether it is flat
+    // At a fold whose old triangles are flatter than the new ones the surface tells whether it is flat.
+    const bool with_normal = p.turns.has_fold() && p.turns.c12 > p.turns.c34;
     surface_place old_place, new_place;
-    if (!evaluate(face, 0.5 * (old_uv[0] + old_uv[1]), flatter, old_place) ||
-        !evaluate(face, 0.5 * (new_uv[0] + new_uv[1]), flatter, new_place))
+    if (!evaluate(face, 0.5 * (old_uv[0] + old_uv[1]), with_normal, old_place) ||
+        !evaluate(face, 0.5 * (new_uv[0] + new_uv[1]), with_normal, new_place))
         return false;
     m.old_distance2 = length2(old_place.point - 0.5 * (p.at(p.a) + p.at(p.b)));
     m.new_distance2 = length2(new_place.point - 0.5 * (p.at(p.c) + p.at(p.d)));
