@@ -48,8 +48,18 @@ struct step_limits {
 constexpr step_limits usual_step = {1e-6, 1.0 / 64, 0.04, 0.04, 0.0004};
 constexpr step_limits enhanced_step = {1e-6, 1.0 / 64, 0.01, 0.01, 1e-5};
 
-bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sample &b, double uv_sum2,
-                  const step_limits &limits);
+inline bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sample &b, double uv_sum2,
+                         const step_limits &limits)
+{
+    if (!(std::abs(a.t - b.t) >= limits.t * g.t_range))
+        return false;
+    const vec2 extents = g.face->uv_extents, uv = b.uv - a.uv;
+    const double length2_in_space = length2(b.xyz - a.xyz);
+    const auto longer_than = [&](double limit) { return length2_in_space > limit * limit; };
+    return length2(uv) > limits.uv_sum * uv_sum2 || std::abs(uv.x) > limits.extent * extents.x ||
+           std::abs(uv.y) > limits.extent * extents.y || longer_than(limits.size * g.size) ||
+           longer_than(limits.diagonal * g.diagonal);
+}
 
 // Of the model's diagonal: how far apart the definitions of a curve may be when no better place is found.
 constexpr double relaxed_gap = 0.002;
@@ -65,7 +75,14 @@ int curve_find_midsample(const curve_geometry &g, kordo_curve &curve, const curv
 
 // Squared distance of m from its place on the segment ab in space: `place`, the one that its uv has on that segment in
 // the parameter plane, or the one that its parameter has, whichever is farther.
-double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b, double place);
+inline double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b, double place)
+{
+    const vec3 chord = b.xyz - a.xyz, along = m.xyz - a.xyz;
+    double largest = 0;
+    if (a.t != b.t)
+        largest = length2(along - (m.t - a.t) / (b.t - a.t) * chord);
+    return length2(b.uv - a.uv) > 0 ? std::max(largest, length2(along - place * chord)) : largest;
+}
 
 // Appends samples from `first` to `last`, both included. `whole` is false when a stretch of the curve is missing.
 [[nodiscard]] int curve_refine(const curve_geometry &g, kordo_curve &curve, const curve_sample &first,

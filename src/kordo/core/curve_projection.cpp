@@ -65,19 +65,6 @@ bool curve_point_in_space(const curve_geometry &g, double t, vec3 &p, int *statu
 
 // ---- Steps ----
 
-bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sample &b, double uv_sum2,
-                  const step_limits &limits)
-{
-    if (!(std::abs(a.t - b.t) >= limits.t * g.t_range))
-        return false;
-    const vec2 extents = g.face->uv_extents, uv = b.uv - a.uv;
-    const double length2_in_space = length2(b.xyz - a.xyz);
-    const auto longer_than = [&](double limit) { return length2_in_space > limit * limit; };
-    return length2(uv) > limits.uv_sum * uv_sum2 || std::abs(uv.x) > limits.extent * extents.x ||
-           std::abs(uv.y) > limits.extent * extents.y || longer_than(limits.size * g.size) ||
-           longer_than(limits.diagonal * g.diagonal);
-}
-
 bool kordo_segment_needs_refinement(const curve_sample &a, const curve_sample &b, double uv_sum2,
                                     const kordo_curve &curve)
 {
@@ -88,15 +75,6 @@ bool kordo_segment_needs_enhanced_refinement(const curve_sample &a, const curve_
                                              const kordo_curve &curve)
 {
     return step_is_long(curve_read_geometry(curve), a, b, uv_sum2, enhanced_step);
-}
-
-double sample_offset2(const curve_sample &m, const curve_sample &a, const curve_sample &b, double place)
-{
-    const vec3 chord = b.xyz - a.xyz, along = m.xyz - a.xyz;
-    double largest = 0;
-    if (a.t != b.t)
-        largest = length2(along - (m.t - a.t) / (b.t - a.t) * chord);
-    return length2(b.uv - a.uv) > 0 ? std::max(largest, length2(along - place * chord)) : largest;
 }
 
 // ---- Samples between two others ----
@@ -280,11 +258,14 @@ int curve_find_midsample(const curve_geometry &g, kordo_curve &curve, const curv
     while (true) {
         found = c.sample;
         gap2 = c.gap2;
-        const double uv_to_a2 = length2(found.uv - a.uv), uv_to_b2 = length2(b.uv - found.uv);
         const double to_a2 = length2(found.xyz - a.xyz);
         sum2 = to_a2 + length2(b.xyz - found.xyz);
         if (sum2 < square(without_length * g.diagonal))
             return midsample_good; // at a pole, where only rounding tells the points apart
+        const bool well_placed = to_a2 >= low * sum2 && to_a2 <= high * sum2;
+        if (well_placed && xyz_before == INFINITY) // the first one: nothing diverges yet
+            return midsample_good;
+        const double uv_to_a2 = length2(found.uv - a.uv), uv_to_b2 = length2(b.uv - found.uv);
         const double uv_imbalance = std::abs(uv_to_a2 - middle * (uv_to_a2 + uv_to_b2));
         const double xyz_imbalance = std::abs(to_a2 - middle * sum2);
         if (uv_imbalance > divergence * uv_before && xyz_imbalance > divergence * xyz_before) {
@@ -294,7 +275,7 @@ int curve_find_midsample(const curve_geometry &g, kordo_curve &curve, const curv
         }
         uv_before = uv_imbalance;
         xyz_before = xyz_imbalance;
-        if (to_a2 >= low * sum2 && to_a2 <= high * sum2)
+        if (well_placed)
             return midsample_good;
         (to_a2 < low * sum2 ? t_low : t_high) = found.t;
         report_placement(s, found, attempt, low, high, sum2);
