@@ -60,11 +60,12 @@ static bool are_alike(const kordo_curve &a, const kordo_curve &b, int direction)
 bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
                                double &max2, double &mean2)
 {
+    max2 = mean2 = 0;
+    if (are_alike(a, b, direction))
+        return true;
     distances found;
-    const bool alike = are_alike(a, b, direction);
-    if (!alike)
-        measure(a, b, direction, tolerance2, INFINITY, in_space, found);
-    if (!alike && found.max2 <= tolerance2)
+    measure(a, b, direction, tolerance2, INFINITY, in_space, found);
+    if (found.max2 <= tolerance2)
         measure(b, a, direction, tolerance2, INFINITY, in_space, found);
     max2 = found.max2;
     mean2 = found.sum2 / std::max(found.count, 1);
