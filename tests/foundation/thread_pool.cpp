@@ -120,6 +120,9 @@ TEST(kept_workers, serve_all_steps_and_end_with_their_record)
 
 TEST(kept_workers, are_started_anew_in_a_forked_child)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer lets no such child start threads";
+#endif
     pid_t child = 0;
     int done = 0;
     {
