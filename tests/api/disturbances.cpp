@@ -259,7 +259,13 @@ static thread_local bool is_set_up = false; // as some CAD kernels want to be on
 TEST(threads, are_set_up_before_they_ask_the_cad)
 {
     static std::atomic<int> unprepared;
-    for (const session_on_model::maker make : {model_drilled_box, model_periodic_box}) {
+    const session_on_model::maker many_faces = [](orvel_context *context, const model_options &options) {
+        return model_divided_box(context, 4, 4, 2, options);
+    };
+    for (const auto &[make, size] : // each stage has work for several threads, by its elements or by its faces
+         {std::pair{session_on_model::maker(model_drilled_box), "0.008r"},
+          {model_periodic_box, "0.008r"},
+          {many_faces, "0.05r"}}) {
         session_on_model on(make, {.callbacks = true});
         for (model_surface &surface : on.model->surfaces)
             surface.is_missing = [](const vec2 &) { return unprepared += !is_set_up, false; };
@@ -267,7 +273,7 @@ TEST(threads, are_set_up_before_they_ask_the_cad)
         orvel_veldra_set_start_thread_callback(
             on.session, [](void *) { return is_set_up = true, 0; }, nullptr);
         on.set("max_number_of_threads", "4");
-        on.set("global_physical_size", "0.008r"); // that gives each stage work for several threads
+        on.set("global_physical_size", size);
         is_set_up = true;
         EXPECT_EQ(on.compute(), 0) << on.said;
         EXPECT_EQ(unprepared, 0) << on.model->name;

@@ -249,7 +249,7 @@ template <class function> static int for_every_edge(const kordo_face &face, cons
     return status_ok;
 }
 
-int kordo_face_add_edge_curves(kordo_face &face)
+static int add_edge_curves(kordo_face &face)
 {
     return for_every_edge(face, [&](orvel_cad_edge *edge, int) {
         owned<kordo_curve> curve = kordo_curve_new(face, edge);
@@ -262,6 +262,7 @@ int kordo_face_add_edge_curves(kordo_face &face)
 
 int kordo_face_sample_edge_curves(kordo_face &face)
 {
+    TRY(add_edge_curves(face));
     return for_every_edge(
         face, [&](orvel_cad_edge *edge, int number) { return sample_edge(*face.curves[number - 1], edge, number); });
 }

@@ -111,8 +111,6 @@ static void measure_face(kordo_face &face, int64_t &count)
 
 static int sample_faces(kordo_model &model, int64_t &count)
 {
-    for (kordo_face *face : model.faces)
-        TRY(kordo_face_add_edge_curves(*face));
     TRY(kordo_visit_faces(model, 1, kordo_face_sample_edge_curves));
     for (kordo_face *face : model.faces)
         TRY(kordo_face_finish_curves(*face));
@@ -217,8 +215,8 @@ int kordo_initialise_topology(kordo_model &model)
     TRY(kordo_model_number_xyz_edges(model));
     TRY(kordo_find_torn_points(model));
     TRY(kordo_model_number_xyz_vertices(model));
-    for (kordo_face *face : model.faces)
-        TRY(kordo_face_build_uv_points(*face));
+    constexpr int a_thread = 20; // faces; fewer are not worth one
+    TRY(kordo_visit_faces(model, a_thread, kordo_face_build_uv_points));
     model.initial_xyz_edge_count = model.xyz_edges.count();
     for (kordo_face *face : model.faces) {
         if ((face->flags & (kordo_face_to_discard | kordo_face_removed)) != kordo_face_to_discard)

@@ -15,9 +15,8 @@
 // Gives a face that is open without them the periods of its surface, once its boxes are known.
 [[nodiscard]] int kordo_face_find_periods(kordo_face &face);
 
-// Make the curves of a face in three steps. The second one takes most of the time, in the caller's functions, and
-// changes nothing but the face: it may run for several at once.
-[[nodiscard]] int kordo_face_add_edge_curves(kordo_face &face);
+// Make the curves of a face in two steps. The first one takes most of the time, in the caller's functions, and changes
+// nothing but the face: it may run for several at once.
 [[nodiscard]] int kordo_face_sample_edge_curves(kordo_face &face);
 [[nodiscard]] int kordo_face_finish_curves(kordo_face &face);
 

@@ -10,12 +10,7 @@ struct output_build {
     orvel_dcad *dcad = nullptr;          // likewise; null when none is wanted
     int ghost_count = 0;                 // ends of imposed edges at which no imposed vertex stands
     buffer<const kordo_curve *> leaders; // by edge id; null: not asked for yet
-
-    // Of the curve at hand, kept for their memory.
-    buffer<vec2> uv;
-    buffer<vec3> xyz;
-    buffer<orvel_cad_edge *> edges;
-    buffer<double> parameters;
+    buffer<orvel_cad_face *> faces;      // by place in the model; null for those that are gone
 
     explicit output_build(kordo_model &of) : model(of), tags(of) {}
     output_build(const output_build &) = delete;
@@ -58,9 +53,14 @@ int output_coorientation(const kordo_model &model, const kordo_curve &curve);
 // Gives a point of the output the exact place and the uid that the caller's CAD has for it.
 [[nodiscard]] int output_copy_vertex(output_build &build, int vertex_id);
 
-[[nodiscard]] int output_add_face(output_build &build, const kordo_face &face);
+// Make a face in three steps. The second one takes most of the time, and may run for several at once: its edges, which
+// get their attributes and neighbours in the last one.
+[[nodiscard]] int output_add_face(output_build &build, const kordo_face &from, orvel_cad_face *&face);
+[[nodiscard]] int output_draw_edges(const kordo_face &from, orvel_cad_face *face);
+[[nodiscard]] int output_finish_face(output_build &build, const kordo_face &from, orvel_cad_face *face);
+
+[[nodiscard]] int output_finish_edge(output_build &build, orvel_cad_edge *edge, const kordo_curve &curve);
 [[nodiscard]] int output_add_wire(output_build &build, const kordo_wire &wire);
-[[nodiscard]] int output_add_edge(output_build &build, orvel_cad_face *face, const kordo_curve &curve);
 
 // The vertices that the caller imposes.
 [[nodiscard]] int output_impose_edge(output_build &build, orvel_cad_edge *edge, const kordo_curve &curve);

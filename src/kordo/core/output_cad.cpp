@@ -3,8 +3,33 @@
 // merged ones share.
 #include "kordo/core/output_cad.h"
 
+#include "foundation/parallel_steps.h"
 #include "kordo/core/output_build.h"
 #include "kordo/periodicity/periodicity.h"
+
+static int add_faces(output_build &build)
+{
+    constexpr int a_thread = 4; // fewer aren't worth one
+    const kordo_model &model = build.model;
+    const kordo_process &process = *model.process;
+    const int count = model.faces.count();
+    TRY(build.faces.resize(count));
+    for (int f = 0; f < count; f++)
+        if (kordo_face_is_present(model.faces[f]))
+            TRY(output_add_face(build, *model.faces[f], build.faces[f]));
+    const auto draw = [&](int f) {
+        return build.faces[f] ? output_draw_edges(*model.faces[f], build.faces[f]) : status_ok;
+    };
+    TRY(try_in_parallel(std::min(process.options.max_number_of_threads, count / a_thread), count,
+                        [&] { return kordo_check_interrupt(process); }, draw,
+                        {})); // without a question to the caller's CAD
+    for (int f = 0; f < count; f++) {
+        TRY(kordo_check_interrupt_in_loop(process));
+        if (build.faces[f])
+            TRY(output_finish_face(build, *model.faces[f], build.faces[f]));
+    }
+    return status_ok;
+}
 
 static int build_cad(output_build &build, bool with_dcad)
 {
@@ -17,11 +42,7 @@ static int build_cad(output_build &build, bool with_dcad)
     build.dcad = with_dcad ? orvel_dcad_new(build.cad) : nullptr;
     if (with_dcad && !build.dcad)
         return status_no_memory;
-    for (const kordo_face *face : model.faces) {
-        TRY(kordo_check_interrupt_in_loop(*model.process));
-        if (kordo_face_is_present(face))
-            TRY(output_add_face(build, *face));
-    }
+    TRY(add_faces(build));
     for (const kordo_wire *wire : model.wires)
         TRY(output_add_wire(build, *wire));
     TRY(kordo_copy_polygonal_faces(model, build.cad));

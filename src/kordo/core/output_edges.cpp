@@ -54,28 +54,52 @@ kordo_curve *kordo_leading_curve(const kordo_model &model, int edge_id)
 
 // ---- Geometry ----
 
-static int new_edge(output_build &build, orvel_cad_face *face, const kordo_curve &curve, orvel_cad_edge *&edge)
+namespace
+{
+
+// What an edge is made of; kept for the next one for its memory.
+struct edge_points {
+    buffer<vec2> uv;
+    buffer<vec3> xyz;
+    buffer<orvel_cad_edge *> edges;
+    buffer<double> parameters;
+};
+
+} // namespace
+
+static int draw_edge(const kordo_curve &curve, orvel_cad_face *face, edge_points &points)
 {
     const int count = curve.last_sample - curve.first_sample + 1;
-    TRY(build.uv.resize(count));
-    TRY(build.xyz.resize(count));
-    TRY(build.edges.resize(count));
-    TRY(build.parameters.resize(count));
+    TRY(points.uv.resize(count));
+    TRY(points.xyz.resize(count));
+    TRY(points.edges.resize(count));
+    TRY(points.parameters.resize(count));
     int source = 0;
     for (int i = 0; i < count; i++) {
         const curve_sample &sample = curve.samples[curve.first_sample + i];
         source = output_source_of_sample(curve, curve.first_sample + i, source);
-        build.uv[i] = sample.uv;
-        build.xyz[i] = sample.xyz;
-        build.edges[i] = curve.sources.empty() ? nullptr : curve.sources[source].cad_edge;
-        build.parameters[i] = sample.t;
+        points.uv[i] = sample.uv;
+        points.xyz[i] = sample.xyz;
+        points.edges[i] = curve.sources.empty() ? nullptr : curve.sources[source].cad_edge;
+        points.parameters[i] = sample.t;
     }
-    edge = orvel_cad_edge_new_newton1_with_ea(face, curve.xyz_edge_id, count, build.uv[0].data(), build.xyz[0].data(),
-                                              build.edges.data, build.parameters.data);
+    orvel_cad_edge *edge =
+        orvel_cad_edge_new_newton1_with_ea(face, curve.xyz_edge_id, count, points.uv[0].data(), points.xyz[0].data(),
+                                           points.edges.data, points.parameters.data);
     if (!edge)
         return status_no_memory;
     // Edges of a curved input mesh follow its surface, not the chords between its vertices.
-    return build.model.process->input_mesh_quadratic ? orvel_cad_edge_set_curve3d(edge, nullptr, nullptr) : status_ok;
+    const bool curved = curve.face->model->process->input_mesh_quadratic;
+    return curved ? orvel_cad_edge_set_curve3d(edge, nullptr, nullptr) : status_ok;
+}
+
+int output_draw_edges(const kordo_face &from, orvel_cad_face *face)
+{
+    edge_points points;
+    for (const kordo_curve *curve : from.curves)
+        if (curve && !(curve->flags & (kordo_curve_removed | kordo_curve_point_curve)) && output_has_edge(curve))
+            TRY(draw_edge(*curve, face, points));
+    return status_ok;
 }
 
 // ---- Attributes ----
@@ -155,12 +179,10 @@ int output_coorientation(const kordo_model &model, const kordo_curve &curve)
     return id == curve.xyz_edge_id ? 1 : reference ? kordo_curve_compare_orientation(curve, *reference) : 0;
 }
 
-int output_add_edge(output_build &build, orvel_cad_face *face, const kordo_curve &curve)
+int output_finish_edge(output_build &build, orvel_cad_edge *edge, const kordo_curve &curve)
 {
     const int id = output_edge_id(build.model, curve.xyz_edge_id);
-    orvel_cad_edge *edge = nullptr;
     int tag = 0;
-    TRY(new_edge(build, face, curve, edge));
     TRY(orvel_cad_edge_set_id(edge, id));
     TRY(copy_original_ids(curve, edge));
     TRY(copy_properties(build, curve, id, edge));

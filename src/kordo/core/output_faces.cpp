@@ -77,22 +77,28 @@ static int copy_face_geometry(const kordo_face &from, orvel_cad_face *face)
     return orvel_cad_face_set_surface_periodicity(face, 0, 0, 0, 0);
 }
 
-int output_add_face(output_build &build, const kordo_face &from)
+int output_add_face(output_build &build, const kordo_face &from, orvel_cad_face *&face)
 {
-    orvel_cad_face *face = nullptr;
-    int tag = 0;
     TRY(copy_face(build, from.cad_face, face));
     TRY(copy_face_identity(from, face));
-    TRY(copy_face_geometry(from, face));
+    return copy_face_geometry(from, face);
+}
+
+int output_finish_face(output_build &build, const kordo_face &from, orvel_cad_face *face)
+{
+    int tag = 0, edges = 0;
     TRY(output_tag(build.tags, build.tags.faces, from.face_id, tag));
     TRY(orvel_cad_face_set_tag(face, tag));
     for (const kordo_curve *curve : from.curves) {
         if (!curve || (curve->flags & kordo_curve_removed))
             continue;
-        if (curve->flags & kordo_curve_point_curve)
+        if (curve->flags & kordo_curve_point_curve) {
             TRY(add_point(build, face, *curve));
-        else if (output_has_edge(curve))
-            TRY(output_add_edge(build, face, *curve));
+        } else if (output_has_edge(curve)) {
+            orvel_cad_edge *edge = nullptr;
+            TRY(orvel_cad_face_get_edge(face, ++edges, &edge));
+            TRY(output_finish_edge(build, edge, *curve));
+        }
     }
     return status_ok;
 }
