@@ -376,6 +376,16 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
     return status_ok;
 }
 
+// Makes room for the points of all edges at once: growing edge by edge would copy them again and again.
+static void reserve_vertices(line_mesher &mesher, const buffer<counted_edge> &counted)
+{
+    constexpr int64_t most = 1 << 24; // a run that asks for more may still be stopped before it gets them
+    int64_t count = mesher.vertices.count;
+    for (const counted_edge &entry : counted)
+        count += int64_t{entry.edge->final_segments} * entry.edge->first->twin_count;
+    (void)mesher.vertices.reserve(static_cast<int>(std::min(count, most)));
+}
+
 int line_mesh_discretise_edges(line_mesher &mesher)
 {
     int_set done; // curves
@@ -389,6 +399,7 @@ int line_mesh_discretise_edges(line_mesher &mesher)
     TRY(count_edges(mesher, done, counted));
     if (mesher.flags & line_mesher_correct_intersections)
         line_mesh_sort_edges_by_length(counted);
+    reserve_vertices(mesher, counted);
     for (const counted_edge &entry : counted)
         TRY(line_mesh_discretise(*entry.edge));
 
