@@ -49,7 +49,7 @@ static bool is_to_be_cut(const mesh2d &mesh)
 }
 
 // Whether some sizes are much smaller than others, at the vertices or where edges are to be cut.
-static bool has_uneven_sizes(mesh2d &mesh)
+static bool look_for_uneven_sizes(mesh2d &mesh)
 {
     constexpr float nearly_even = 1.5F;
     float least = INFINITY, largest = 0;
@@ -77,6 +77,15 @@ static bool has_uneven_sizes(mesh2d &mesh)
         }
     }
     return largest > nearly_even * least;
+}
+
+// The same, which a mesh of full quadrangles remembers: nothing divides its sides later.
+static bool has_uneven_sizes(mesh2d &mesh)
+{
+    const bool uneven = look_for_uneven_sizes(mesh);
+    if (uneven && is_to_be_cut(mesh))
+        mesh.flags |= mesh2d_uneven_quads;
+    return uneven;
 }
 
 // The greatest length that one of the metrics at the corners around it gives the edge of a triangle. These are there

@@ -14,6 +14,7 @@ constexpr double relaxation = 0.4;
 constexpr double small_move = 0.01; // against the distance to the nearest neighbour
 constexpr double small_quad_move = 0.001;
 constexpr double quad_quality_growth = 5;
+constexpr double longest_share = 2; // a short edge lets the others of its vertex deviate by any length too many
 constexpr double sqrt2 = 1.4142135623730951;
 constexpr int few_triangles = 20; // around a vertex
 
@@ -62,6 +63,7 @@ struct smoothing {
     double ratio_bound; // lengths from its inverse to it are right
     double factor;      // metric length wanted of quadrangle sides
     double near_boundary_skew;
+    double longest_share; // of the length wanted, to which a move may stretch an edge
     ball_memory memory{};
     buffer<symmetric3> tensors{}; // of metrics, by vertex as far as they are kept; 0 while they aren't known
 
@@ -323,6 +325,8 @@ static int judge_lengths(smoothing &s, const vec3 &at, const mesh2d_size &size, 
             continue;
         }
         const double length = length_to(s, at, i);
+        if (length > std::max(s.longest_share * q.factor, s.around[i].length))
+            return status_ok;
         if (std::fabs((length > 0 ? q.factor / length : 1) - q.factor) > s.error)
             return status_ok;
     }
@@ -412,7 +416,8 @@ int mesh2d_smooth_vertices(mesh2d &mesh, int &counter, int start, int iteration_
                            double factor, int &moved)
 {
     moved = 0;
-    smoothing s{mesh, ratio_bound, factor, mesh2d_skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew)};
+    smoothing s{mesh, ratio_bound, factor, mesh2d_skew_limit(mesh.quadrilateral_near_boundary_equiangle_skew),
+                mesh.flags & mesh2d_uneven_quads ? longest_share : INFINITY};
     if (mesh.flags & mesh2d_anisotropic)
         TRY(s.tensors.resize(std::min(mesh.point_count, most_remembered) + 1));
     constexpr int flags_read = mesh2d_point_inserted | mesh2d_point_removed | mesh2d_point_tight;
