@@ -166,15 +166,26 @@ static double nearest2(const buffer<spatial_element> &around, int p, const vec3 
     return nearest;
 }
 
-// The squared length of the longest side from a vertex, were it at a place.
-static double longest_side2(const buffer<spatial_element> &around, int p, const vec3 &place)
+// The metric length of the longest side from a vertex, thought to be at uv; infinite where the CAD gives no answer.
+static double longest_side(untangling &u, int p, const vec2 &uv)
 {
+    mesh2d &mesh = u.mesh;
     double longest = 0;
-    for (const spatial_element &element : around)
+    mesh2d_size size, other_size;
+    if (mesh2d_metric_at_uv(mesh, mesh.eval, uv, nullptr, size) != status_ok)
+        return INFINITY;
+    for (const spatial_element &element : u.around)
         for (int k = 0; k < element.count; k++)
             if (element.corners[k] == p)
-                for (const int side : {1, element.count - 1})
-                    longest = std::max(longest, length2(element.places[(k + side) % element.count] - place));
+                for (const int side : {1, element.count - 1}) {
+                    const int other = (k + side) % element.count;
+                    double length;
+                    if (mesh2d_vertex_size(mesh, element.corners[other], other_size) != status_ok ||
+                        mesh2d_length_3d(mesh, element.places[k], size, element.places[other], other_size, length) !=
+                            status_ok)
+                        return INFINITY;
+                    longest = std::max(longest, length);
+                }
     return longest;
 }
 
@@ -320,19 +331,14 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     const double area = spatial_covered_area(u.around);
     soundness best = judge(u);
     const double nearest_before2 = nearest2(u.around, p, mesh.points[p].xyz);
-    double room2 = least_distance * least_distance * nearest_before2, longest2 = INFINITY;
+    double room2 = least_distance * least_distance * nearest_before2, longest = INFINITY;
     if (best.worst >= 0) // only to unfold an element may many moves bring two vertices together
         room2 = std::max(room2, std::min(nearest_before2, least_side * least_side * area / u.around.count));
-    if (best.worst >= 0 && u.by_shape) { // a shape has no size: sides grow no longer than wanted
-        mesh2d_size size;
-        TRY(mesh2d_vertex_size(mesh, p, size));
-        const double wanted = isotropic_size(size);
-        longest2 = std::max(longest_side2(u.around, p, mesh.points[p].xyz), wanted * wanted);
-    }
+    if (best.worst >= 0 && (u.by_shape || mesh.flags & mesh2d_uneven_quads)) // a shape has no size
+        longest = std::max(1.0, longest_side(u, p, uv));
     const auto try_place = [&](const vec2 &at) {
         vec3 xyz, normal, old_xyz, old_normal;
-        if (!keeps_plane(u, p, at) || !spatial_look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2 ||
-            longest_side2(u.around, p, xyz) > longest2)
+        if (!keeps_plane(u, p, at) || !spatial_look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2)
             return false;
         for (const spatial_element &element : u.around)
             for (int k = 0; k < element.count; k++)
@@ -340,8 +346,10 @@ static int improve_vertex(untangling &u, int p, bool &moved)
                     old_xyz = element.places[k];
                     old_normal = element.normals[k];
                 }
+        const soundness before = best;
         place_vertex(u, p, xyz, normal);
-        if (!gains(u, best)) {
+        if (!gains(u, best) || (longest < INFINITY && longest_side(u, p, at) > longest)) {
+            best = before;
             place_vertex(u, p, old_xyz, old_normal);
             return false;
         }
@@ -403,7 +411,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
     if (!movable)
         return status_ok;
     vec2 from[2];
-    double room2[2];
+    double room2[2], longest = INFINITY;
     for (int i = 0; i < 2; i++) {
         from[i] = mesh.points[ends[i]].uv;
         room2[i] = least_distance * least_distance * nearest2(u.around, ends[i], mesh.points[ends[i]].xyz);
@@ -426,6 +434,11 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
         }
         return nearest2(u.around, ends[0], xyz[0]) >= room2[0] && nearest2(u.around, ends[1], xyz[1]) >= room2[1];
     };
+    const auto longest_beside = [&](const vec2 &way) {
+        return std::max(longest_side(u, ends[0], from[0] + way), longest_side(u, ends[1], from[1] + way));
+    };
+    if (before.worst >= 0 && mesh.flags & mesh2d_uneven_quads)
+        longest = std::max(1.0, longest_beside({}));
     const bool folded = before.lack > 0;
     double least = folded ? (1 - least_gain) * before.lack : (1 - least_shape_gain) * before.distortion;
     vec2 best;
@@ -434,7 +447,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
             return;
         if (const double left =
                 folded ? spatial_lacking_area(u.around, before.least, u.squared) : spatial_distortion(u.around, least);
-            left < least) {
+            left < least && (longest == INFINITY || longest_beside(way) <= longest)) {
             least = left;
             best = way;
             moved = true;
