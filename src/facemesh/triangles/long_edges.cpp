@@ -38,6 +38,7 @@ struct long_edge {
 struct long_edge_search {
     double longest, longest_diagonal; // the second of quadrangles
     bool uneven;                      // some sizes are much smaller than others
+    bool by_cut = false;              // of quadrangles what the cut will make counts, not the diagonal
 };
 
 } // namespace
@@ -169,6 +170,33 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     return status_ok;
 }
 
+// Twice the longest of the sides that the cut will make inside a quadrangle, and where they meet. They may cross a zone
+// of small sizes that the quadrangle's own sides pass by.
+static int measure_cut(mesh2d &mesh, int t, long_edge &edge)
+{
+    int c[4];
+    mesh2d_pair_corners(mesh, t, partner_edge(mesh.triangles[t]), c); // the diagonal runs from c[1] to c[3]
+    element_outline outline(mesh, c, 4);
+    mesh2d_length_end ends[5]; // the points that will cut the sides, and the centre
+    for (int i = 0; i < 4; i++) {
+        const int a = c[i], b = c[(i + 1) % 4], *known = pair_map_find(mesh.midpoints, {a, b});
+        ends[i].uv = known && *known != no_midpoint ? mesh.points[*known].uv : mesh2d_fullquad_edge_middle(mesh, a, b);
+        outline.places[2 * i + 1] = ends[i].uv;
+    }
+    mesh2d_fullquad_find_centre(outline, ends[4].uv);
+    for (mesh2d_length_end &end : ends) {
+        TRY(mesh2d_metric_at_uv(mesh, mesh.eval, end.uv, nullptr, end.size));
+        TRY(mesh2d_surface_point(mesh.eval, end.xyz));
+    }
+    edge = {c[1], c[3], ends[4].uv, 0};
+    for (int i = 0; i < 4; i++) {
+        double half;
+        TRY(mesh2d_length_3d(mesh, ends[i].xyz, ends[i].size, ends[4].xyz, ends[4].size, half));
+        edge.length = std::max(edge.length, 2 * half);
+    }
+    return status_ok;
+}
+
 static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<long_edge> &edges)
 {
     edges.clear();
@@ -181,9 +209,12 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<
             const int n = triangle.neighbours[k];
             if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
                 continue;
-            const double longest = k == partner_edge(triangle) ? search.longest_diagonal : search.longest;
+            const bool is_diagonal = k == partner_edge(triangle);
+            const double longest = is_diagonal ? search.longest_diagonal : search.longest;
             long_edge edge;
-            if (measure(mesh, triangle, k, longest, search.uneven, edge) == status_ok && edge.length > longest)
+            const int status = is_diagonal && search.by_cut ? measure_cut(mesh, t, edge)
+                                                            : measure(mesh, triangle, k, longest, search.uneven, edge);
+            if (status == status_ok && edge.length > longest)
                 TRY(edges.append(edge));
         }
     }
@@ -344,7 +375,9 @@ int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
     count = 0;
     if (!has_uneven_sizes(mesh))
         return status_ok;
-    const long_edge_search search = {is_to_be_cut(mesh) ? longest_optimised_to_cut : longest_optimised, INFINITY, true};
+    const long_edge_search search =
+        is_to_be_cut(mesh) ? long_edge_search{longest_optimised_to_cut, longest_optimised_to_cut, true, true}
+                           : long_edge_search{longest_optimised, INFINITY, true};
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
