@@ -190,14 +190,11 @@ TEST(sizes, of_a_zone_hold_all_over_it)
     };
     const struct {
         const char *elements, *metric;
-        double radius, rim; // part of the radius where no side is looked at
-    } cases[] = {{"triangle", "isotropic", 2, 0},
-                 {"triangle", "anisotropic", 2, 0},
-                 {"quad_dominant", "isotropic", 2, 0},
-                 {"quad_dominant", "anisotropic", 2, 0},
-                 {"full_quad", "isotropic", 2, 0.1},
-                 {"full_quad", "isotropic", 0.6, 0.1}}; // lies between the corners of elements of twice the size
-    for (const auto &[elements, metric, radius, rim] : cases)
+        double radius;
+    } cases[] = {{"triangle", "isotropic", 2},        {"triangle", "anisotropic", 2}, {"quad_dominant", "isotropic", 2},
+                 {"quad_dominant", "anisotropic", 2}, {"full_quad", "isotropic", 2},  {"full_quad", "anisotropic", 2},
+                 {"full_quad", "isotropic", 0.6}}; // lies between the corners of elements of twice the size
+    for (const auto &[elements, metric, radius] : cases)
         for (int n = 0; n < 4; n++) {
             disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}, radius};
             session_on_model on(model_square);
@@ -224,9 +221,10 @@ TEST(sizes, of_a_zone_hold_all_over_it)
             ASSERT_EQ(on.compute(), 0) << on.said;
             const auto in_zone = [&](const vec3 &a, const vec3 &b) {
                 const double farthest = std::max(length(a - zone.middle), length(b - zone.middle));
-                return farthest < (1 - rim) * zone.radius ? length(b - a) / fine : 0;
+                return farthest < zone.radius ? length(b - a) / fine : 0;
             };
             std::string faults;
+            EXPECT_GT(on.vertex_count(), 100 + 0.6 * std::numbers::pi * std::pow(radius / fine, 2)); // it isn't missed
             EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1)
                 << elements << " " << metric << " " << radius << " " << n;
             EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1)

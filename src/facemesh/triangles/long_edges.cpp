@@ -66,14 +66,13 @@ static bool look_for_uneven_sizes(mesh2d &mesh)
     if (!is_to_be_cut(mesh) || mesh.size_everywhere != 0)
         return largest > nearly_even * least;
     for (int t = 1; t <= mesh.triangle_count && largest <= nearly_even * least; t++) {
-        const mesh2d_triangle &triangle = mesh.triangles[t];
-        for (int k = 0; k < 3 && in_domain(mesh, triangle); k++) {
-            if (triangle.kinds[k] || triangle.neighbours[k] < t)
-                continue;
-            const vec2 middle = mesh2d_fullquad_edge_middle(mesh, triangle.vertices[next_corner(k)],
-                                                            triangle.vertices[previous_corner(k)]);
+        const int *v = mesh.triangles[t].vertices;
+        for (int k = 0; k < 3 && in_domain(mesh, mesh.triangles[t]); k++) {
+            const vec2 at = mesh.points[v[k]].uv;
+            const vec2 others =
+                mesh2d_seen_from(mesh, v[next_corner(k)], at) + mesh2d_seen_from(mesh, v[previous_corner(k)], at);
             mesh2d_size size;
-            if (mesh2d_metric_at_uv(mesh, mesh.eval, middle, nullptr, size) == status_ok)
+            if (mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * at + 0.25 * others, nullptr, size) == status_ok)
                 add(size);
         }
     }
