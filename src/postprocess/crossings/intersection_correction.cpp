@@ -593,9 +593,7 @@ int mpp_correct_intersections(smesh &mesh)
     const int status = correct(c);
     if (c.interrupted)
         mesh.interrupt = nullptr; // who stops the repairs gets the mesh that is there: nobody asks him again
-    // The passes that follow keep the grid up, unless it lacks what has changed.
-    if (status != status_ok)
-        mesh.element_grid.reset();
+    mesh.element_grid.reset();
     mesh.vertex_links = {};
     for (smesh_face_info *face : mesh.faces)
         face->grid.reset();
