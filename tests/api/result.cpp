@@ -149,3 +149,47 @@ TEST(result, lies_on_no_edge_that_the_caller_does_not_know)
     }
     EXPECT_GE(locations, 8U);
 }
+
+// A tube of height 1 whose surface closes without a period, and not quite: u and v go from 0 to 1.
+static int nearly_closed_tube(const double uv[2], double *xyz, double *du, double *dv, double *duu, double *duv,
+                              double *dvv, void *)
+{
+    constexpr double turn = 6.283185307179586, gap = 1e-7;
+    const double x = std::cos(turn * uv[0]), y = std::sin(turn * uv[0]);
+    const vec3 answers[] = {{x + gap * uv[0], y, uv[1]},
+                            {gap - turn * y, turn * x, 0},
+                            {0, 0, 1},
+                            {-turn * turn * x, -turn * turn * y, 0},
+                            {},
+                            {}};
+    double *const outs[] = {xyz, du, dv, duu, duv, dvv};
+    for (int i = 0; i < 6; i++)
+        if (outs[i])
+            std::copy_n(answers[i].data(), 3, outs[i]);
+    return 0;
+}
+
+TEST(result, keeps_to_its_side_where_a_surface_closes_without_a_period)
+{
+    session_on_model on(empty_model);
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, nearly_closed_tube, nullptr);
+    const double range[2] = {0, 1};
+    orvel_cad_face_set_surface_parametric_range(face, range, range);
+    function_edge edges[] = {{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{0, 1}, {1, 1}}, {{0, 0}, {0, 1}}};
+    const int ids[4][3] = {{1, 1, 1}, {2, 1, 2}, {3, 2, 2}, {2, 1, 2}};
+    for (int k = 0; k < 4; k++)
+        edges[k].add_to(face, ids[k][0], ids[k][1], ids[k][2]);
+    on.set("global_physical_size", "0.2");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t triangles = 0;
+    orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+    EXPECT_GT(triangles, 100);
+    for (int32_t i = 1; i <= triangles; i++) {
+        uint32_t found = 0, uid = 0;
+        vec2 uv[3];
+        orvel_veldra_get_triangle_location_on_face(on.session, i, &found, &uid, uv[0].data(), uv[1].data(),
+                                                   uv[2].data());
+        const auto [least, most] = std::minmax({uv[0].x, uv[1].x, uv[2].x});
+        EXPECT_TRUE(found && most - least < 0.5) << i;
+    }
+}

@@ -264,14 +264,18 @@ static int take_from_cut(const visit &v, orvel_cad_face *face, const vec2 &near,
     return status_ok;
 }
 
-// Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came. Between the
-// points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back from the
-// far side.
-static int take_from_curve(const visit &v, orvel_cad_face *face, double residual, const vec2 &near, vec2 &uv,
-                           bool &found)
+// Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came, to `target`.
+// Between the points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back
+// from the far side. `missed` turns off where a curve runs through `target`, too: on one side of a surface that closes
+// without a period, which lies a little off the other.
+static int take_from_curve(const visit &v, orvel_cad_face *face, const vec3 &target, const vec2 &near, vec2 &uv,
+                           bool &found, bool &missed)
 {
     const smesh &mesh = v.p.mesh;
     const smesh_vertex &vertex = mesh.vertex(v.vertex);
+    const double nearer2 = clearly_nearer2 * length2(target - v.xyz());
+    bool passes = false;
+    vec2 place;
     for (int k = 0; k < vertex.supports.count; k++) {
         const smesh_vertex_support &support = mesh.support(vertex, k);
         if (support.kind != smesh_support_edge || !support.original || support.flags & smesh_support_set_aside)
@@ -283,15 +287,19 @@ static int take_from_curve(const visit &v, orvel_cad_face *face, double residual
         vec3 xyz;
         if (owner != face ||
             orvel_cad_edge_curve(edge, support.original_uv.x, at.data(), nullptr, nullptr) != status_ok ||
-            orvel_cad_face_surface(face, at.data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr) !=
-                status_ok ||
-            !(length2(xyz - v.xyz()) < clearly_nearer2 * residual))
+            surface_point(face, at, xyz) != status_ok)
             continue;
-        TRY(nearest_copy(face, near, at));
-        uv = at;
-        found = true;
-        return status_ok;
+        missed = missed && !(length2(xyz - target) < nearer2);
+        if (!passes && length2(xyz - v.xyz()) < nearer2) {
+            place = at;
+            passes = true;
+        }
     }
+    if (!passes || !missed)
+        return status_ok;
+    TRY(nearest_copy(face, near, place));
+    uv = place;
+    found = true;
     return status_ok;
 }
 
@@ -309,10 +317,11 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     if (surface_newton_project(face, v.xyz(), uv, target, near * near, &search) != status_ok)
         return status_ok;
     bool found = search.gain > 0;
-    if (v.has_curve && search.residual > near * near)
-        TRY(take_from_curve(v, face, search.residual, support.original_uv, uv, found));
+    bool missed = search.residual > near * near;
+    if (v.has_curve && missed)
+        TRY(take_from_curve(v, face, target, support.original_uv, uv, found, missed));
     const bool is_held = v.has_curve || v.is_placed();
-    if (is_held && search.residual > near * near)
+    if (is_held && missed)
         TRY(take_from_cut(v, face, support.original_uv, uv, found));
     if (!found && is_held)
         return status_ok;
