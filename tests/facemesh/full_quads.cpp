@@ -113,6 +113,22 @@ TEST(full_quads, stay_apart_beside_tiny_edges)
     EXPECT_LT(facts.max_angle, 170);
 }
 
+// Edges that stay may be far longer than the sizes beside them. What is divided there comes to an end, and not ever
+// closer to them.
+TEST(full_quads, keep_off_long_edges_where_sizes_differ)
+{
+    for (const int border : {10, 16, 20}) {
+        test_face face = {plane_surface, [](const vec2 &uv) { return uv.y <= 0 ? 0.3 : 0.04 + 0.2 * uv.y; }, {}, {}};
+        face.loops = {rectangle({0, 0}, {1, 1}, border, 10, 10, 10)};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+        ASSERT_EQ(run.set("optimise", "yes"), 0);
+        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        EXPECT_GT(measure_result(run.context, *run.mesher).min_angle, 5) << border;
+    }
+}
+
 static test_profile flat_profile(double v)
 {
     return {v, 0, 1, 0, 0, 0};

@@ -16,6 +16,7 @@ constexpr double longest_even = 2.0;
 constexpr double longest_uneven = 1.6;
 constexpr double longest_stretched = 3.0;
 constexpr double longest_optimised = 2.0; // after the optimisation
+constexpr double clearly_shorter = 0.9;   // of an edge that is halved then: the new ones to the corners opposite
 
 // The same of edges that are to be cut, with uneven sizes. Nothing shortens their halves, and smoothing may stretch
 // them.
@@ -170,17 +171,19 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
 }
 
 // Twice the longest of the sides that the cut will make inside a quadrangle, and where they meet. They may cross a zone
-// of small sizes that the quadrangle's own sides pass by.
+// of small sizes that the quadrangle's own sides pass by. Beside a side that stays and is about as long they are right.
 static int measure_cut(mesh2d &mesh, int t, long_edge &edge)
 {
     int c[4];
     mesh2d_pair_corners(mesh, t, partner_edge(mesh.triangles[t]), c); // the diagonal runs from c[1] to c[3]
     element_outline outline(mesh, c, 4);
     mesh2d_length_end ends[5]; // the points that will cut the sides, and the centre
+    bool stays[4];
     for (int i = 0; i < 4; i++) {
         const int a = c[i], b = c[(i + 1) % 4], *known = pair_map_find(mesh.midpoints, {a, b});
         ends[i].uv = known && *known != no_midpoint ? mesh.points[*known].uv : mesh2d_fullquad_edge_middle(mesh, a, b);
         outline.places[2 * i + 1] = ends[i].uv;
+        stays[i] = known;
     }
     mesh2d_fullquad_find_centre(outline, ends[4].uv);
     for (mesh2d_length_end &end : ends) {
@@ -188,11 +191,23 @@ static int measure_cut(mesh2d &mesh, int t, long_edge &edge)
         TRY(mesh2d_surface_point(mesh.eval, end.xyz));
     }
     edge = {c[1], c[3], ends[4].uv, 0};
+    double longest_staying = 0;
     for (int i = 0; i < 4; i++) {
-        double half;
-        TRY(mesh2d_length_3d(mesh, ends[i].xyz, ends[i].size, ends[4].xyz, ends[4].size, half));
-        edge.length = std::max(edge.length, 2 * half);
+        const auto add_half = [&](const vec3 &end, const mesh2d_size &size, double &longest) {
+            double half;
+            TRY(mesh2d_length_3d(mesh, ends[i].xyz, ends[i].size, end, size, half));
+            longest = std::max(longest, 2 * half);
+            return status_ok;
+        };
+        TRY(add_half(ends[4].xyz, ends[4].size, edge.length));
+        for (int k = i; k <= i + 1 && stays[i]; k++) {
+            mesh2d_size size;
+            TRY(mesh2d_vertex_size(mesh, c[k % 4], size));
+            TRY(add_half(mesh.points[c[k % 4]].xyz, size, longest_staying));
+        }
     }
+    if (longest_staying >= clearly_shorter * edge.length)
+        edge.length = 0;
     return status_ok;
 }
 
@@ -325,24 +340,29 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
 
 // ---- After the optimisation ----
 
-// Whether a point on an edge is joined to the corner opposite by a shorter edge, or one that isn't long. It isn't
-// beside a long edge that must stay: there such points would call for others again and again.
-static bool shortens(mesh2d &mesh, const long_edge &edge, int point, int corner)
+// Whether a point on an edge is joined to the corner opposite by a clearly shorter edge, or one that isn't long. It
+// isn't beside a long edge that must stay: there such points would call for others again and again, ever closer to it.
+// So there the new edge is measured as the next search will.
+static bool shortens(mesh2d &mesh, const long_edge &edge, double longest, int point, int t, int k)
 {
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int corner = triangle.vertices[k];
+    const bool by_halves = is_to_be_cut(mesh) && (triangle.kinds[next_corner(k)] || triangle.kinds[previous_corner(k)]);
     mesh2d_length_end ends[2];
     double length;
     if (mesh2d_vertex_end(mesh, point, true, ends[0]) != status_ok ||
         mesh2d_vertex_end(mesh, corner, true, ends[1]) != status_ok)
         return false;
     ends[1].uv = mesh2d_seen_from(mesh, corner, ends[0].uv);
-    return integrate(mesh, ends, mesh.integration_threshold, length) == status_ok &&
-           length < std::max(edge.length, longest_optimised);
+    return (by_halves ? measure_halves(mesh, ends, length)
+                      : integrate(mesh, ends, mesh.integration_threshold, length)) == status_ok &&
+           length < std::max(clearly_shorter * edge.length, longest);
 }
 
 // Puts a point on an edge and leaves the edges around as they are. An edge that such a point has made only gets another
 // when that leads to an end.
-static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, int old_points, int stamp,
-                 bool &done)
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, double longest,
+                 int old_points, int stamp, bool &done)
 {
     int t, k, point, ok = 0;
     done = false;
@@ -350,13 +370,12 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
     if (!t)
         return status_ok;
     const int n = mesh.triangles[t].neighbours[k], region[] = {t, n};
-    const int first = mesh.triangles[t].vertices[k],
-              last = mesh.triangles[n].vertices[edge_towards(mesh.triangles[n], t)];
     bool placed;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
     if (placed && (std::max(edge.a, edge.b) <= old_points ||
-                   (shortens(mesh, edge, point, first) && shortens(mesh, edge, point, last))))
+                   (shortens(mesh, edge, longest, point, t, k) &&
+                    shortens(mesh, edge, longest, point, n, edge_towards(mesh.triangles[n], t)))))
         status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
     if (status != status_ok || !ok) {
         mesh.point_count--;
@@ -369,7 +388,7 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
     return status_ok;
 }
 
-int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
+int mesh2d_split_long_edges(mesh2d &mesh, int old_points, int stamp, int &count)
 {
     count = 0;
     if (!has_uneven_sizes(mesh))
@@ -380,10 +399,11 @@ int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
-    const int old_points = mesh.point_count;
     const int status = halve_in_rounds(
         mesh, search,
-        [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, old_points, stamp, done); },
+        [&](const long_edge &edge, bool &done) {
+            return split(mesh, workspace, edge, search.longest, old_points, stamp, done);
+        },
         count);
     mesh.colours.release();
     return status;

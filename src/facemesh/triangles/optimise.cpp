@@ -365,7 +365,7 @@ static int optimise(mesh2d &mesh)
             break;
     }
     int split, swaps;
-    TRY(mesh2d_split_long_edges(mesh, counter, split));
+    TRY(mesh2d_split_long_edges(mesh, mesh.point_count, counter, split));
     if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the last swaps
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
     return mesh2d_collapse_kind3_apexes(mesh);
