@@ -15,6 +15,7 @@ constexpr double good_sine = 0.4;    // with which a search is content
 constexpr double square_sine = 0.77; // of corners up to 130 degrees, which quadrangles alone may have
 constexpr double even_sine = 0.92;   // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
 constexpr double sharp_sine = 0.2;   // 12 degrees: such corners may need two vertices to move at once
+constexpr double needle = 0.003;     // shortest side over the longest: beside a tiny edge corners stay sharp
 constexpr double least_gain = 1e-3;
 constexpr double least_shape_gain = 0.01;
 constexpr double least_corner = 0.05;          // area that a corner turned over is to get, over that of an element
@@ -623,6 +624,17 @@ static int halve_edge(untangling &u, int t, bool &halved)
 
 // ---- Driver ----
 
+static bool is_needle(const mesh2d &mesh, const int *corners, int count)
+{
+    double shortest2 = INFINITY, longest2 = 0;
+    for (int k = 0; k < count; k++) {
+        const double side2 = length2(mesh.points[corners[(k + 1) % count]].xyz - mesh.points[corners[k]].xyz);
+        shortest2 = std::min(shortest2, side2);
+        longest2 = std::max(longest2, side2);
+    }
+    return shortest2 < needle * needle * longest2;
+}
+
 // Helps one element; changed tells whether anything did.
 static int mend_element(untangling &u, int t, bool &changed)
 {
@@ -640,7 +652,7 @@ static int mend_element(untangling &u, int t, bool &changed)
         mesh.point_stamps[corners[k]] = moved ? 0 : u.round;
         changed |= moved;
     }
-    const double sharp = u.by_shape ? sharp_sine : 0;
+    const double sharp = u.by_shape && !is_needle(mesh, corners, count) ? sharp_sine : 0;
     bool is_sharp = count == 4 && has_corner_below(u, t, sharp);
     for (int k = 0; k < 4 && is_sharp; k++) {
         const int ends[2] = {corners[k], corners[(k + 1) % 4]};
