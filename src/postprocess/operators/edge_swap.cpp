@@ -465,12 +465,26 @@ static bool is_refused_for_shape(swap_place &p)
            (p.options.keeps_sizes && smesh_breaks_sizes(p.mesh, {p.c, p.d}, {p.a, p.b}));
 }
 
-int smesh_sides_held_by_shape(smesh &mesh, int element, const smesh_swap_options &options)
+// Whether the surfaces, the elements around and the CAD forbid it.
+static int is_refused_for_place(swap_place &p, bool &refused)
+{
+    refused = true;
+    find_supports(p);
+    if (!keeps_sides(p) || !is_improved(p) || turns_over(p) || folds_back(p) || another_has_both(p, p.a, p.b) ||
+        another_has_both(p, p.c, p.d))
+        return status_ok;
+    return is_held(p, refused);
+}
+
+int smesh_find_held_sides(smesh &mesh, int element, const smesh_swap_options &options, bool asks_cad)
 {
     int held = 0;
     for (int side = 0; side < 3; side++) {
         swap_place p{mesh, options, element};
-        if (!find_place(p, side) || is_refused_for_shape(p))
+        bool refused = !find_place(p, side) || is_refused_for_shape(p);
+        if (!refused && asks_cad && is_refused_for_place(p, refused) != status_ok)
+            refused = false; // the swap will tell what failed
+        if (refused)
             held |= 1 << side;
     }
     return held;
@@ -486,13 +500,9 @@ int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const sme
         *found = p.u;
     if (!has_place || is_refused_for_shape(p))
         return status_ok;
-    find_supports(p);
-    if (!keeps_sides(p) || !is_improved(p) || turns_over(p) || folds_back(p) || another_has_both(p, p.a, p.b) ||
-        another_has_both(p, p.c, p.d))
-        return status_ok;
-    bool held = false, crosses = false;
-    TRY(is_held(p, held));
-    if (held)
+    bool refused = false, crosses = false;
+    TRY(is_refused_for_place(p, refused));
+    if (refused)
         return status_ok;
     TRY(makes_intersection(p, crosses));
     if (crosses)

@@ -65,10 +65,12 @@ struct settled_sides {
     {
         if (mesh.threads < 2)
             return find_flat(mesh, options, elements);
+        const bool asks_cad = mesh.cad_threads > 1;
         TRY(marks.resize(mesh.elements.count + 1));
-        smesh_in_parallel(mesh, elements.count, [&](int i) {
-            marks[elements[i]] = static_cast<char>(smesh_sides_held_by_shape(mesh, elements[i], options));
-        });
+        const auto look = [&](int i) {
+            marks[elements[i]] = static_cast<char>(smesh_find_held_sides(mesh, elements[i], options, asks_cad));
+        };
+        smesh_in_parallel(mesh, elements.count, look, asks_cad);
         return status_ok;
     }
     bool has(int element, int side) const { return !marks.empty() && marks[element] & 1 << side; }
