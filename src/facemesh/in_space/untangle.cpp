@@ -624,13 +624,16 @@ static int halve_edge(untangling &u, int t, bool &halved)
 
 // ---- Driver ----
 
+// Whether a side that stays is tiny beside another one.
 static bool is_needle(const mesh2d &mesh, const int *corners, int count)
 {
     double shortest2 = INFINITY, longest2 = 0;
     for (int k = 0; k < count; k++) {
-        const double side2 = length2(mesh.points[corners[(k + 1) % count]].xyz - mesh.points[corners[k]].xyz);
-        shortest2 = std::min(shortest2, side2);
+        const mesh2d_point &a = mesh.points[corners[k]], &b = mesh.points[corners[(k + 1) % count]];
+        const double side2 = length2(b.xyz - a.xyz);
         longest2 = std::max(longest2, side2);
+        if (!mesh2d_is_movable(a) && !mesh2d_is_movable(b))
+            shortest2 = std::min(shortest2, side2);
     }
     return shortest2 < needle * needle * longest2;
 }
