@@ -70,10 +70,12 @@ constexpr double weight_beyond_gap = 1e-6;
 constexpr double flat_extent = 0.05; // of the face, below which a curve runs across the period
 constexpr double flat_weight = 1000;
 constexpr double end_weight = 1000;
+constexpr double pole_weight = 1e5;  // where a curve passes a pole closely: a seam between them would be lost
 constexpr double seam_weight = 2000; // where a neighbour has its seam, and
 constexpr double near_seam_weight = 660;
 constexpr int near_seam = 164; // bins on either side
 
+constexpr double beside_pole = 0.01;   // of the range
 constexpr double along_border = 1e-3;  // of the period, within which a curve runs along a border
 constexpr double equal_coverage = 0.1; // relative; the steps of the samples must not choose between places as good
 
@@ -173,6 +175,15 @@ static void add_seam_points(const kordo_curve &curve, int axis, coverage &period
     }
 }
 
+static bool passes_pole(const kordo_face &face, int axis, const vec2 &uv)
+{
+    const int along = 1 - axis;
+    const double low = face.working_range.low[along], high = face.working_range.high[along];
+    const double near = beside_pole * (high - low);
+    return (face.range_side[2 * along] && uv[along] - low < near) ||
+           (face.range_side[2 * along + 1] && high - uv[along] < near);
+}
+
 static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, coverage &period)
 {
     double low = INFINITY, high = -INFINITY;
@@ -186,7 +197,8 @@ static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, c
         if (jump_sign(a.x, b.x, periods.x) || jump_sign(a.y, b.y, periods.y))
             continue;
         const bool at_end = i == curve.first_sample || i == curve.last_sample - 1;
-        period.add(a[axis], b[axis], (flat ? flat_weight : 1) * (at_end ? end_weight : 1));
+        const bool at_pole = passes_pole(*curve.face, axis, a) || passes_pole(*curve.face, axis, b);
+        period.add(a[axis], b[axis], at_pole ? pole_weight : (flat ? flat_weight : 1) * (at_end ? end_weight : 1));
     }
 }
 
