@@ -18,7 +18,8 @@
               User data of callbacks stays the caller's, and must outlive the CAD and all that was made from it; only
               that of a surface can be given away (orvel_cad_face_set_delete_function).
    Threads    Any number of threads may read and evaluate the same objects while none changes them. Entities of one CAD
-              are made, changed and deleted by one thread at a time, edges by one a face; CADs are independent. */
+              are made, changed and deleted by one thread at a time, edges by one thread for each face; different CADs
+              are independent. */
 #ifndef ORVEL_CAD_H
 #define ORVEL_CAD_H
 
