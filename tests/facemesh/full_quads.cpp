@@ -81,6 +81,14 @@ TEST(full_quads, leave_no_triangle_and_keep_the_boundary)
         }
 }
 
+static void make_optimised(patch_run &run, test_face &face)
+{
+    ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
+    ASSERT_EQ(run.set("optimise", "yes"), 0);
+    ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
+    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+}
+
 // On a ring that is two elements wide smoothing towards equal lengths alone makes corners of more than 150 degrees.
 TEST(full_quads, have_no_blunt_corners_in_narrow_places)
 {
@@ -88,10 +96,7 @@ TEST(full_quads, have_no_blunt_corners_in_narrow_places)
         test_face face = {plane_surface, [](const vec2 &) { return 0.5; }, {}, {}};
         face.loops = {ring({0, 0}, 1, 28), ring({0, 0}, 0.625, inner)};
         patch_run run;
-        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
-        ASSERT_EQ(run.set("optimise", "yes"), 0);
-        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
-        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
         EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 135) << inner;
     }
 }
@@ -104,10 +109,7 @@ TEST(full_quads, stay_apart_beside_tiny_edges)
     test_face face = {plane_surface, [](const vec2 &) { return 1.2; }, {}, {}};
     face.loops = {{{std::begin(corners), std::end(corners)}}};
     patch_run run;
-    ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
-    ASSERT_EQ(run.set("optimise", "yes"), 0);
-    ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
-    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+    ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
     const mesh_facts facts = measure_result(run.context, *run.mesher);
     EXPECT_EQ(facts.quadrangles, 6);
     EXPECT_LT(facts.max_angle, 170);
@@ -121,10 +123,7 @@ TEST(full_quads, keep_off_long_edges_where_sizes_differ)
         test_face face = {plane_surface, [](const vec2 &uv) { return uv.y <= 0 ? 0.3 : 0.04 + 0.2 * uv.y; }, {}, {}};
         face.loops = {rectangle({0, 0}, {1, 1}, border, 10, 10, 10)};
         patch_run run;
-        ASSERT_EQ(run.set("element_generation", "full_quad"), 0);
-        ASSERT_EQ(run.set("optimise", "yes"), 0);
-        ASSERT_EQ(set_face_of_curves(run.mesher, face), 0);
-        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
         EXPECT_GT(measure_result(run.context, *run.mesher).min_angle, 5) << border;
     }
 }

@@ -78,7 +78,7 @@ TEST(structured_grid, covers_the_loops_that_have_one)
         const char *name;
         points loop;
         int vertices, quadrangles;
-        vec2 stretch{1, 1};
+        vec3 su{1, 0, 0}, sv{0, 1, 0}; // where the parameters lead in space
     } cases[] = {
         {"rectangle", polygon(rectangle, {5, 3, 5, 3}), 15, 8},
         {"one cell", rectangle, 4, 1},
@@ -88,12 +88,14 @@ TEST(structured_grid, covers_the_loops_that_have_one)
         {"octagon", regular_polygon(8), 17, 12},
         {"decagon", regular_polygon(10), 22, 16},
         {"32 sides", regular_polygon(32), 0, 0},
-        {"pipe of radius 5", pipe, 20, 12, {5, 1}},
+        {"pipe of radius 5", pipe, 20, 12, {5, 0, 0}},
+        {"slanted rectangle", polygon({{0, 0}, {4, 0}, {-2, 2}, {-6, 2}}, {5, 3, 5, 3}), 15, 8, {1, 0, 0}, {3, 1, 0}},
     };
     for (const grid_case &c : cases) {
         SCOPED_TRACE(c.name);
         loop_test test;
-        test.patch.stretch = c.stretch;
+        test.patch.directions[0] = c.su;
+        test.patch.directions[1] = c.sv;
         ASSERT_EQ(test.grid({c.loop}), 0);
         ASSERT_TRUE(test.patch.flags & structured_usable);
         std::string faults;

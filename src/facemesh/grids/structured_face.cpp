@@ -91,16 +91,18 @@ static int make_polygon_grid(mesh2d &mesh, structured_quad_patch &patch)
     return structured_quad_patch_write_balanced(patch, columns, rows, rings);
 }
 
-// How long the two parameters are in the middle of the face. Where a pipe ends at another one, the bends of its end are
+// Where the two parameters lead in the middle of the face. Where a pipe ends at another one, the bends of its end are
 // sharper than its corners if an angle counts like a length.
-static vec2 find_stretch(mesh2d &mesh)
+static void find_directions(mesh2d &mesh, vec3 (&directions)[2])
 {
     vec3 su, sv;
     if (!mesh.eval.surface)
-        return {1, 1};
+        return;
     surface_eval_move(mesh.eval, to_real(mesh, {0.5, 0.5}));
-    const bool known = cad_eval_get_derivatives(mesh.eval, su, sv) == status_ok && length(su) > 0 && length(sv) > 0;
-    return known ? vec2{length(su), length(sv)} : vec2{1, 1};
+    if (cad_eval_get_derivatives(mesh.eval, su, sv) != status_ok || !(length2(cross(su, sv)) > 0))
+        return;
+    directions[0] = su;
+    directions[1] = sv;
 }
 
 int patch_mesher_structured_attempt(const patch_mesher &mesher, structured_quad_patch &patch)
@@ -108,7 +110,7 @@ int patch_mesher_structured_attempt(const patch_mesher &mesher, structured_quad_
     const patch_mesher_boundary &boundary = *mesher.boundary;
     patch.context = mesher.context;
     patch.quad_dominant = std::strcmp(mesher.element_generation, "quad_dominant") == 0;
-    patch.stretch = find_stretch(*mesher.mesh);
+    find_directions(*mesher.mesh, patch.directions);
     TRY(patch.vertices.resize(boundary.vertex_count + 1));
     TRY(patch.edges.resize(boundary.edge_count + 1));
     for (int i = 1; i <= boundary.vertex_count; i++)

@@ -58,11 +58,11 @@ static bool walk_loop(structured_quad_patch &patch)
 
 static bool compute_cosines(structured_quad_patch &patch)
 {
-    const auto in_space = [&](const vec2 &way) { return vec2{way.x * patch.stretch.x, way.y * patch.stretch.y}; };
+    const auto in_space = [&](const vec2 &way) { return way.x * patch.directions[0] + way.y * patch.directions[1]; };
     for (int i = 1; i < patch.vertices.count; i++) {
         structured_grid_vertex &v = patch.vertices[i];
-        const vec2 a = in_space(patch.vertices[v.neighbours[0]].uv - v.uv);
-        const vec2 b = in_space(patch.vertices[v.neighbours[1]].uv - v.uv);
+        const vec3 a = in_space(patch.vertices[v.neighbours[0]].uv - v.uv);
+        const vec3 b = in_space(patch.vertices[v.neighbours[1]].uv - v.uv);
         const double lengths = length(a) * length(b);
         if (!(lengths > 0))
             return false;

@@ -28,12 +28,12 @@ constexpr uint32_t structured_strip = 0x8;     // few rows, which may be lower t
 // One attempt at one loop.
 struct structured_quad_patch {
     orvel_context *context = nullptr;
-    buffer<structured_grid_vertex> vertices; // the boundary's, then those of the grid; entry 0 unused
-    buffer<structured_grid_edge> edges;      // entry 0 unused
-    int quad_dominant = 0;                   // the face may keep triangles
-    vec2 stretch{1, 1};                      // how long the two parameters are in space
-    uint32_t flags = 0;                      // structured_
-    orvel_mesh *mesh = nullptr;              // the grid, once made; the caller's to take or to delete
+    buffer<structured_grid_vertex> vertices;     // the boundary's, then those of the grid; entry 0 unused
+    buffer<structured_grid_edge> edges;          // entry 0 unused
+    int quad_dominant = 0;                       // the face may keep triangles
+    vec3 directions[2] = {{1, 0, 0}, {0, 1, 0}}; // of the two parameters in space
+    uint32_t flags = 0;                          // structured_
+    orvel_mesh *mesh = nullptr;                  // the grid, once made; the caller's to take or to delete
 
     buffer<int> loop;     // vertices along the loop, entry 0 unused
     buffer<int> sides[4]; // vertices in loop order with both corners, from 0
