@@ -8,6 +8,8 @@
 #include "sizing/size_edge.h"
 #include "sizing/size_rules.h"
 
+#include <optional>
+
 static constexpr int no_memory_message = -3000;
 
 // What goes wrong in a run is also told on the standard output. A function of the caller's may answer 1 for its
@@ -109,7 +111,7 @@ namespace
 // A compute or update call under way. The face meshers free what the result is then built from.
 struct session_work {
     veldra_session &session;
-    kept_workers workers;
+    std::optional<kept_workers> workers{std::in_place};
 
     explicit session_work(veldra_session &s) : session(s)
     {
@@ -120,6 +122,7 @@ struct session_work {
     session_work(const session_work &) = delete;
     ~session_work()
     {
+        workers.reset(); // the caller hears of each that ends
         orvel_memory_end_reuse();
         session.is_running = false;
     }

@@ -336,4 +336,17 @@ TEST(disturbances, callbacks_cannot_pull_the_session_from_under_its_run)
     on.set("verbose", "1");
     ASSERT_EQ(on.compute(), 0);
     EXPECT_GT(on.vertex_count(), 100);
+
+    // Also a worker that ends.
+    static std::atomic<int> calls, accepted;
+    const auto update_once = [](void *data) {
+        if (calls++ == 0)
+            accepted += orvel_veldra_update_mesh(static_cast<orvel_veldra_session *>(data), 0) != -1;
+        return 0;
+    };
+    orvel_cad_set_thread_safety(on.model->cad, 1);
+    orvel_veldra_set_stop_thread_callback(on.session, update_once, on.session);
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(accepted, 0);
 }
