@@ -3,27 +3,26 @@
 
 #include "foundation/thread_pool.h"
 
-// Calls step(i) for every i below `count`, as run_in_parallel does. The status is that of the first one that fails, as
-// those before it are always taken. The calling thread alone asks check(), before each of its own, whether to go on.
+// Calls step(i) for every i below `count`, as run_in_parallel does. The status is that of the first one that fails:
+// none before it is left out. The calling thread alone asks check(), before each of its own, whether to go on.
 template <class question, class function> [[nodiscard]] int
 try_in_parallel(int threads, int count, const question &check, const function &step, const thread_callbacks &callbacks)
 {
     const std::thread::id caller = std::this_thread::get_id();
     buffer<int> statuses;
-    std::atomic<bool> ended = false;
+    std::atomic<int> failed = count; // the first one so far
     TRY(statuses.resize(count));
     const auto attempt = [&](int i) {
-        if (ended)
+        int first = failed;
+        if (i > first)
             return;
         if (std::this_thread::get_id() == caller)
             statuses[i] = check();
         if (statuses[i] == status_ok)
             statuses[i] = step(i);
-        if (statuses[i] != status_ok)
-            ended = true;
+        while (statuses[i] != status_ok && i < first && !failed.compare_exchange_weak(first, i)) {
+        }
     };
     run_in_parallel(threads, count, attempt, callbacks);
-    for (const int status : statuses)
-        TRY(status);
-    return status_ok;
+    return failed < count ? statuses[failed] : status_ok;
 }

@@ -1,5 +1,5 @@
 // Jobs on worker threads: each runs once, also when the pool ends early.
-#include "foundation/thread_pool.h"
+#include "foundation/parallel_steps.h"
 
 #include <gtest/gtest.h>
 
@@ -167,4 +167,19 @@ TEST(kept_workers, end_a_step_without_the_jobs_that_nobody_began)
     }
     EXPECT_EQ(done, 0);
     EXPECT_EQ(count_together(100, {}), 100); // the next step takes none of them back
+}
+
+// Whichever comes to its end first.
+TEST(steps_that_can_fail, answer_the_first_failure)
+{
+    std::atomic<bool> other_failed = false;
+    const auto step = [&](int i) {
+        while (i == 1 && !other_failed)
+            std::this_thread::yield();
+        other_failed = other_failed || i == 2;
+        return i;
+    };
+    const auto go_on = [] { return 0; };
+    EXPECT_EQ(try_in_parallel(2, 3, go_on, step, {}), 1);
+    EXPECT_EQ(try_in_parallel(2, 1, go_on, step, {}), 0);
 }
