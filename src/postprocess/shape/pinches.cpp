@@ -43,14 +43,15 @@ static bool find_supports(const smesh &mesh, int i, const int_pair &side, int_pa
     return true;
 }
 
+// Whether an element has the side in common with one behind it in the list, on their face, and both are triangles.
 static bool another_shares(const smesh &mesh, const buffer<int> &elements, int k, const int_pair &side)
 {
     int_pair own, other;
-    if (!find_supports(mesh, elements[k], side, own))
+    if (mesh.element(elements[k]).corner_count != 3 || !find_supports(mesh, elements[k], side, own))
         return false;
     for (int j = k + 1; j < elements.count; j++)
         if (find_supports(mesh, elements[j], side, other) && other == own)
-            return true;
+            return mesh.element(elements[j]).corner_count == 3;
     return false;
 }
 
@@ -58,8 +59,7 @@ static bool another_shares(const smesh &mesh, const buffer<int> &elements, int k
 static int split_pinch(smesh &mesh, const int_pair &side, buffer<int> &elements, bool &tried)
 {
     TRY(elements_of_side(mesh, side, elements));
-    const auto is_quadrangle = [&](int i) { return mesh.element(i).corner_count == 4; };
-    if (elements.count < 3 || std::any_of(elements.begin(), elements.end(), is_quadrangle))
+    if (elements.count < 3)
         return status_ok;
     bool any_split = false;
     for (int k = 0; k < elements.count; k++) {
