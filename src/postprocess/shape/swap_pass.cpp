@@ -41,7 +41,7 @@ namespace
 // Hardly any side is swapped, and it pays to find out before a round where none will be.
 struct settled_sides {
     static constexpr int all = 7;
-    buffer<char> marks; // by element, a bit for each side that stays as it is; empty when nobody looked
+    buffer<char> marks; // by element, a bit for each side that stays as it is
 
     // Sound elements where the mesh is flat, in a round that visits most of them.
     int find_flat(const smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
@@ -50,7 +50,6 @@ struct settled_sides {
         if (elements.count < mesh.elements.count / 2)
             return status_ok;
         TRY(find_flat_vertices(mesh, options.coplanar_cos, is_flat));
-        TRY(marks.resize(mesh.elements.count + 1));
         for (const int i : elements) {
             const smesh_element &element = mesh.element(i);
             const int *v = element.corners;
@@ -63,22 +62,32 @@ struct settled_sides {
 
     int find(smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
     {
+        TRY(marks.resize(mesh.elements.count + 1));
         if (mesh.threads < 2)
             return find_flat(mesh, options, elements);
         const bool asks_cad = mesh.cad_threads > 1;
-        TRY(marks.resize(mesh.elements.count + 1));
         const auto look = [&](int i) {
             marks[elements[i]] = static_cast<char>(smesh_find_held_sides(mesh, elements[i], options, asks_cad));
         };
         smesh_in_parallel(mesh, elements.count, look, asks_cad);
         return status_ok;
     }
-    bool has(int element, int side) const { return !marks.empty() && marks[element] & 1 << side; }
+    bool has(int element, int side) const { return marks[element] & 1 << side; }
+
+    // What forbids a swap forbids it from the other triangle as well, unless this one alone was good enough to stay.
+    void add_refused(const smesh &mesh, const smesh_swap_options &options, int element, int side, int neighbour)
+    {
+        const smesh_element &t = mesh.element(element), &u = mesh.element(neighbour);
+        if (t.quality > options.good_quality && !(u.quality > options.good_quality))
+            return;
+        const int a = corner_of(u, t.corners[side]), b = corner_of(u, t.corners[t.next(side)]);
+        marks[neighbour] |= static_cast<char>(1 << (u.next(a) == b ? a : b));
+    }
 
     // What lies around an element that has changed is open again.
     void forget_around(const smesh &mesh, int element)
     {
-        for (int k = 0; !marks.empty() && k < 3; k++)
+        for (int k = 0; k < 3; k++)
             for (const int i : multimap_items(mesh.vertex_elements, mesh.element(element).corners[k]))
                 marks[i] = 0;
     }
@@ -88,7 +97,7 @@ struct settled_sides {
 
 // Swaps the first side of an element that allows it and isn't settled; `neighbour` is the other triangle, 0 when none
 // does.
-static int swap_some_side(smesh &mesh, int element, const settled_sides &settled, const smesh_swap_options &options,
+static int swap_some_side(smesh &mesh, int element, settled_sides &settled, const smesh_swap_options &options,
                           int &neighbour)
 {
     for (int side = 0; mesh.element(element).corner_count == 3 && side < 3; side++) {
@@ -102,6 +111,7 @@ static int swap_some_side(smesh &mesh, int element, const settled_sides &settled
         TRY(smesh_swap_edge(mesh, element, side, neighbour, options, swapped));
         if (swapped)
             return status_ok;
+        settled.add_refused(mesh, options, element, side, neighbour);
     }
     neighbour = 0;
     return status_ok;
