@@ -27,6 +27,7 @@ struct kordo_boundary_segment {
     int stamp;      // last query that met it
     bool isolated;  // its own query met nothing
     vec2 low, high; // the box with which it was entered in the grid
+    bool stays[2];  // its ends, where a move back to the edge was tried in vain
 
     const curve_sample &a() const { return curve->samples[sample]; }
     const curve_sample &b() const { return curve->samples[sample + 1]; }
@@ -60,7 +61,7 @@ static int kordo_face_boundary_point_grid(const kordo_face &face, double margin,
         if (!kordo_curve_has_length(curve))
             continue;
         for (int i = curve->first_sample; i < curve->last_sample; i++)
-            TRY(made.segments.append({curve, i, 0, false, {}, {}}));
+            TRY(made.segments.append({curve, i, 0, false, {}, {}, {}}));
     }
     const int count = made.segments.count + 11;
     made.grid = grid2d_new(face.uv_box.low, face.uv_box.high, count, count, 0);
@@ -243,12 +244,14 @@ static bool are_in_contact(const kordo_boundary_segment &s, const kordo_boundary
 static int part(contact_search &search, int i, int j)
 {
     buffer<kordo_boundary_segment> &all = search.segments.segments;
-    const kordo_boundary_segment s = all[i], t = all[j];
+    kordo_boundary_segment &s = all[i], &t = all[j];
     int moves = 0;
-    for (const kordo_boundary_segment *segment : {&s, &t}) {
-        for (int sample : {segment->sample, segment->sample + 1}) {
-            bool moved;
-            TRY(kordo_curve_enhance_support_locally(*segment->curve, sample, search.xyz2, moved));
+    for (kordo_boundary_segment *segment : {&s, &t}) {
+        for (int end : {0, 1}) {
+            bool moved = false;
+            if (!segment->stays[end])
+                TRY(kordo_curve_enhance_support_locally(*segment->curve, segment->sample + end, search.xyz2, moved));
+            segment->stays[end] = !moved;
             moves += moved;
         }
     }
