@@ -280,6 +280,20 @@ TEST(threads, are_set_up_before_they_ask_the_cad)
     }
 }
 
+// Setting up a thread may take a CAD kernel longer than a small mesh takes.
+TEST(threads, are_no_more_than_there_is_work_for)
+{
+    static std::atomic<int> started;
+    session_on_model on(model_sheets);
+    orvel_cad_set_thread_safety(on.model->cad, 1);
+    orvel_veldra_set_start_thread_callback(
+        on.session, [](void *) { return started++, 0; }, nullptr);
+    on.set("max_number_of_threads", "64");
+    on.set("global_physical_size", "0.05r");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+    EXPECT_LE(started, 2);
+}
+
 // ---- Sessions side by side ----
 
 TEST(sessions, on_two_threads_give_the_meshes_that_they_give_alone)
