@@ -104,6 +104,24 @@ TEST(untangle, unfolds_one_triangle_after_the_other)
     EXPECT_EQ(check_mesh2d(*mesh), "");
 }
 
+// A quadrangle with two sides on one line, or on a curve that bends a little into it, is flat there and not folded.
+TEST(untangle, counts_no_flat_corner_as_a_fold)
+{
+    for (const auto &[height, folded] : {std::pair{0.01, 0}, {0.3, 1}}) {
+        test_face face;
+        face.loops.emplace_back().points = {{0, 0}, {1, height}, {2, 0}, {1, 1}};
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        for (int t = 1; t <= mesh->triangle_count; t++)
+            for (int k = 0; k < 3 && in_domain(*mesh, mesh->triangles[t]) && !mesh->triangles[t].pair; k++)
+                if (!mesh->triangles[t].kinds[k])
+                    mesh2d_pair(*mesh, t, k);
+        int count = -1;
+        ASSERT_EQ(mesh2d_count_folded(*mesh, count), 0);
+        EXPECT_EQ(count > 0, folded) << height;
+    }
+}
+
 // Where a face goes more than half round a pole in one step, there is no vertex to which its triangles could turn.
 TEST(untangle, puts_a_vertex_behind_a_pole)
 {

@@ -11,11 +11,12 @@
 
 #include <algorithm>
 
-constexpr double good_sine = 0.4;    // with which a search is content
-constexpr double square_sine = 0.77; // of corners up to 130 degrees, which quadrangles alone may have
-constexpr double even_sine = 0.92;   // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
-constexpr double sharp_sine = 0.2;   // 12 degrees: such corners may need two vertices to move at once
-constexpr double needle = 0.003;     // shortest side over the longest: beside a tiny edge corners stay sharp
+constexpr double good_sine = 0.4;        // with which a search is content
+constexpr double square_sine = 0.77;     // of corners up to 130 degrees, which quadrangles alone may have
+constexpr double even_sine = 0.92;       // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
+constexpr double sharp_sine = 0.2;       // 12 degrees: such corners may need two vertices to move at once
+constexpr double overturned_sine = -0.1; // 186 degrees: up to there a corner is as good as flat, and no fold
+constexpr double needle = 0.003;         // shortest side over the longest: beside a tiny edge corners stay sharp
 constexpr double least_gain = 1e-3;
 constexpr double least_shape_gain = 0.01;
 constexpr double least_corner = 0.05;          // area that a corner turned over is to get, over that of an element
@@ -733,7 +734,7 @@ int mesh2d_open_blunt_corners(mesh2d &mesh)
 
 int mesh2d_count_folded(mesh2d &mesh, int &count)
 {
-    untangling u{mesh, 0};
+    untangling u{mesh, overturned_sine};
     buffer<int> folded;
     if (mesh.eval.surface) {
         TRY(mesh2d_build_neighbours(mesh));
