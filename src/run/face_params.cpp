@@ -93,7 +93,6 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         mesher.flags |= patch_anisotropic;
     mesher.size = params.anisotropic() ? size_aniso_at_point : size_iso_at_point;
     mesher.size_data = &face;
-    mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
     mesher.respect_chordal_error = params.force_chordal_error;
     mesher.max_size = face.model->forced_max_size;
     mesher.resilient_mode = run.resilient_mode;
@@ -112,7 +111,8 @@ int surface_mesher_set_face_params(dcm_face &face, patch_mesher &mesher)
         return status;
     }
 
-    set_element_settings(face, mesher);
+    set_element_settings(face, mesher); // these and the sizes depend on what the boundary allows
+    mesher.size_everywhere = params.anisotropic() ? 0 : size_iso_everywhere(face);
     if (face.wants_full_quads() || (face.flags & dcm_face_some_triangles))
         mesher.flags |= patch_count_folded;
     if (face.layer_count() > 0) {

@@ -249,6 +249,24 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
     }
 }
 
+// An edge with an odd number of segments admits mostly quadrangles at best.
+TEST(elements, show_the_same_shape_where_quadrangles_alone_cannot_be)
+{
+    double areas[2];
+    for (const bool quadrangles : {false, true}) {
+        session_on_model on(model_torus);
+        on.set("element_generation", quadrangles ? "full_quad" : "triangle");
+        on.set("physical_size_mode", "local");
+        on.set("max_size", "2");
+        on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) { return *count = 7, 0; });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        areas[quadrangles] = measure_mesh(on.mesh(), on.model.get(), faults).area;
+        EXPECT_EQ(faults, "");
+    }
+    EXPECT_GT(areas[1], 0.95 * areas[0]);
+}
+
 static cad_model_ptr whole_pipe(orvel_context *context, const model_options &)
 {
     constexpr double turn = 2 * M_PI, length = 80;
