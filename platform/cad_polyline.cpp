@@ -12,10 +12,8 @@ constexpr double no_length = 1e-12;   // of the coordinates: the rounding of a c
 
 static double distance(int dims, const double *a, const double *b)
 {
-    double sum = 0;
-    for (int k = 0; k < dims; k++)
-        sum += (b[k] - a[k]) * (b[k] - a[k]);
-    return std::sqrt(sum);
+    const double x = b[0] - a[0], y = b[1] - a[1], z = dims > 2 ? b[2] - a[2] : 0;
+    return std::sqrt(x * x + y * y + z * z);
 }
 
 void cad_cumulative_length(int dims, int32_t count, const double *points, double *t)
@@ -90,12 +88,10 @@ template <int dims> static int find_bends(cad_polyline<dims> &curve, const core_
     double length_before = 0, slope_before[dims] = {}, chord_before[3] = {};
     for (int32_t j = 0; j < last; j++) {
         const int64_t a = chosen[j], b = chosen[j + 1];
-        const double length = distance(3, curve.xyz + 3 * a, curve.xyz + 3 * b);
-        double slope[dims] = {}, chord[3], turn = 0;
-        for (int k = 0; k < 3; k++) {
-            chord[k] = curve.xyz[3 * b + k] - curve.xyz[3 * a + k];
-            turn += chord_before[k] * chord[k];
-        }
+        const double *from = curve.xyz + 3 * a, *to = curve.xyz + 3 * b;
+        const double chord[3] = {to[0] - from[0], to[1] - from[1], to[2] - from[2]}, length = distance(3, from, to);
+        const double turn = chord_before[0] * chord[0] + chord_before[1] * chord[1] + chord_before[2] * chord[2];
+        double slope[dims] = {};
         for (int k = 0; k < dims && length > 0; k++)
             slope[k] = (curve.at[dims * b + k] - curve.at[dims * a + k]) / length;
         const bool breaks = turn < corner_cosine * length_before * length;
@@ -141,13 +137,10 @@ int cad_polyline<dims>::build(int32_t point_count, const double *parameters, con
     t = parameters;
     at = points;
     xyz = in_space;
-    double length = 0, size = 0;
-    for (int64_t i = 0; i < count; i++) {
-        for (int k = 0; k < 3; k++)
-            size = std::max(size, std::fabs(xyz[3 * i + k]));
-        if (i + 1 < count)
-            length += distance(3, xyz + 3 * i, xyz + 3 * (i + 1));
-    }
+    const double size = std::max({std::fabs(xyz[0]), std::fabs(xyz[1]), std::fabs(xyz[2])});
+    double length = 0;
+    for (int64_t i = 0; i + 1 < count; i++)
+        length += distance(3, xyz + 3 * i, xyz + 3 * (i + 1));
     if (count > 2 && length > no_length * size && std::isfinite(length)) {
         core_array<int32_t> kept;
         CORE_TRY(choose_points(count, xyz, length, kept));
