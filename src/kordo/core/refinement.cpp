@@ -81,18 +81,18 @@ static bool must_halve(const refinement &r, const segment &s)
     if (goes_on && is_gap(r, s))
         return true;
     // Halves are even in space: only as often as the parameter was halved, too, they count.
-    const int depth = goes_on ? std::min(s.depth, -std::ilogb(part)) : s.depth;
+    const auto is_deeper = [&](int depth) { return s.depth > depth && (!goes_on || -std::ilogb(part) > depth); };
     if (r.precision == precision_enhanced)
-        return depth < 28 && is_long(finest_step);
+        return !is_deeper(27) && is_long(finest_step);
     if (r.precision == precision_relaxed)
-        return depth < 12 && is_long(relaxed_step);
+        return !is_deeper(11) && is_long(relaxed_step);
     const bool turning = s.parent == parent_turning;
     const int usual_depth = turning ? 21 : 14, extra_depth = turning ? 25 : 17;
-    if (depth > (s.parent_bends ? extra_depth : usual_depth) || !is_long(turning ? enhanced_step : usual_step))
+    if (is_deeper(s.parent_bends ? extra_depth : usual_depth) || !is_long(turning ? enhanced_step : usual_step))
         return false;
-    if (depth > usual_depth)
+    if (is_deeper(usual_depth))
         kordo_trace(*r.g.face->model, 100, "  extra discretisation of type %s performed (%ld) !\n", turning ? "A" : "B",
-                    depth);
+                    s.depth);
     return true;
 }
 
