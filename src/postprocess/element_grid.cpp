@@ -102,11 +102,12 @@ struct cell_range {
     }
     template <class function> void for_each(const grid3d &cells, const function &visit) const
     {
-        int at[3];
-        for (at[0] = first[0]; at[0] <= last[0]; at[0]++)
-            for (at[1] = first[1]; at[1] <= last[1]; at[1]++)
-                for (at[2] = first[2]; at[2] <= last[2]; at[2]++)
-                    visit(cells.cell_number(at));
+        for (int x = first[0]; x <= last[0]; x++)
+            for (int y = first[1]; y <= last[1]; y++) {
+                const int row[3] = {x, y, 0}, start = cells.cell_number(row);
+                for (int z = first[2]; z <= last[2]; z++)
+                    visit(start + z);
+            }
     }
 };
 
