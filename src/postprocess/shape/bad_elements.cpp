@@ -70,10 +70,16 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     options.quality_factor = near_free_curve ? least_gain_near_free_curve : least_gain;
     options.allow_special_ends = options.check_intersections = across_faces;
     tried = true;
+    const int a = element.corners[side], b = element.corners[element.next(side)];
+    if (across_faces && !mesh.element_grid && !mesh.vertex(a).periodic_id) { // most are refused without a grid
+        bool possible = false;
+        TRY(smesh_collapse_edge(mesh, a, b, smesh_collapse_mode::test, options, possible));
+        if (!possible)
+            return status_ok;
+    }
     if (across_faces)
         TRY(smesh_make_grid_when_wanted(mesh));
-    return smesh_collapse_edge_periodic(mesh, element.corners[side], element.corners[element.next(side)], options,
-                                        collapsed);
+    return smesh_collapse_edge_periodic(mesh, a, b, options, collapsed);
 }
 
 int mpp_collapse_bad_elements(smesh &mesh, bool across_faces)
