@@ -9,7 +9,9 @@
 void pass_clear_flags(dcm &model)
 {
     for (dcm_face &face : model.faces) {
-        face.flags &= ~dcm_face_to_mesh;
+        if (face.flags & dcm_face_some_triangles) // other sizes may do without them
+            face.elements = wanted_elements::quadrangles;
+        face.flags &= ~(dcm_face_to_mesh | dcm_face_some_triangles);
         for (dcm_edge &edge : face.edges)
             edge.flags &= ~dcm_edge_remesh;
     }

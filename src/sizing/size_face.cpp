@@ -96,7 +96,7 @@ float size_to_show_shape(const dcm_face &face)
     constexpr double least_bend = 0.02; // along the straighter parameter, over the curvature
     constexpr double half_turn = 3;     // along the other one: a rounding takes a quarter
     constexpr int samples = 5;          // in each direction
-    if (face.elements != wanted_elements::mostly_quadrangles || !(face.flags & dcm_face_seam))
+    if (!face.wants_quads() || !(face.flags & dcm_face_seam))
         return INFINITY;
     double curvatures[samples * samples];
     vec2 bend, turn; // along each parameter: by length, and from end to end
@@ -125,6 +125,8 @@ float size_to_show_shape(const dcm_face &face)
 float size_lower_to_show_shape(const dcm_face &face, float size)
 {
     constexpr float most_lowered = 0.25F;
+    if (face.wants_full_quads())
+        return size;
     return std::min(size, std::max(face.coarsest, most_lowered * size));
 }
 

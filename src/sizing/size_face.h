@@ -28,10 +28,11 @@ struct size_place {
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
 // The largest size with which quadrangles show the shape of a face that closes around something and bends both ways, as
-// balls and bent pipes do; infinity for all other faces, and for those of quadrangles alone, whose sides are halved.
+// balls and bent pipes do; infinity for all other faces.
 float size_to_show_shape(const dcm_face &face);
 
-// A size, or down to half of it where it is above that one: quadrangles can't be split later.
+// A size, or down to a quarter of it where it is above that one: quadrangles can't be split later. Faces of quadrangles
+// alone keep theirs, since their sides are halved.
 float size_lower_to_show_shape(const dcm_face &face, float size);
 
 // The geometric size and the metric at such a place, as above.

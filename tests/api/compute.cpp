@@ -513,6 +513,38 @@ TEST(update, shows_the_shape_of_a_ball)
     EXPECT_EQ(counts[1], counts[0]);
 }
 
+static cad_model_ptr narrow_arc(orvel_context *context, const model_options &options)
+{
+    const model_curve outside{{0, 0}, {-2, 2}, 1}, inside{{0, 0}, {2, -2}, 0.95};
+    const model_curve ends[2] = {{outside.at(1), inside.at(0)}, {inside.at(1), outside.at(0)}};
+    return model_plane(context, {{outside, ends[0], inside, ends[1]}}, options);
+}
+
+static int triangle_count(session_on_model &on)
+{
+    int32_t count = 0;
+    orvel_mesh_get_triangle_count(on.mesh(), &count);
+    return count;
+}
+
+// Triangles stand in only as long as quadrangles alone would lie folded over.
+TEST(update, makes_quadrangles_alone_as_soon_as_sizes_allow_them)
+{
+    session_on_model on(narrow_arc);
+    on.set("element_generation", "full_quad");
+    on.set("updatable_meshing_mode", "yes");
+    on.set("max_size", "1");
+    on.set("global_physical_size", "0.7");
+    ASSERT_EQ(on.compute(), 0);
+    for (double coarse = 0.7; triangle_count(on) == 0 && coarse < 0.9; coarse += 0.005) { // some fold, some don't
+        on.set("global_physical_size", std::to_string(coarse).c_str());
+        ASSERT_EQ(on.compute(), 0);
+    }
+    ASSERT_GT(triangle_count(on), 0);
+    update(on, on.new_sizemap(sizemap::in_space, [](const double *, double *size, void *) { return *size = 0.1, 0; }));
+    EXPECT_EQ(triangle_count(on), 0);
+}
+
 // A function in space is followed as in a compute call, also where no vertex lies near its small sizes.
 TEST(update, finds_small_sizes_between_the_vertices)
 {
