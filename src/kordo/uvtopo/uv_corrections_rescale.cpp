@@ -19,7 +19,7 @@ constexpr double tolerated_with_specks = 3; // on a face with curves of next to 
 constexpr double speck_length = 1e-7;       // in parts of the diagonal of the uv box
 constexpr double longest_box = 1000;        // ratio of the extents after a rescale
 constexpr double tolerated_box = 500;       // ratio of the extents where the surface can't be evaluated
-constexpr int lines = 4, chords = 4;        // along which the tangents are measured
+constexpr int steps = 4;                    // across the box, between which the tangents are measured
 
 static bool exceeds(double ratio, double limit)
 {
@@ -122,26 +122,23 @@ static int kordo_face_rescale_uv(kordo_face &face)
 
 // ---- By the length of the tangents ----
 
-// The mean length in space of a step of 1 along an axis, measured on lines across the box; false when the surface can't
-// be evaluated.
-static bool measure_tangent(const kordo_face &face, const vec2 &extents, int axis, double &tangent)
+// The mean lengths in space of a step of 1 along each axis, measured on lines across the box; false when the surface
+// can't be evaluated.
+static bool measure_tangents(const kordo_face &face, const vec2 &extents, vec2 &tangents)
 {
-    double sum = 0;
-    for (int line = 0; line < lines; line++) {
-        vec2 uv = face.uv_box.low;
-        uv[1 - axis] += line * extents[1 - axis] / lines;
-        vec3 before, xyz;
-        for (int i = 0; i <= chords; i++) {
-            uv[axis] = face.uv_box.low[axis] + i * extents[axis] / chords;
-            if (cad_eval_face_point(face.cad_face, uv, xyz) != 0)
+    vec3 points[steps + 1][steps + 1]; // the last one lies on no line
+    for (int i = 0; i <= steps; i++)
+        for (int j = 0; j <= steps; j++) {
+            const vec2 uv = face.uv_box.low + vec2{i * extents.x / steps, j * extents.y / steps};
+            if (i + j < 2 * steps && cad_eval_face_point(face.cad_face, uv, points[i][j]) != 0)
                 return false;
-            if (i > 0)
-                sum += length(xyz - before);
-            before = xyz;
         }
-    }
-    tangent = sum / lines / extents[axis];
-    return std::isfinite(tangent) && tangent > 0;
+    vec2 sum;
+    for (int line = 0; line < steps; line++)
+        for (int i = 0; i < steps; i++)
+            sum += {length(points[i + 1][line] - points[i][line]), length(points[line][i + 1] - points[line][i])};
+    tangents = {sum.x / steps / extents.x, sum.y / steps / extents.y};
+    return std::isfinite(tangents.x) && tangents.x > 0 && std::isfinite(tangents.y) && tangents.y > 0;
 }
 
 static bool has_specks(const kordo_face &face)
@@ -184,7 +181,7 @@ int kordo_face_rescale_parametrization(kordo_face &face)
     if (std::min(extents.x, extents.y) < small_extent && exceeds(box_ratio, 1 / line_ratio))
         return skip_line(face, "1D  patch bis !!\n");
     vec2 tangents;
-    if (!measure_tangent(face, extents, 0, tangents.x) || !measure_tangent(face, extents, 1, tangents.y))
+    if (!measure_tangents(face, extents, tangents))
         return kordo_face_rescale_uv(face);
     const double tangent_ratio = tangents.x / tangents.y;
     const double limit = has_specks(face) ? tolerated_with_specks : tolerated;
