@@ -24,12 +24,11 @@ struct page_range {
 
 const size_t small_page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
 constexpr size_t large_page = size_t{1} << 21;
-constexpr size_t least_of_runs = size_t{1} << 14; // smaller blocks belong on the heap
 constexpr size_t shared_mapping = 4 * large_page; // for blocks of up to half of it
 constexpr int most_spares = 1000;
 
 std::atomic<int> keepers = 0;
-std::atomic<size_t> asked = 0;  // by blocks below a large page, since there are keepers
+std::atomic<size_t> asked = 0;  // by blocks, since there are keepers, up to a large page
 std::mutex lock;                // of the spares
 page_range spares[most_spares]; // by address; no two touch
 int spare_count = 0;
@@ -114,12 +113,28 @@ bool drop_spares()
     return std::exchange(spare_count, 0) > 0;
 }
 
+// Large pages that nobody uses go back to the system. The others stay whole, as their pieces would be slow to reach:
+// what is free of them are spares until the rest is.
+void drop_large_pages()
+{
+    for (int i = spare_count; i-- > 0;) {
+        const page_range spare = spares[i];
+        char *begin = next_large_page(spare.begin);
+        char *end = next_large_page(spare.end + 1) - large_page;
+        if (begin >= end)
+            continue;
+        unmap({begin, end});
+        remove_spare(spares + i);
+        add_spare({spare.begin, begin});
+        add_spare({end, spare.end});
+    }
+}
+
 void give_back(const page_range &range)
 {
-    if (keepers > 0)
-        add_spare(range);
-    else
-        unmap(range);
+    add_spare(range);
+    if (keepers == 0)
+        drop_large_pages();
 }
 
 // From the highest spare with room: the system maps downwards, so the newest mappings come free as a whole. On request
@@ -192,13 +207,18 @@ void pages_end_keeping()
 {
     const std::lock_guard guard(lock);
     if (--keepers == 0)
-        drop_spares();
+        drop_large_pages();
+}
+
+bool pages_are_kept()
+{
+    return keepers > 0;
 }
 
 // Small runs are better off on the heap: they would not fill the first large page.
 bool pages_suit(size_t bytes)
 {
-    return bytes >= large_page || (bytes >= least_of_runs && keepers > 0 && (asked += bytes) > large_page);
+    return bytes >= large_page || (keepers > 0 && (asked > large_page || (asked += bytes) > large_page));
 }
 
 bool pages_drop_spares()
@@ -248,6 +268,10 @@ char *pages_resize(char *at, size_t bytes, size_t wanted)
 #else
 void pages_begin_keeping() {}
 void pages_end_keeping() {}
+bool pages_are_kept()
+{
+    return false;
+}
 bool pages_suit(size_t)
 {
     return false;

@@ -1,15 +1,16 @@
-// Memory in whole pages, for blocks that are not small.
+// Memory in whole pages.
 //
 // The first touch of a page costs more than all that is written there afterwards. So while somebody keeps pages, those
-// given back become spares for the next blocks; the last one to end gives them back to the system.
+// given back become spares for the next blocks; the last one to end gives back to the system what no block shares.
 #pragma once
 
 #include <cstddef>
 
 void pages_begin_keeping();
 void pages_end_keeping();
+bool pages_are_kept();
 
-// Whether a block should have pages of its own.
+// Whether a block belongs on pages, or on the heap.
 bool pages_suit(size_t bytes);
 
 // As many pages as the bytes need, with anything in them. Null when there is no room.

@@ -60,7 +60,7 @@ void veldra_session_drop_run(veldra_session *session)
     release(session->translators_release, session->translators_data);
 }
 
-static void destroy(void *object)
+static void free_session(void *object)
 {
     const owned<veldra_session> session(static_cast<veldra_session *>(object));
     for (orvel_sizemap *map : session->result_sizemaps)
@@ -73,6 +73,13 @@ static void destroy(void *object)
     orvel_context_delete(session->sub_context);
     if (session->debug_file)
         std::fclose(session->debug_file);
+}
+
+static void destroy(void *object)
+{
+    orvel_memory_begin_reuse(); // so its memory goes back to the system at once, and not page by page
+    free_session(object);
+    orvel_memory_end_reuse();
 }
 
 // ---- Start and end ----

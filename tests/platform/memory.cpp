@@ -49,15 +49,16 @@ size_t resident_pages() // 0 when the system does not tell
     return resident;
 }
 
+using some_blocks = numbered_block[24];
+
 // Makes, resizes and frees blocks of all sizes; false when one loses its contents, or zeros are none.
-bool work_on_blocks(unsigned seed, int steps)
+bool work_on_blocks(unsigned seed, int steps, some_blocks &blocks)
 {
     std::mt19937 random(seed);
-    numbered_block blocks[24];
     bool sound = true;
     for (int step = 0; step < steps && sound; step++) {
         numbered_block &block = blocks[random() % 24];
-        const size_t size = (1000 + random() % 1000) << random() % 14;
+        const size_t size = (1 + random() % 2000) << random() % 14;
         sound = !block.data || block.holds(block.size);
         if (block.data && random() % 2) {
             orvel_free(block.data);
@@ -76,8 +77,17 @@ bool work_on_blocks(unsigned seed, int steps)
         block.number = static_cast<unsigned char>(random());
         block.fill();
     }
-    for (numbered_block &block : blocks)
+    return sound;
+}
+
+bool free_blocks(some_blocks &blocks)
+{
+    bool sound = true;
+    for (numbered_block &block : blocks) {
+        sound = sound && (!block.data || block.holds(block.size));
         orvel_free(block.data);
+        block = {};
+    }
     return sound;
 }
 
@@ -111,20 +121,21 @@ TEST(memory, keeps_the_contents_of_all_blocks_while_threads_reuse_it)
 {
     [[maybe_unused]] const size_t before = resident_pages();
     std::thread threads[3];
+    some_blocks blocks[3];
     bool sound[3];
     for (int i = 0; i < 3; i++)
         threads[i] = std::thread([&, i] {
             sound[i] = true;
             for (unsigned run = 0; run < 3 && sound[i]; run++) {
                 orvel_memory_begin_reuse();
-                sound[i] = work_on_blocks(10 * run + static_cast<unsigned>(i), 150);
+                sound[i] = work_on_blocks(10 * run + static_cast<unsigned>(i), 2000, blocks[i]);
                 orvel_memory_end_reuse();
-                sound[i] = sound[i] && work_on_blocks(run, 50);
+                sound[i] = sound[i] && work_on_blocks(run, 50, blocks[i]);
             }
         });
     for (int i = 0; i < 3; i++) {
         threads[i].join();
-        EXPECT_TRUE(sound[i]);
+        EXPECT_TRUE(sound[i] && free_blocks(blocks[i])); // what another thread made
     }
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     EXPECT_LT(resident_pages(), before + 2000); // of some 20,000
@@ -135,16 +146,27 @@ TEST(memory, keeps_the_contents_of_all_blocks_while_threads_reuse_it)
 TEST(memory, serves_a_child_that_was_forked_while_another_thread_uses_it)
 {
     std::atomic<bool> ended = false;
-    std::thread other([&ended] {
-        while (!ended)
+    std::atomic<void *> small = nullptr;
+    orvel_memory_begin_reuse();
+    std::thread other([&] {
+        for (int i = 0; i < 5; i++) // from then on small blocks come from the same pages
+            orvel_free(orvel_malloc(1 << 20));
+        small = orvel_malloc(50);
+        while (!ended) {
             orvel_free(orvel_realloc(orvel_calloc(1, 3 << 20), 6 << 20));
+            for (int i = 0; i < 300000; i++)
+                orvel_free(orvel_malloc(50));
+        }
     });
+    while (!small)
+        std::this_thread::yield();
     int status = 0;
     for (int i = 0; i < 50 && status == 0; i++) {
         const pid_t child = fork();
         if (child == 0) {
             alarm(5);
             orvel_free(orvel_malloc(3 << 20));
+            orvel_free(small);
             _exit(0);
         }
         if (waitpid(child, &status, 0) != child)
@@ -152,6 +174,8 @@ TEST(memory, serves_a_child_that_was_forked_while_another_thread_uses_it)
     }
     ended = true;
     other.join();
+    orvel_free(small);
+    orvel_memory_end_reuse();
     EXPECT_EQ(status, 0);
 }
 #endif
