@@ -57,9 +57,11 @@ static int get_search_range(orvel_cad_face *face, const surface_projection &how,
     range = {reach.low, reach.high};
     period = reach.period;
     for (const vec2 *uv : how.near)
-        if (uv) {
-            range.low = {std::min(range.low.x, uv->x), std::min(range.low.y, uv->y)};
-            range.high = {std::max(range.high.x, uv->x), std::max(range.high.y, uv->y)};
+        for (int k = 0; uv && k < 2; k++) {
+            if ((*uv)[k] < range.low[k])
+                range.low[k] = (*uv)[k] - period[k];
+            if ((*uv)[k] > range.high[k])
+                range.high[k] = (*uv)[k] + period[k];
         }
     return status_ok;
 }

@@ -16,8 +16,8 @@ struct surface_reach {
 };
 [[nodiscard]] int surface_get_reach(orvel_cad_face *face, surface_reach &reach);
 
-// How far a projection may go, and what it answers besides the point. It searches the face's reach and wherever `near`
-// lies; a start outside stays, with an infinite residual.
+// How far a projection may go, and what it answers besides the point. It searches the face's reach, and as far around
+// `near` where that lies beyond; a start outside stays, with an infinite residual.
 struct surface_projection {
     const vec2 *near[2] = {nullptr, nullptr}; // parameters to keep in reach, or null
     const surface_reach *reach = nullptr;     // of the face, where many projections share it

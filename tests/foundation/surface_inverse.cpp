@@ -120,8 +120,12 @@ TEST(surface_inverse, projects_within_limits)
         EXPECT_EQ(how.residual, INFINITY);
         EXPECT_EQ(outside.x, 3 * turn);
         how.near[0] = &outside;
-        ASSERT_EQ(surface_newton_project(face, {2, 0, 0}, outside, xyz, 1e-20, &how), 0);
-        EXPECT_NEAR(how.residual, 0, 1e-12);
+        for (const double angle : {-0.3, 0.3}) { // from a place in reach it goes on to either side
+            vec2 uv = outside;
+            const vec3 p{2 * std::cos(angle), 2 * std::sin(angle), 0};
+            ASSERT_EQ(surface_newton_project(face, p, uv, xyz, 1e-20, &how), 0);
+            EXPECT_NEAR((uv.x - outside.x) * stretch, angle, 1e-5);
+        }
     }
     orvel_cad_delete(cad);
     orvel_context_delete(context);

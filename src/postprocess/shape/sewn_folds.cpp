@@ -36,6 +36,14 @@ static int evaluate(place &at)
     return status_ok;
 }
 
+// Puts a place at the point of its face nearest to another one.
+static int project(const vec3 &xyz, place &at)
+{
+    surface_projection search;
+    search.near[0] = &at.uv;
+    return surface_newton_project(at.face, xyz, at.uv, at.xyz, 0, &search);
+}
+
 // ---- How elements lie ----
 
 // The vertex support of a corner on the original face under its element; null when that is not known.
@@ -140,7 +148,7 @@ static int put_down(smesh &mesh, int v)
 {
     place at;
     if (mesh.vertex(v).flags & smesh_vertex_on_original || !find_free_place(mesh, mesh.vertex(v), at) ||
-        surface_newton_project(at.face, mesh.vertex(v).xyz, at.uv, at.xyz, 0) != status_ok)
+        project(mesh.vertex(v).xyz, at) != status_ok)
         return status_ok;
     return put(mesh, v, at);
 }
@@ -175,7 +183,7 @@ static int move(unfolding &u, int v)
             const double angle = 2 * M_PI * k / directions;
             place at = centre;
             const vec3 wanted = centre.xyz + step * (std::cos(angle) * x + std::sin(angle) * y);
-            if (surface_newton_project(at.face, wanted, at.uv, at.xyz, 0) != status_ok || evaluate(at) != status_ok)
+            if (project(wanted, at) != status_ok || evaluate(at) != status_ok)
                 continue;
             if (const double harm = find_harm(u, v, at); harm < least) {
                 least = harm;
