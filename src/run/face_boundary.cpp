@@ -182,7 +182,6 @@ static int decide_on_full_quads(dcm_face &face)
         veldra_message_format(*face.model->run, text, cad_known_id(face.cad));
     }
     face.elements = allowed ? wanted_elements::quadrangles : wanted_elements::mostly_quadrangles;
-    face.coarsest = size_to_show_shape(face); // which depends on the elements
     return status_ok;
 }
 
