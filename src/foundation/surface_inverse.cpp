@@ -106,7 +106,7 @@ int surface_newton_project(orvel_cad_face *face, const vec3 &p, vec2 &uv, vec3 &
         TRY(get_range(face, range_margin, range));
     }
 
-    vec2 at = clamp_into(range, uv);
+    vec2 at = how ? uv : clamp_into(range, uv);
     vec3 s, su, sv;
     TRY(orvel_cad_face_surface(face, at.data(), s.data(), su.data(), sv.data(), nullptr, nullptr, nullptr));
     vec3 offset = s - p;

@@ -18,7 +18,7 @@ constexpr double retry_factor = 0.1;
 
 // ---- Boxes ----
 
-static void widen(vec3 &min, vec3 &max, const vec3 &point)
+static inline void widen(vec3 &min, vec3 &max, const vec3 &point)
 {
     for (int axis = 0; axis < 3; axis++) {
         min[axis] = std::min(min[axis], point[axis]);

@@ -63,7 +63,7 @@ struct segment {
 // ---- When to halve ----
 
 // A curve gets shorter with its parameter range, a jump stays as long as it is.
-static bool is_gap(const refinement &r, const segment &s)
+static inline bool is_gap(const refinement &r, const segment &s)
 {
     return length2(s.b.xyz - s.a.xyz) > square(widest_gap * r.g.size);
 }
