@@ -257,13 +257,16 @@ static bool cuts_off(const chord &line, const vec3 &place)
            length2(off - share * gap) < largest_offset * largest_offset * width2;
 }
 
-// Whether a place is face to face with the middle of a pair.
+// Whether a place is face to face with the middle of a pair. In a strip that is much narrower than the pair is long it
+// takes more: elements would lean over.
 static bool is_beside_middle(const chord &line, const vec3 &place)
 {
-    constexpr double most = 0.2; // between them along the chord, over its length
-    const vec3 chord = line.end() - line.start();
-    return &line.first != &line.last &&
-           std::abs(dot(place - line_segment_vertex(line.first, 1).xyz, chord)) < most * length2(chord);
+    constexpr double most = 0.2;       // between them along the chord, over its length
+    constexpr double least_sine = 0.5; // of the way between them to the chord
+    const vec3 chord = line.end() - line.start(), way = place - line_segment_vertex(line.first, 1).xyz;
+    const double along = std::abs(dot(way, chord));
+    return &line.first != &line.last && along < most * length2(chord) &&
+           along * along <= (1 - least_sine * least_sine) * length2(way) * length2(chord);
 }
 
 static void stamp_twins(const line_mesh_segment &segment, int stamp)

@@ -183,14 +183,15 @@ TEST(proximity, narrow_strips_of_full_quadrangles_keep_their_pairs_in_order)
 TEST(proximity, pairs_give_way_to_middles_that_theirs_do_not_face)
 {
     constexpr double pair = 0.5;
-    for (const double first : {0.5, 0.2}) { // of the length of a pair on the inner side
+    for (const double first : {0.5, 0.4, 0.2}) { // of the length of a pair on the inner side
         SCOPED_TRACE(first);
         line_fixture f([](orvel_context *context) { return bent_strip(context, false); });
         f.mesher.element_code = "q1.1";
         f.mesher.flags |= line_mesher_correct_intersections;
         f.build();
-        f.discretise([&](const line_mesh_edge &edge, double abscissa) {
-            return pair * (edge.source->id != 1 ? 0.5 : std::fmod(abscissa, pair) < first * pair ? first : 1 - first);
+        f.discretise([&](const line_mesh_edge &edge, double share) { // of the side, which is 2 long
+            const double part = std::fmod(2 * share, pair) / pair;
+            return pair * (edge.source->id != 1 ? 0.5 : part < first ? first : 1 - first);
         });
         const int before = segment_count(f.edge(3));
         ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
