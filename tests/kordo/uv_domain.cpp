@@ -90,6 +90,27 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     }
 }
 
+// A short edge ends far from where the next one begins: a side is missing there, unless both are said to end in one
+// point.
+TEST(uv_domain, joins_edges_that_are_said_to_meet)
+{
+    for (const bool said : {false, true}) {
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(
+            fixture, {},
+            {{{0.8, 0}, {10, 0}}, {{10, 0}, {10, 10}}, {{10, 10}, {0, 10}}, {{0, 10}, {0, 1}}, {{0, 1}, {0.3, 0.4}}});
+        number_kordo_model(fixture);
+        if (said) {
+            orvel_cad_edge_set_extremities(face.curves[0]->cad_edge, 1, 2);
+            orvel_cad_edge_set_extremities(face.curves[4]->cad_edge, 5, 1);
+        }
+        ASSERT_EQ(kordo_face_process_uv_domain(face), 0);
+        EXPECT_TRUE(face.flags & kordo_face_uv_ok);
+        EXPECT_EQ(face.curves.count(), said ? 5 : 6);
+        EXPECT_EQ(check_kordo_model(fixture.model), "");
+    }
+}
+
 // The tip of a cone with a dent far below: only the apex is to be added, and the seam stays where it is.
 TEST(uv_domain, keeps_the_seam_of_a_face_that_is_open_at_a_pole)
 {

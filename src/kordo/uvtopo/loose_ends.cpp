@@ -407,14 +407,25 @@ static void report_gap(const kordo_face &face, const curve_end &a, const curve_e
     });
 }
 
+// The point of the CAD that an end is said to be, 0 when nothing is said.
+static int said_point(const curve_end &at)
+{
+    int32_t points[2] = {0, 0};
+    const bool is_end_of_edge = at.curve->cad_edge && !(at.curve->flags & kordo_curve_end_artificial[at.end]);
+    return is_end_of_edge && orvel_cad_edge_get_extremities(at.curve->cad_edge, &points[0], &points[1]) == status_ok
+               ? points[at.end]
+               : 0;
+}
+
 // Whether a gap is that of edges which don't quite meet, and not an edge that is missing.
 static bool may_be_joined(const curve_end &a, const curve_end &b)
 {
     constexpr double small_gap = 0.1; // of the shorter edge
     const kordo_face &face = *a.curve->face;
     return within(b.uv() - a.uv(), joined_gap * face.uv_extents) &&
-           length(b.xyz() - a.xyz()) <= std::max(face.model->process->options.sewing_tolerance.absolute,
-                                                 small_gap * std::min(a.curve->xyz_length, b.curve->xyz_length));
+           (length(b.xyz() - a.xyz()) <= std::max(face.model->process->options.sewing_tolerance.absolute,
+                                                  small_gap * std::min(a.curve->xyz_length, b.curve->xyz_length)) ||
+            (said_point(a) != 0 && said_point(a) == said_point(b)));
 }
 
 // Where a face narrows to next to nothing, many files leave out the edge across, which may be as wide in uv as the
