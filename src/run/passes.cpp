@@ -32,6 +32,7 @@ static void set_progress_total(veldra_process &run)
 static int grade(veldra_process &run)
 {
     const int status = run.grade_sizes ? run.grade_sizes(*run.model) : status_ok;
+    run.flags |= run_graded;
     return veldra_checked(run, status, "Failure in gradation of the mesh\n");
 }
 
@@ -140,7 +141,7 @@ int pass_loop_update(veldra_process &run)
     if (!run.model)
         return status_error;
     dcm &model = *run.model;
-    run.flags |= run_update;
+    run.flags = (run.flags | run_update) & ~run_graded;
     if (run.lines) // the caller may have replaced his functions since
         run.lines->set_listener(run);
     bool changed = false;

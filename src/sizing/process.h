@@ -124,6 +124,7 @@ struct veldra_params {
 constexpr unsigned run_update = 0x1;       // remeshes after a change of sizes
 constexpr unsigned run_second_order = 0x2; // second-order input: new points of lines are evaluated on surfaces
 constexpr unsigned run_sequential_progress = 0x4;
+constexpr unsigned run_graded = 0x8; // a gradation went over the sizes at the points since the caller gave them
 
 // Its options are those that were settled for it.
 struct veldra_process : veldra_options, listener {

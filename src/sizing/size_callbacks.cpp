@@ -49,12 +49,14 @@ static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
         return status_ok;
     vec3 xyz;
     TRY(cad_eval_get_point(at, xyz));
+    aniso_metric here;
+    here.size() = run.flags & run_graded
+                      ? size_background_interp_iso_graded(*face.background, run.params, xyz, triangle)
+                      : size_background_interp_iso(*face.background, run.params, at.uv, triangle);
     if (!(run.flags & run_update)) {
-        size = size_background_interp_iso_graded(*face.background, run.params, xyz, triangle);
+        size = here.size();
         return status_ok;
     }
-    aniso_metric here;
-    here.size() = size_background_interp_iso(*face.background, run.params, at.uv, triangle);
     TRY(size_take_update(run.params, xyz, size_points_are_lowered(*face.model), here));
     size = size_lower_to_show_shape(face, here.size());
     return status_ok;
@@ -129,7 +131,11 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
         out = own;
         return status_ok;
     }
-    size_background_interp_metric_update(background, at.uv, triangle, out);
+    if (run.flags & run_graded)
+        size_background_interp_metric(background, run.params, xyz, triangle,
+                                      size_isotropic_metric(run.params.max_size, 0), out);
+    else
+        size_background_interp_metric_update(background, at.uv, triangle, out);
     return size_take_update(run.params, xyz, size_points_are_lowered(*face.model), out);
 }
 

@@ -513,6 +513,32 @@ TEST(update, shows_the_shape_of_a_ball)
     EXPECT_EQ(counts[1], counts[0]);
 }
 
+// Two plates that face each other and come close at one end.
+static cad_model_ptr slanted_plates(orvel_context *context, const model_options &options)
+{
+    const model_surface below{.x = {0, 10, 0}, .y = {10, 0, 0}},
+        above{.o = {0, 0, 0.2}, .x = {10, 0, 4}, .y = {0, 10, 0}};
+    return model_patches(context, {{below, {0, 0}, {1, 1}}, {above, {0, 0}, {1, 1}}}, options);
+}
+
+// The same sizes give as many elements between walls as in a compute call.
+TEST(update, fills_gaps_as_a_compute_call_does)
+{
+    for (const bool metrics : {false, true}) {
+        session_on_model on(slanted_plates);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("use_volume_proximity", "yes");
+        on.set("gradation", "2");
+        on.set("max_size", "4");
+        on.set("physical_size_mode", "local");
+        on.set("metric", metrics ? "anisotropic" : "isotropic");
+        ASSERT_EQ(on.compute(), 0);
+        const int before = on.vertex_count();
+        update(on, sizes_at_vertices(on, metrics, [](const vec3 &) { return 4.0; }));
+        EXPECT_NEAR(on.vertex_count(), before, 0.1 * before) << metrics;
+    }
+}
+
 static cad_model_ptr narrow_arc(orvel_context *context, const model_options &options)
 {
     const model_curve outside{{0, 0}, {-2, 2}, 1}, inside{{0, 0}, {2, -2}, 0.95};
