@@ -97,7 +97,7 @@ struct midsample_search {
 } // namespace
 
 // Moves `c` to the foot of p, the curve's point, on the face. `settled` tells that there is none nearer.
-static bool project(const midsample_search &s, const vec3 &p, int most_steps, bool persist, candidate &c, bool &settled)
+static inline bool project(const midsample_search &s, const vec3 &p, int most_steps, bool persist, candidate &c, bool &settled)
 {
     surface_projection how;
     how.reach = &s.g.reach;
@@ -145,7 +145,7 @@ static vec2 likely_uv(const midsample_search &s, double t)
 }
 
 // The sample at t; false when the definitions disagree too much. `c` then holds the best that there is.
-static bool find_at(const midsample_search &s, double t, int attempt, candidate &c)
+static inline bool find_at(const midsample_search &s, double t, int attempt, candidate &c)
 {
     candidate on_face;
     on_face.sample.t = t;
