@@ -1,7 +1,48 @@
 // The one place where message objects are made: everything the mesher says passes through here.
 #include "foundation/message.h"
 
-#include "foundation/text.h"
+#include "foundation/held_messages.h"
+
+// ---- Messages held back ----
+
+static thread_local held_messages *held = nullptr; // of this thread
+
+message_hold::message_hold(held_messages &row) : outer(std::exchange(held, &row)) {}
+
+message_hold::~message_hold()
+{
+    held = outer;
+}
+
+template <class T> static int copy(const T *values, int count, buffer<T> &copied)
+{
+    TRY(copied.resize(count));
+    std::copy_n(values, count, copied.data);
+    return status_ok;
+}
+
+static int hold_back(const message_target &target, int number, int code, const char *text, const message_data &data)
+{
+    auto message = owned<held_message>::make();
+    if (!message)
+        return status_no_memory;
+    message->target = target;
+    message->number = number;
+    message->code = code;
+    TRY(message->text.assign(text));
+    TRY(copy(data.integers, data.integer_count, message->integers));
+    TRY(copy(data.reals, data.real_count, message->reals));
+    return held->append(std::move(message));
+}
+
+void message_send_held(const held_messages &row)
+{
+    for (const held_message *m : row)
+        (void)message_send(m->target, m->number, m->code, m->text.c_str(),
+                           {m->integers.data, m->integers.count, m->reals.data, m->reals.count});
+}
+
+// ---- Sending ----
 
 static int deliver(const message_target &target, orvel_message *message, int code, const char *text,
                    const message_data &data)
@@ -18,6 +59,8 @@ static int deliver(const message_target &target, orvel_message *message, int cod
 
 int message_send(const message_target &target, int number, int code, const char *text, const message_data &data)
 {
+    if (held && hold_back(target, number, code, text, data) == status_ok)
+        return status_ok;
     orvel_message *message = orvel_message_new(target.context, number, text, "Veldra");
     if (!message)
         return status_error;

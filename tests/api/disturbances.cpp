@@ -294,6 +294,46 @@ TEST(threads, are_no_more_than_there_is_work_for)
     EXPECT_LE(started, 2);
 }
 
+// The function in space of an edge that runs beside its face, which there is much to say about.
+struct curve_beside_face {
+    orvel_cad_face *face;
+    orvel_cad_edge *edge;
+
+    static int at(double t, double *xyz, void *data)
+    {
+        const auto &c = *static_cast<curve_beside_face *>(data);
+        double uv[2];
+        orvel_cad_edge_curve(c.edge, t, uv, nullptr, nullptr);
+        orvel_cad_face_surface(c.face, uv, xyz, nullptr, nullptr, nullptr, nullptr, nullptr);
+        for (int k = 0; k < 3; k++)
+            xyz[k] += 0.02;
+        return 0;
+    }
+};
+
+TEST(threads, do_not_change_the_order_of_messages)
+{
+    std::string said[2];
+    for (const bool alone : {true, false}) {
+        std::deque<curve_beside_face> curves;
+        session_on_model on([](orvel_context *c, const model_options &o) { return model_divided_box(c, 4, 4, 2, o); },
+                            {.callbacks = true});
+        for (int32_t f = 1; f <= 64; f++)
+            for (int32_t e = 1; e <= 4; e++) {
+                curve_beside_face &c = curves.emplace_back();
+                ASSERT_EQ(orvel_cad_get_face(on.model->cad, f, &c.face), 0);
+                ASSERT_EQ(orvel_cad_face_get_edge(c.face, e, &c.edge), 0);
+                orvel_cad_edge_set_curve3d(c.edge, curve_beside_face::at, &c);
+            }
+        orvel_cad_set_thread_safety(on.model->cad, 1);
+        on.set("max_number_of_threads", alone ? "1" : "8");
+        (void)on.compute();
+        said[alone] = on.said;
+    }
+    EXPECT_NE(said[1], "");
+    EXPECT_EQ(said[0] == said[1], true);
+}
+
 // ---- Sessions side by side ----
 
 TEST(sessions, on_two_threads_give_the_meshes_that_they_give_alone)
