@@ -97,7 +97,8 @@ struct midsample_search {
 } // namespace
 
 // Moves `c` to the foot of p, the curve's point, on the face. `settled` tells that there is none nearer.
-static inline bool project(const midsample_search &s, const vec3 &p, int most_steps, bool persist, candidate &c, bool &settled)
+static inline bool project(const midsample_search &s, const vec3 &p, int most_steps, bool persist, candidate &c,
+                           bool &settled)
 {
     surface_projection how;
     how.reach = &s.g.reach;
