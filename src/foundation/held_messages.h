@@ -15,13 +15,17 @@ struct held_message {
 
 using held_messages = owned_row<held_message>;
 
-// While a record of these lives, the messages of its thread go to a row; those for which there is no memory are sent.
+// While a record of these lives, what its thread sends by message_send_in_turn goes to a row; with none, and where
+// memory is short, it is sent at once.
 struct message_hold {
     held_messages *outer;
 
-    explicit message_hold(held_messages &row);
+    explicit message_hold(held_messages *row);
     message_hold(const message_hold &) = delete;
     ~message_hold();
 };
+
+int message_send_in_turn(const message_target &target, int number, int code, const char *text,
+                         const message_data &data = {});
 
 void message_send_held(const held_messages &row);

@@ -7,7 +7,7 @@
 
 static thread_local held_messages *held = nullptr; // of this thread
 
-message_hold::message_hold(held_messages &row) : outer(std::exchange(held, &row)) {}
+message_hold::message_hold(held_messages *row) : outer(std::exchange(held, row)) {}
 
 message_hold::~message_hold()
 {
@@ -35,6 +35,13 @@ static int hold_back(const message_target &target, int number, int code, const c
     return held->append(std::move(message));
 }
 
+int message_send_in_turn(const message_target &target, int number, int code, const char *text, const message_data &data)
+{
+    // A debug file has all that was said before a crash.
+    const bool is_held = held && !target.log && hold_back(target, number, code, text, data) == status_ok;
+    return is_held ? status_ok : message_send(target, number, code, text, data);
+}
+
 void message_send_held(const held_messages &row)
 {
     for (const held_message *m : row)
@@ -59,8 +66,6 @@ static int deliver(const message_target &target, orvel_message *message, int cod
 
 int message_send(const message_target &target, int number, int code, const char *text, const message_data &data)
 {
-    if (held && hold_back(target, number, code, text, data) == status_ok)
-        return status_ok;
     orvel_message *message = orvel_message_new(target.context, number, text, "Veldra");
     if (!message)
         return status_error;

@@ -20,7 +20,7 @@ try_in_parallel(int threads, int count, const question &check, const function &s
     const auto take = [&](int i) {
         if (said.empty())
             return step(i);
-        const message_hold hold(said[i]);
+        const message_hold hold(&said[i]);
         return step(i);
     };
     const auto attempt = [&](int i) {

@@ -1,5 +1,6 @@
 // The compute and update calls: from the inputs and options of a session to its mesh. What a call makes stays with the
 // session until the next one; a call that fails leaves nothing of it.
+#include "foundation/held_messages.h"
 #include "foundation/thread_pool.h"
 #include "run/periodic_mesh.h"
 #include "run/run.h"
@@ -111,6 +112,7 @@ namespace
 // A compute or update call under way. The face meshers free what the result is then built from.
 struct session_work {
     veldra_session &session;
+    message_hold aloud{nullptr}; // also within a callback of another session
     std::optional<kept_workers> workers{std::in_place};
 
     explicit session_work(veldra_session &s) : session(s)

@@ -1,6 +1,8 @@
 // How a run speaks to the caller: one message object a text, through the run's callback, mirrored in the debug file.
 #include "sizing/process.h"
 
+#include "foundation/held_messages.h"
+
 #include <chrono>
 
 static int send(veldra_process &run, int number, int code, const char *text, const message_data &data)
@@ -8,7 +10,7 @@ static int send(veldra_process &run, int number, int code, const char *text, con
     const std::lock_guard guard(run.message_lock);
     const message_target target = {run.context, run.message, run.message_data, run.debug ? run.debug_file : nullptr,
                                    "veldradbg"};
-    return message_send(target, number, code, text, data);
+    return message_send_in_turn(target, number, code, text, data);
 }
 
 int veldra_message_emit(veldra_process &run, int number, const char *text)

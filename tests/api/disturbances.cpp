@@ -336,6 +336,28 @@ TEST(threads, do_not_change_the_order_of_messages)
 
 // ---- Sessions side by side ----
 
+TEST(sessions, within_a_callback_are_heard_at_once)
+{
+    static std::thread::id caller;
+    static std::atomic<int> calls, heard;
+    caller = std::this_thread::get_id();
+    session_on_model on(model_box);
+    orvel_cad_set_thread_safety(on.model->cad, 1);
+    on.set("physical_size_mode", "local");
+    on.set_sizes(sizemap::in_space, [](const double *, double *size, void *) {
+        *size = 0.1;
+        if (std::this_thread::get_id() == caller || calls++ > 0)
+            return 0;
+        session_on_model inner(model_box);
+        inner.set("global_physical_size", "10"); // more than max_size, as a message says
+        heard += inner.compute() == 0 && inner.said != "";
+        return 0;
+    });
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(heard, 1);
+}
+
 TEST(sessions, on_two_threads_give_the_meshes_that_they_give_alone)
 {
     session_on_model on(model_drilled_box, {.callbacks = true}); // both on its CAD and context

@@ -1,6 +1,7 @@
 // Life and messages of the preprocessing.
 #include "kordo/core/kordo_process.h"
 
+#include "foundation/held_messages.h"
 #include "foundation/interrupt.h"
 #include "kordo/core/kordo_model.h"
 #include "mesh2cad/cad/face_locator.h"
@@ -75,7 +76,7 @@ int kordo_check_interrupt_in_loop(const kordo_process &process)
 
 int kordo_message_emit(kordo_process *process, int code, const char *text)
 {
-    return process ? message_send(target_of(*process), code, code, text) : status_error;
+    return process ? message_send_in_turn(target_of(*process), code, code, text) : status_error;
 }
 
 int kordo_message_emit_data(kordo_process *process, int code, const int *integers, int integer_count,
@@ -83,8 +84,8 @@ int kordo_message_emit_data(kordo_process *process, int code, const int *integer
 {
     if (!process)
         return status_error;
-    return message_send(target_of(*process), message_number(code), code, text,
-                        {integers, integer_count, reals, real_count});
+    return message_send_in_turn(target_of(*process), message_number(code), code, text,
+                                {integers, integer_count, reals, real_count});
 }
 
 void kordo_report_face(const kordo_face &face, int code, const char *format)
