@@ -60,14 +60,18 @@ struct settled_sides {
         return status_ok;
     }
 
+    // Threads look at all the others.
     int find(smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
     {
         TRY(marks.resize(mesh.elements.count + 1));
+        TRY(find_flat(mesh, options, elements));
         if (mesh.threads < 2)
-            return find_flat(mesh, options, elements);
+            return status_ok;
         const bool asks_cad = mesh.cad_threads > 1;
         const auto look = [&](int i) {
-            marks[elements[i]] = static_cast<char>(smesh_find_held_sides(mesh, elements[i], options, asks_cad));
+            char &held = marks[elements[i]];
+            if (!held)
+                held = static_cast<char>(smesh_find_held_sides(mesh, elements[i], options, asks_cad));
         };
         smesh_in_parallel(mesh, elements.count, look, asks_cad);
         return status_ok;
