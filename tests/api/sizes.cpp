@@ -232,6 +232,26 @@ TEST(sizes, of_a_zone_hold_all_over_it)
         }
 }
 
+// Towards the tip of a cone its walls come closer, and sizes shrink gradually. Two triangles are as large as a
+// quadrangle.
+TEST(sizes, that_change_gradually_make_as_many_quadrangles_as_triangles)
+{
+    double counts[2]; // in triangles
+    for (const bool quadrangles : {false, true}) {
+        session_on_model on(model_cone);
+        on.set("element_generation", quadrangles ? "full_quad" : "triangle");
+        on.set("use_volume_proximity", "yes");
+        on.set("volume_proximity_layers", "3");
+        on.set("physical_size_mode", "global");
+        on.set("global_physical_size", "0.6");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);
+        counts[quadrangles] = facts.triangles + 2 * facts.quadrangles;
+    }
+    EXPECT_LT(counts[1], 1.2 * counts[0]);
+}
+
 // A barrel of radius 1 with a groove, far sharper than the rest of it.
 static int grooved_barrel(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
                           double dvv[3], void *)

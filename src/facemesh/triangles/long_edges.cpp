@@ -18,7 +18,7 @@ constexpr double longest_stretched = 3.0;
 constexpr double longest_optimised = 2.0; // after the optimisation
 constexpr double clearly_shorter = 0.9;   // of an edge that is halved then: the new ones to the corners opposite
 
-// The same of edges that are to be cut, with uneven sizes. Nothing shortens their halves, and smoothing may stretch
+// The same of edges that are to be cut, where sizes jump. Nothing shortens their halves, and smoothing may stretch
 // them.
 constexpr double longest_to_cut = 1.3;
 constexpr double longest_optimised_to_cut = 1.6;
@@ -50,34 +50,77 @@ static bool is_to_be_cut(const mesh2d &mesh)
     return !mesh.midpoints.heads.empty();
 }
 
-// Whether some sizes are much smaller than others, at the vertices or where edges are to be cut.
-static bool look_for_uneven_sizes(mesh2d &mesh)
+namespace
 {
-    constexpr float nearly_even = 1.5F;
+
+struct size_range {
+    const mesh2d &mesh;
     float least = INFINITY, largest = 0;
-    const auto add = [&](const mesh2d_size &size) {
+
+    void add(const mesh2d_size &size)
+    {
         const float *h = size.metric.sizes;
         const float smallest = mesh.flags & mesh2d_anisotropic ? std::min({h[0], h[1], h[2]}) : h[0];
         least = std::min(least, smallest);
         largest = std::max(largest, smallest);
-    };
-    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++)
+    }
+    void add_vertex(int v)
+    {
         if (const mesh2d_size size = mesh2d_get_size(mesh, v); size.flags & mesh2d_size_valid)
             add(size);
-    if (!is_to_be_cut(mesh) || mesh.size_everywhere != 0)
-        return largest > nearly_even * least;
-    for (int t = 1; t <= mesh.triangle_count && largest <= nearly_even * least; t++) {
-        const int *v = mesh.triangles[t].vertices;
-        for (int k = 0; k < 3 && in_domain(mesh, mesh.triangles[t]); k++) {
-            const vec2 at = mesh.points[v[k]].uv;
-            const vec2 others =
-                mesh2d_seen_from(mesh, v[next_corner(k)], at) + mesh2d_seen_from(mesh, v[previous_corner(k)], at);
-            mesh2d_size size;
-            if (mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * at + 0.25 * others, nullptr, size) == status_ok)
-                add(size);
-        }
     }
-    return largest > nearly_even * least;
+    bool is_wider_than(float ratio) const { return largest > ratio * least; }
+};
+
+} // namespace
+
+// Adds the sizes between the corners of a triangle, where it is to be cut.
+static void add_sizes_inside(mesh2d &mesh, const mesh2d_triangle &t, size_range &range)
+{
+    const int *v = t.vertices;
+    for (int k = 0; k < 3; k++) {
+        const vec2 at = mesh.points[v[k]].uv;
+        const vec2 others =
+            mesh2d_seen_from(mesh, v[next_corner(k)], at) + mesh2d_seen_from(mesh, v[previous_corner(k)], at);
+        mesh2d_size size;
+        if (mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * at + 0.25 * others, nullptr, size) == status_ok)
+            range.add(size);
+    }
+}
+
+// Whether some sizes are much smaller than others, at the vertices or where edges are to be cut.
+static bool look_for_uneven_sizes(mesh2d &mesh)
+{
+    constexpr float nearly_even = 1.5F;
+    size_range range{mesh};
+    for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++)
+        range.add_vertex(v);
+    for (int t = 1; t <= mesh.triangle_count && is_to_be_cut(mesh) && mesh.size_everywhere == 0; t++) {
+        if (range.is_wider_than(nearly_even))
+            break;
+        if (in_domain(mesh, mesh.triangles[t]))
+            add_sizes_inside(mesh, mesh.triangles[t], range);
+    }
+    return range.is_wider_than(nearly_even);
+}
+
+// Whether sizes change at once from one corner of a triangle to the next, or within it, as at the border of a zone.
+static bool sizes_jump(mesh2d &mesh)
+{
+    constexpr float steep = 3; // more than a gradation makes of it
+    for (int t = 1; t <= mesh.triangle_count; t++) {
+        const mesh2d_triangle &triangle = mesh.triangles[t];
+        if (!in_domain(mesh, triangle))
+            continue;
+        size_range range{mesh};
+        for (const int v : triangle.vertices)
+            range.add_vertex(v);
+        if (!range.is_wider_than(steep))
+            add_sizes_inside(mesh, triangle, range);
+        if (range.is_wider_than(steep))
+            return true;
+    }
+    return false;
 }
 
 // The same, which a mesh of full quadrangles remembers: nothing divides its sides later.
@@ -319,7 +362,7 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
     const bool stretched = mesh.flags & mesh2d_anisotropic, uneven = has_uneven_sizes(mesh);
     if (mesh.poles.empty() && !uneven && !(stretched && is_triangle_mode(mesh)))
         return status_ok;
-    const double longest = uneven      ? (is_to_be_cut(mesh) ? longest_to_cut : longest_uneven)
+    const double longest = uneven      ? (is_to_be_cut(mesh) && sizes_jump(mesh) ? longest_to_cut : longest_uneven)
                            : stretched ? longest_stretched
                                        : longest_even;
     const long_edge_search search = {longest, uneven ? sqrt2 * longest : longest, uneven};
@@ -393,9 +436,9 @@ int mesh2d_split_long_edges(mesh2d &mesh, int old_points, int stamp, int &count)
     count = 0;
     if (!has_uneven_sizes(mesh))
         return status_ok;
-    const long_edge_search search =
-        is_to_be_cut(mesh) ? long_edge_search{longest_optimised_to_cut, longest_optimised_to_cut, true, true}
-                           : long_edge_search{longest_optimised, INFINITY, true};
+    const bool is_cut = is_to_be_cut(mesh);
+    const double longest = is_cut && sizes_jump(mesh) ? longest_optimised_to_cut : longest_optimised;
+    const long_edge_search search = {longest, is_cut ? longest : INFINITY, true, is_cut};
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
