@@ -505,9 +505,9 @@ static int take_back_vain_repairs(correction &c, int left)
 {
     if (left == 0 || c.before.empty() || c.interrupted || c.crossing_count >= 2 * left)
         return status_ok;
+    c.mesh.element_grid.reset(); // the last look was the last to need it
     TRY(smesh_exchange(c.mesh, c.before));
-    TRY(smesh_grid_watch_changes(c.mesh)); // none since the first look
-    return look_again(c, left);
+    return mpp_list_first_crossings(c.mesh, c.crossings);
 }
 
 // Whether another vertex stands closer than half the size wanted.
