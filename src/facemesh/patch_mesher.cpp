@@ -419,8 +419,7 @@ static int compute(patch_mesher &mesher)
     if (!mesher.structured_kept)
         TRY(mesh_frontally(mesher));
     TRY_STEP(*mesher.mesh, mesh2d_untangle(*mesher.mesh));
-    if (mesh2d_makes(mesher, "full_quad") && (!mesher.structured_kept || mesher.layer_spec_count > 0) &&
-        !(mesher.flags & patch_anisotropic))
+    if (mesh2d_makes(mesher, "full_quad") && (!mesher.structured_kept || mesher.layer_spec_count > 0))
         TRY_STEP(*mesher.mesh, mesh2d_open_blunt_corners(*mesher.mesh));
     if (mesh2d_makes(mesher, "quad_dominant") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_quad_dissolve_flat(*mesher.mesh));

@@ -198,6 +198,34 @@ TEST(untangle, opens_straight_corners_of_quadrangles)
     }
 }
 
+// A vertex that is drawn aside in a grid of stretched quadrangles gets the place where these are squares for the
+// metric.
+TEST(untangle, opens_blunt_corners_as_the_metric_sees_them)
+{
+    constexpr double stretch = 5;
+    test_face face = square_face(1);
+    face.loops = {rectangle({0, 0}, {1, 1}, 6, 30, 6, 30)};
+    face.metric = [](const vec2 &) {
+        aniso_metric m;
+        metric_set_directions(m, {1, 0, 0}, {0, 1, 0});
+        m.sizes[0] = m.sizes[2] = 1 / 6.0f;
+        m.sizes[1] = 1 / 30.0f;
+        return m;
+    };
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    std::strcpy(mesh->element_generation, "quad_dominant");
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    const int vertex = mesh->base_point_count + 7;
+    const vec2 at = mesh->points[vertex].uv;
+    for (const vec2 &step : {vec2{0.4, 0.4 / stretch}, vec2{-0.4, 0.4 / stretch}}) {
+        ASSERT_EQ(mesh2d_place_vertex(*mesh, vertex, at + mesh->scale / 6 * step), 0);
+        ASSERT_EQ(mesh2d_open_blunt_corners(*mesh), 0);
+        const vec2 left = 6 / mesh->scale * (mesh->points[vertex].uv - at);
+        EXPECT_LT(length(vec2{left.x, stretch * left.y}), 0.1) << step.x << " " << step.y;
+    }
+}
+
 // The side from (0, 0) to (1, 0) is one point in space, from which corners are seen straight above their places.
 TEST(untangle, triangles_at_a_pole_have_a_front)
 {

@@ -1,6 +1,7 @@
 // How sound elements are in space, told from the places and the surface's normals at their corners.
 #include "facemesh/in_space/spatial_element.h"
 
+#include "facemesh/metric_length.h"
 #include "facemesh/quality.h"
 
 #include <algorithm>
@@ -55,7 +56,7 @@ bool spatial_place_corners(mesh2d &mesh, buffer<spatial_normal> &normals, spatia
         element.normals[k] = known.normal;
     }
     element.is_nothing = element.count == 3 && spatial_is_nothing(mesh, element.corners);
-    return true;
+    return spatial_find_measure(mesh, element.corners, element.count, element.measure);
 }
 
 bool spatial_make(mesh2d &mesh, buffer<spatial_normal> &normals, int t, spatial_element &element)
@@ -66,20 +67,46 @@ bool spatial_make(mesh2d &mesh, buffer<spatial_normal> &normals, int t, spatial_
 
 // ---- Measures ----
 
+double spatial_measure::stretched_area2(const vec3 &product) const
+{
+    const symmetric3 &m = metric; // its cofactors turn cross products as it turns vectors
+    const symmetric3 cofactors = {m.yy * m.zz - m.yz * m.yz, m.xz * m.yz - m.xy * m.zz, m.xy * m.yz - m.xz * m.yy,
+                                  m.xx * m.zz - m.xz * m.xz, m.xy * m.xz - m.xx * m.yz, m.xx * m.yy - m.xy * m.xy};
+    return dot(product, cofactors * product);
+}
+
+bool spatial_find_measure(mesh2d &mesh, const int *corners, int count, spatial_measure &measure)
+{
+    measure = {};
+    if (!(mesh.flags & mesh2d_anisotropic))
+        return true;
+    symmetric3 &sum = measure.metric;
+    for (int k = 0; k < count; k++) {
+        mesh2d_size size;
+        symmetric3 m;
+        if (mesh2d_vertex_size(mesh, corners[k], size) != status_ok || metric_to_tensor(size.metric, m) != status_ok)
+            return false;
+        measure.is_stretched |= !metric_is_isotropic(size.metric);
+        sum = {sum.xx + m.xx, sum.xy + m.xy, sum.xz + m.xz, sum.yy + m.yy, sum.yz + m.yz, sum.zz + m.zz};
+    }
+    return true;
+}
+
 // Calls visit(area, a2, b2) with the signed area of every corner, as seen from above, and the squared lengths of its
 // two sides, while it answers true.
-template <class visitor> static void visit_corners(const spatial_element &element, visitor visit)
+template <class visitor>
+static void visit_corners(const spatial_element &element, const spatial_measure &measure, visitor visit)
 {
     vec3 up;
     for (int k = 0; k < element.count; k++)
         up += element.normals[k];
-    const double size = length(up);
+    const double size = measure.is_stretched ? length2(up) / std::sqrt(measure.area2(up)) : length(up);
     bool goes_on = size > 0 && !element.is_nothing;
     for (int k = 0; k < element.count && goes_on; k++) {
         const vec3 &at = element.places[k];
         const vec3 next = element.places[(k + 1) % element.count] - at;
         const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
-        goes_on = visit(0.5 * dot(cross(next, previous), up) / size, length2(next), length2(previous));
+        goes_on = visit(0.5 * dot(cross(next, previous), up) / size, measure.length2(next), measure.length2(previous));
     }
 }
 
@@ -92,7 +119,7 @@ double spatial_worst_sine(const spatial_element &element, double limit)
             return facing - 1;
     }
     double worst = 1;
-    visit_corners(element, [&](double area, double a2, double b2) {
+    visit_corners(element, element.measure, [&](double area, double a2, double b2) {
         worst = std::min(worst, a2 * b2 > 0 ? 2 * area / std::sqrt(a2 * b2) : 0);
         return worst > limit;
     });
@@ -111,7 +138,7 @@ double spatial_lacking_area(const buffer<spatial_element> &elements, double leas
 {
     double sum = 0;
     for (const spatial_element &element : elements)
-        visit_corners(element, [&](double area, double, double) {
+        visit_corners(element, {}, [&](double area, double, double) {
             const double lack = std::max(0.0, least - area);
             sum += squared ? lack * lack : lack;
             return true;
@@ -136,7 +163,7 @@ double spatial_distortion(const buffer<spatial_element> &elements, double limit)
 {
     double sum = 0;
     for (int i = 0; i < elements.count && sum < limit; i++)
-        visit_corners(elements[i], [&](double area, double a2, double b2) {
+        visit_corners(elements[i], elements[i].measure, [&](double area, double a2, double b2) {
             const double squares = a2 + b2, shape = squares / area;
             const double weight = std::min(1.0, uneven * uneven * a2 * b2 / (squares * squares));
             sum += area > 0 ? weight * shape * shape * shape : INFINITY;

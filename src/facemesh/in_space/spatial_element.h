@@ -1,16 +1,31 @@
 // An element as it stands in space: places and normals of its corners, and how sound it is, seen along the surface's
-// normal.
+// normal. Angles and shapes are those that the metric sees, areas those of space.
 #pragma once
 
 #include "facemesh/mesh2d.h"
+
+// How the shape of an element is measured: in space, or where elements are to be stretched in their metric.
+struct spatial_measure {
+    bool is_stretched = false;
+    symmetric3 metric{};
+
+    double length2(const vec3 &v) const { return is_stretched ? dot(v, metric * v) : ::length2(v); }
+    // Of the parallelogram of two vectors, from their cross product.
+    double area2(const vec3 &product) const { return is_stretched ? stretched_area2(product) : ::length2(product); }
+    double stretched_area2(const vec3 &product) const;
+};
 
 // A triangle or quadrangle with its corners in order, and where they face in space.
 struct spatial_element {
     int count = 0;
     int corners[4];
     vec3 places[4]{}, normals[4]{}; // of the surface, of length 1, or 0 where it has none
+    spatial_measure measure{};
     bool is_nothing = false;
 };
+
+// The measure by the sizes at the corners of an element; false where the size function doesn't answer.
+bool spatial_find_measure(mesh2d &mesh, const int *corners, int count, spatial_measure &measure);
 
 // The corners of the triangle or quadrangle that a triangle belongs to; answers their number.
 int spatial_corners(const mesh2d &mesh, int t, int (&corners)[4]);

@@ -60,7 +60,7 @@ static int make_notes(untangling &u)
 // ---- Search ----
 
 // Whether an element may need help, without a look at the surface.
-static bool is_suspect(const mesh2d &mesh, int t, double least_quad_sine)
+static bool is_suspect(mesh2d &mesh, int t, double least_quad_sine)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const auto normal = [&](const mesh2d_triangle &of) {
@@ -79,13 +79,16 @@ static bool is_suspect(const mesh2d &mesh, int t, double least_quad_sine)
     if (!triangle.pair || triangle.neighbours[partner_edge(triangle)] < t)
         return false;
     int c[4];
+    spatial_measure measure;
     spatial_corners(mesh, t, c);
+    if (!spatial_find_measure(mesh, c, 4, measure))
+        return false;
     for (int k = 0; k < 4; k++) {
         const vec3 &at = mesh.points[c[k]].xyz;
         const vec3 next = mesh.points[c[(k + 1) % 4]].xyz - at, previous = mesh.points[c[(k + 3) % 4]].xyz - at;
         const vec3 corner = cross(next, previous);
-        if (length2(corner) <= least_quad_sine * least_quad_sine * length2(next) * length2(previous) ||
-            dot(corner, own) <= 0)
+        const double sides2 = measure.length2(next) * measure.length2(previous);
+        if (measure.area2(corner) <= least_quad_sine * least_quad_sine * sides2 || dot(corner, own) <= 0)
             return true;
     }
     return false;

@@ -12,6 +12,5 @@ constexpr double mesh2d_least_quad_sine = 0.17; // 170 degrees
 [[nodiscard]] int mesh2d_count_folded(mesh2d &mesh, int &count);
 
 // Moves the free vertices of quadrangles with a corner over 130 degrees until these are as square as they get:
-// smoothing towards equal lengths makes such corners where a face is narrow. Not for elements that are meant to be
-// stretched.
+// smoothing towards equal lengths makes such corners where a face is narrow. Angles are those that the metric sees.
 [[nodiscard]] int mesh2d_open_blunt_corners(mesh2d &mesh);
