@@ -101,6 +101,24 @@ TEST(full_quads, have_no_blunt_corners_in_narrow_places)
     }
 }
 
+// Elements reach from small sizes to far larger ones, and are right so: a metric in which they looked too long for
+// quadrangles would leave needles there.
+TEST(full_quads, are_sound_around_small_sizes_in_a_metric)
+{
+    for (const double radius : {0.13, 0.17}) {
+        test_face face = square_face(20);
+        face.metric = [=](const vec2 &uv) {
+            aniso_metric m;
+            metric_set_directions(m, {1, 0, 0}, {0, 1, 0});
+            std::fill_n(m.sizes, 3, length(uv - vec2{0.52, 0.47}) < radius ? 0.005f : 0.1f);
+            return m;
+        };
+        patch_run run;
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
+        EXPECT_GT(measure_result(run.context, *run.mesher).min_angle, 5) << radius;
+    }
+}
+
 // Elements beside a tiny edge can't be even, and aren't drawn into the corner there for it.
 TEST(full_quads, stay_apart_beside_tiny_edges)
 {

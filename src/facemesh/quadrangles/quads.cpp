@@ -3,6 +3,7 @@
 #include "facemesh/quadrangles/quads.h"
 
 #include "facemesh/metric_length.h"
+#include "facemesh/triangles/front.h"
 
 #include <cmath>
 
@@ -124,8 +125,17 @@ static bool sides_are_short(mesh2d &mesh, const int (&corners)[4])
         if (length > 0 && length <= longest_side)
             continue; // whatever its direction
         if (mesh2d_length_3d(mesh, mesh.points[corners[i]].xyz, sizes[i], mesh.points[corners[j]].xyz, sizes[j],
-                             length) != status_ok ||
-            !(length <= longest_side))
+                             length) != status_ok)
+            return false;
+        if (length <= longest_side)
+            continue;
+        // The small sizes at one end may end there.
+        mesh2d_length_end ends[2];
+        mesh.polylines[0].flags = mesh2d_polyline_refine;
+        if (mesh2d_vertex_end(mesh, corners[i], false, ends[0]) != status_ok ||
+            mesh2d_vertex_end(mesh, corners[j], false, ends[1]) != status_ok ||
+            mesh2d_integrate_length(mesh, ends[0], ends[1], mesh.polylines[0]) != status_ok ||
+            !(mesh.polylines[0].samples.back().length_3d <= longest_side))
             return false;
     }
     return true;
