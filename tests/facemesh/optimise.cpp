@@ -159,6 +159,26 @@ TEST(optimise, leaves_no_needles_at_long_borders)
     }
 }
 
+// Swaps around a zone of far smaller sizes make long edges again after these were halved.
+TEST(optimise, leaves_no_long_edges_in_a_zone_of_small_sizes)
+{
+    constexpr double fine = 0.002;
+    for (const double radius : {0.06, 0.07, 0.08, 0.09, 0.1}) {
+        const vec2 middle = {0.52, 0.47};
+        test_face face = square_face(10);
+        face.size = [=](const vec2 &uv) { return length(uv - middle) < radius ? fine : 0.1; };
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        const auto is_within = [&](int p) { return length(to_real(*mesh, mesh->points[p].uv) - middle) < radius; };
+        for (const measured_edge &e : measure_edges(*mesh))
+            if (is_within(e.a) && is_within(e.b)) {
+                EXPECT_LT(e.length, 2.05) << radius;
+            }
+    }
+}
+
 // Under a largest size the front pulls vertices towards the edges that they serve.
 TEST(optimise, leaves_no_needles_under_a_largest_size)
 {

@@ -151,9 +151,8 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
-    const int old_points = mesh.point_count;
     for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
-        TRY(mesh2d_split_long_edges(mesh, old_points, counter, split));
+        TRY(mesh2d_split_long_edges(mesh, counter, split));
         if (split == 0)
             break;
         TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));

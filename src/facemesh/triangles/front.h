@@ -195,8 +195,8 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 [[nodiscard]] int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context);
 
 // Halves those that the optimisation has left or made where sizes differ; count tells how many, and the triangles
-// around carry the stamp. Points after the old ones are an earlier call's.
-[[nodiscard]] int mesh2d_split_long_edges(mesh2d &mesh, int old_points, int stamp, int &count);
+// around carry the stamp.
+[[nodiscard]] int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count);
 
 // ---- Proximity ----
 

@@ -132,18 +132,16 @@ static bool has_uneven_sizes(mesh2d &mesh)
     return uneven;
 }
 
-// The greatest length that one of the metrics at the corners around it gives the edge of a triangle. These are there
-// already, and tell of most edges that they are short: a zone of small sizes that an edge crosses has such a corner, or
-// gets one when the longer edges around are halved.
-static int length_by_corners(mesh2d &mesh, const mesh2d_triangle &t, int k, const vec2 &edge, double &length)
+// The greatest length that one of the metrics at the corners of a triangle gives an edge, if it is more than known
+// before. These are there already, and around an edge they tell of most edges that they are short: a zone of small
+// sizes that an edge crosses has such a corner, or gets one when the longer edges around are halved.
+static int length_by_corners(mesh2d &mesh, const mesh2d_triangle &t, const vec2 &edge, double &length)
 {
-    length = 0;
-    for (const mesh2d_triangle *side : {&t, &std::as_const(mesh.triangles[t.neighbours[k]])})
-        for (const int v : side->vertices) {
-            mesh2d_metric2d metric;
-            TRY(mesh2d_vertex_metric2d(mesh, v, metric));
-            length = std::max(length, mesh2d_length_in(metric, edge));
-        }
+    for (const int v : t.vertices) {
+        mesh2d_metric2d metric;
+        TRY(mesh2d_vertex_metric2d(mesh, v, metric));
+        length = std::max(length, mesh2d_length_in(metric, edge));
+    }
     return status_ok;
 }
 
@@ -185,7 +183,9 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
     double &length = edge.length;
     double by_corners = longest;
     if (uneven) {
-        TRY(length_by_corners(mesh, t, k, uv[1] - uv[0], by_corners));
+        by_corners = 0;
+        TRY(length_by_corners(mesh, t, uv[1] - uv[0], by_corners));
+        TRY(length_by_corners(mesh, mesh.triangles[t.neighbours[k]], uv[1] - uv[0], by_corners));
         if (by_corners <= longest && !is_to_be_cut(mesh))
             return status_ok;
     }
@@ -402,36 +402,60 @@ static bool shortens(mesh2d &mesh, const long_edge &edge, double longest, int po
            length < std::max(clearly_shorter * edge.length, longest);
 }
 
-// Puts a point on an edge and leaves the edges around as they are. An edge that such a point has made only gets another
-// when that leads to an end.
-static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, double longest,
-                 int old_points, int stamp, bool &done)
+// Whether a triangle has an edge that must stay and is long by the sizes around, or lies among points put beside such.
+static int lies_beside_long_edge(mesh2d &mesh, int t, double longest, bool &lies)
+{
+    const mesh2d_triangle triangle = mesh.triangles[t];
+    for (int k = 0; k < 3 && !lies; k++) {
+        const int n = triangle.neighbours[k];
+        lies = mesh.points[triangle.vertices[k]].flags & mesh2d_point_beside_long;
+        if (triangle.kinds[k] || mesh.triangles[n].mark != mesh2d_mark_free) {
+            const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
+            const vec2 edge =
+                mesh2d_seen_from(mesh, a, mesh.points[b].uv) - mesh2d_seen_from(mesh, b, mesh.points[a].uv);
+            double length = 0;
+            TRY(length_by_corners(mesh, triangle, edge, length));
+            lies |= length > longest;
+        }
+    }
+    return status_ok;
+}
+
+// Puts a point on an edge and leaves the edges around as they are. Beside a long edge that stays, one that such a point
+// has made only gets another when that leads to an end.
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, double longest, int stamp,
+                 bool &done)
 {
     int t, k, point, ok = 0;
     done = false;
     TRY(find_triangle(mesh, edge, t, k));
     if (!t)
         return status_ok;
-    const int n = mesh.triangles[t].neighbours[k], region[] = {t, n};
+    const int n = mesh.triangles[t].neighbours[k], back = edge_towards(mesh.triangles[n], t), region[] = {t, n};
+    bool is_beside = false;
+    TRY(lies_beside_long_edge(mesh, t, longest, is_beside));
+    TRY(lies_beside_long_edge(mesh, n, longest, is_beside));
+    const bool is_made = (mesh.points[edge.a].flags | mesh.points[edge.b].flags) & mesh2d_point_beside_long;
     bool placed;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
-    if (placed && (std::max(edge.a, edge.b) <= old_points ||
-                   (shortens(mesh, edge, longest, point, t, k) &&
-                    shortens(mesh, edge, longest, point, n, edge_towards(mesh.triangles[n], t)))))
+    if (placed &&
+        (!is_made || (shortens(mesh, edge, longest, point, t, k) && shortens(mesh, edge, longest, point, n, back))))
         status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
     if (status != status_ok || !ok) {
         mesh.point_count--;
         return status;
     }
     done = true;
+    if (is_beside)
+        mesh.points[point].flags |= mesh2d_point_beside_long;
     TRY(mesh2d_vertex_ball(mesh, point, workspace.cavity));
     for (const int changed : workspace.cavity)
         mesh2d_stamp_triangle(mesh, changed, stamp);
     return status_ok;
 }
 
-int mesh2d_split_long_edges(mesh2d &mesh, int old_points, int stamp, int &count)
+int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
 {
     count = 0;
     if (!has_uneven_sizes(mesh))
@@ -444,9 +468,7 @@ int mesh2d_split_long_edges(mesh2d &mesh, int old_points, int stamp, int &count)
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
     const int status = halve_in_rounds(
         mesh, search,
-        [&](const long_edge &edge, bool &done) {
-            return split(mesh, workspace, edge, search.longest, old_points, stamp, done);
-        },
+        [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, search.longest, stamp, done); },
         count);
     mesh.colours.release();
     return status;

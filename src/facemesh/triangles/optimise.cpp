@@ -17,7 +17,8 @@ constexpr double area_guard = 1e-8;
 constexpr int swap_pass_limit = 300;
 constexpr int few_iterations = 3; // of the smoothing; many when sizes are bounds
 constexpr int many_iterations = 50;
-constexpr int counters_back = 3; // from which the second round starts
+constexpr int counters_back = 3;    // from which the second round starts
+constexpr int splitting_rounds = 5; // at most: the swaps after one may leave or make other long edges
 
 constexpr double folded = -0.3;           // dot of the normals across an edge
 constexpr double kept_length_error = 0.4; // from which an edge gives way to one from a degenerate edge
@@ -364,10 +365,12 @@ static int optimise(mesh2d &mesh)
         if (!swaps && !moved)
             break;
     }
-    int split, swaps;
-    TRY(mesh2d_split_long_edges(mesh, mesh.point_count, counter, split));
-    if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the last swaps
-        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
+    for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
+        int swaps;
+        TRY(mesh2d_split_long_edges(mesh, counter, split));
+        if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the swaps
+            TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
+    }
     return mesh2d_collapse_kind3_apexes(mesh);
 }
 
