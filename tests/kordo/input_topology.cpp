@@ -150,6 +150,23 @@ TEST(input_topology, a_cut_is_made_on_all_uses)
     }
 }
 
+// Nothing is near a point whose distances have no number.
+TEST(input_topology, a_cut_beyond_all_numbers_is_made_nowhere_else)
+{
+    kordo_fixture f;
+    kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}, 4));
+    kordo_face *right = add_kordo_face(f, {}, kordo_rectangle({1, 0}, {2, 1}, 3));
+    kordo_curve &cut = *left->curves[1];
+    give_id(cut, 50);
+    give_id(*right->curves[3], 50);
+    number_kordo_model(f);
+    kordo_curve *piece = nullptr;
+    ASSERT_EQ(kordo_curve_split(cut, 1, 0, 0.4, false, false, piece), 0);
+    cut.samples[cut.last_sample].xyz.y = 1e300;
+    EXPECT_EQ(kordo_import_input_topology(f.model), 0);
+    EXPECT_EQ(left->curves.count(), 5);
+}
+
 // The circle of a cylinder is cut where the surface closes; the disc on top has it whole, begun somewhere else. Both
 // may also have it as two halves with one id.
 TEST(input_topology, a_disc_fits_on_a_cylinder)

@@ -292,7 +292,7 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
     uses.clear();
     TRY(visit_curves(model, input, edge, look_at));
     for (const other_use &use : uses)
-        if (!use.has_vertex)
+        if (!use.has_vertex && use.place.curve) // none is near a point beyond all numbers
             TRY(make_vertex(model, input, edge, vertex, use.place, created));
     return status_ok;
 }
