@@ -152,20 +152,28 @@ TEST(original_geometry, a_vertex_beside_a_pole_lies_where_its_curve_passes)
         return 0;
     };
     orvel_cad_edge *edge = orvel_cad_edge_new(face, 1, -0.5, 0.5, past_the_pole, nullptr);
+    orvel_cad_face_set_surface_periodicity(face, 1, 0, 2 * M_PI, 0);
 
     constexpr double t = 0.001;
     vec2 uv;
     vec3 place;
     ASSERT_EQ(orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr), 0);
+    // One that leads away from the pole, which a projection finds first.
+    const auto from_the_pole = [](double way, double at[2], double *, double *, void *) {
+        at[0] = 0.13, at[1] = std::atan(1 / way);
+        return 0;
+    };
+    orvel_cad_edge *ray = orvel_cad_edge_new(face, 2, 0.0001, 0.5, from_the_pole, nullptr);
     smesh mesh;
     mesh.diagonal = 2;
     ASSERT_EQ(smesh_reserve(mesh, 1, 0, 0), 0);
-    ASSERT_EQ(smesh_reserve_supports(mesh, 2, 0, 0), 0);
+    ASSERT_EQ(smesh_reserve_supports(mesh, 3, 0, 0), 0);
     const int vertex = smesh_new_vertex(mesh);
     evaluate_model_surface(uv.data(), mesh.vertex(vertex).xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
                            &sphere);
     ASSERT_EQ(smesh_vertex_add_edge_support(mesh, vertex, edge, t), 0);
     ASSERT_EQ(smesh_vertex_add_face_support(mesh, vertex, face, {2.55, uv.y}), 0); // from a chord past the pole
+    ASSERT_EQ(smesh_vertex_add_edge_support(mesh, vertex, ray, 0.0012), 0);
     ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
     const smesh_vertex_support &on_face = mesh.support(mesh.vertex(vertex), 1);
     ASSERT_EQ(on_face.original, face);

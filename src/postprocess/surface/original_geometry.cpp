@@ -266,8 +266,8 @@ static int take_from_cut(const visit &v, orvel_cad_face *face, const vec2 &near,
 
 // Where a curve of the face passes through a vertex, if that is clearly nearer than a projection came, to `target`.
 // Between the points of a curve uv runs straight, which beside a pole leads past it, and a projection hardly comes back
-// from the far side. `missed` turns off where a curve runs through `target`, too: on one side of a surface that closes
-// without a period, which lies a little off the other.
+// from the far side. `missed` turns off where a surface that closes without a period has a curve through `target`, too:
+// one of its sides lies a little off the other.
 static int take_from_curve(const visit &v, orvel_cad_face *face, const vec3 &target, const vec2 &near, vec2 &uv,
                            bool &found, bool &missed)
 {
@@ -275,7 +275,9 @@ static int take_from_curve(const visit &v, orvel_cad_face *face, const vec3 &tar
     const smesh_vertex &vertex = mesh.vertex(v.vertex);
     const double nearer2 = clearly_nearer2 * length2(target - v.xyz());
     bool passes = false;
-    vec2 place;
+    vec2 place, period;
+    TRY(orvel_cad_face_get_surface_periodicity(face, nullptr, nullptr, &period.x, &period.y));
+    const bool has_sides = !(period.x > 0 || period.y > 0);
     for (int k = 0; k < vertex.supports.count; k++) {
         const smesh_vertex_support &support = mesh.support(vertex, k);
         if (support.kind != smesh_support_edge || !support.original || support.flags & smesh_support_set_aside)
@@ -289,7 +291,7 @@ static int take_from_curve(const visit &v, orvel_cad_face *face, const vec3 &tar
             orvel_cad_edge_curve(edge, support.original_uv.x, at.data(), nullptr, nullptr) != status_ok ||
             surface_point(face, at, xyz) != status_ok)
             continue;
-        missed = missed && !(length2(xyz - target) < nearer2);
+        missed = missed && !(has_sides && length2(xyz - target) < nearer2);
         if (!passes && length2(xyz - v.xyz()) < nearer2) {
             place = at;
             passes = true;
