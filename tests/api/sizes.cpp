@@ -185,18 +185,21 @@ TEST(sizes, of_a_zone_hold_all_over_it)
     static constexpr double fine = 0.1;
     struct disc {
         vec3 middle;
-        double radius;
-        double size_at(const vec3 &p) const { return length(p - middle) < radius ? fine : 1; }
+        double radius, stretch; // of the sizes along y over those along x
+        bool has(const vec3 &p) const { return length(p - middle) < radius; }
+        double size_at(const vec3 &p) const { return has(p) ? fine : 1; }
     };
     const struct {
         const char *elements, *metric;
-        double radius;
-    } cases[] = {{"triangle", "isotropic", 2},        {"triangle", "anisotropic", 2}, {"quad_dominant", "isotropic", 2},
-                 {"quad_dominant", "anisotropic", 2}, {"full_quad", "isotropic", 2},  {"full_quad", "anisotropic", 2},
-                 {"full_quad", "isotropic", 0.6}}; // lies between the corners of elements of twice the size
-    for (const auto &[elements, metric, radius] : cases)
+        double radius, stretch = 1;
+    } cases[] = {{"triangle", "isotropic", 2},          {"triangle", "anisotropic", 2},
+                 {"quad_dominant", "isotropic", 2},     {"quad_dominant", "anisotropic", 2},
+                 {"full_quad", "isotropic", 2},         {"full_quad", "anisotropic", 2},
+                 {"full_quad", "isotropic", 0.6}, // lies between the corners of elements of twice the size
+                 {"quad_dominant", "anisotropic", 2, 5}};
+    for (const auto &[elements, metric, radius, stretch] : cases)
         for (int n = 0; n < 4; n++) {
-            disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}, radius};
+            disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}, radius, stretch};
             session_on_model on(model_square);
             on.set("element_generation", elements);
             on.set("physical_size_mode", "local");
@@ -212,19 +215,22 @@ TEST(sizes, of_a_zone_hold_all_over_it)
                 on.set_sizes(
                     sizemap::metric_in_space,
                     [](const double *xyz, double *tensor, void *data) {
-                        const double size = static_cast<disc *>(data)->size_at({xyz[0], xyz[1], xyz[2]});
+                        const disc &d = *static_cast<disc *>(data);
+                        const vec3 p = {xyz[0], xyz[1], xyz[2]};
+                        const double size = d.size_at(p), along_y = d.has(p) ? d.stretch * size : size;
                         std::fill_n(tensor, 6, 0);
-                        tensor[0] = tensor[2] = tensor[5] = 1 / (size * size);
+                        tensor[0] = tensor[5] = 1 / (size * size);
+                        tensor[2] = 1 / (along_y * along_y);
                         return 0;
                     },
                     &zone);
             ASSERT_EQ(on.compute(), 0) << on.said;
             const auto in_zone = [&](const vec3 &a, const vec3 &b) {
-                const double farthest = std::max(length(a - zone.middle), length(b - zone.middle));
-                return farthest < zone.radius ? length(b - a) / fine : 0;
+                return zone.has(a) && zone.has(b) ? std::hypot(b.x - a.x, (b.y - a.y) / stretch) / fine : 0;
             };
             std::string faults;
-            EXPECT_GT(on.vertex_count(), 100 + 0.6 * std::numbers::pi * std::pow(radius / fine, 2)); // it isn't missed
+            EXPECT_GT(on.vertex_count(),
+                      100 + 0.6 * std::numbers::pi * std::pow(radius / fine, 2) / stretch); // it isn't missed
             EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1)
                 << elements << " " << metric << " " << radius << " " << n;
             EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1)

@@ -123,11 +123,11 @@ static bool sizes_jump(mesh2d &mesh)
     return false;
 }
 
-// The same, which a mesh of full quadrangles remembers: nothing divides its sides later.
+// The same, which a mesh of quadrangles remembers: nothing divides their sides later.
 static bool has_uneven_sizes(mesh2d &mesh)
 {
     const bool uneven = look_for_uneven_sizes(mesh);
-    if (uneven && is_to_be_cut(mesh))
+    if (uneven && !is_triangle_mode(mesh))
         mesh.flags |= mesh2d_uneven_quads;
     return uneven;
 }
