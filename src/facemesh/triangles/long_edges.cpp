@@ -104,6 +104,15 @@ static bool look_for_uneven_sizes(mesh2d &mesh)
     return range.is_wider_than(nearly_even);
 }
 
+// The same, which a mesh of quadrangles remembers: nothing divides their sides later.
+static bool has_uneven_sizes(mesh2d &mesh)
+{
+    const bool uneven = look_for_uneven_sizes(mesh);
+    if (uneven && !is_triangle_mode(mesh))
+        mesh.flags |= mesh2d_uneven_quads;
+    return uneven;
+}
+
 // Whether sizes change at once from one corner of a triangle to the next, or within it, as at the border of a zone.
 static bool sizes_jump(mesh2d &mesh)
 {
@@ -121,15 +130,6 @@ static bool sizes_jump(mesh2d &mesh)
             return true;
     }
     return false;
-}
-
-// The same, which a mesh of quadrangles remembers: nothing divides their sides later.
-static bool has_uneven_sizes(mesh2d &mesh)
-{
-    const bool uneven = look_for_uneven_sizes(mesh);
-    if (uneven && !is_triangle_mode(mesh))
-        mesh.flags |= mesh2d_uneven_quads;
-    return uneven;
 }
 
 // The greatest length that one of the metrics at the corners of a triangle gives an edge, if it is more than known

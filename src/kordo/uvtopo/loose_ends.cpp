@@ -4,6 +4,7 @@
 // sticks out, or to the nearest end; and what finds nothing, a hair, is removed.
 #include "foundation/geometry.h"
 #include "kordo/core/identities.h"
+#include "kordo/core/torn_points.h"
 #include "kordo/uvtopo/closure.h"
 #include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/sides.h"
@@ -413,7 +414,7 @@ static int said_point(const curve_end &at)
     int32_t points[2] = {0, 0};
     const bool is_end_of_edge = at.curve->cad_edge && !(at.curve->flags & kordo_curve_end_artificial[at.end]);
     return is_end_of_edge && orvel_cad_edge_get_extremities(at.curve->cad_edge, &points[0], &points[1]) == status_ok
-               ? points[at.end]
+               ? kordo_point_at(*at.curve->face->model, points[at.end], at.xyz())
                : 0;
 }
 

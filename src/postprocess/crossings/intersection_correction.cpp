@@ -507,7 +507,7 @@ static int take_back_vain_repairs(correction &c, int left)
         return status_ok;
     c.mesh.element_grid.reset(); // the last look was the last to need it
     TRY(smesh_exchange(c.mesh, c.before));
-    return mpp_list_first_crossings(c.mesh, c.crossings);
+    return mpp_list_first_crossings(c.mesh, c.crossings); // complete, or nothing would have been repaired
 }
 
 // Whether another vertex stands closer than half the size wanted.
