@@ -25,25 +25,52 @@ thread_pool_queue::~thread_pool_queue()
         take_first(*this).reset();
 }
 
+static bool take_place(thread_pool &pool)
+{
+    int open = pool.open_places;
+    while (open > 0 && !pool.open_places.compare_exchange_weak(open, open - 1)) {
+    }
+    return open > 0;
+}
+
+static void take_part_in_step(thread_pool &pool)
+{
+    pool.step(pool.step_argument);
+    if (--pool.places == 0)
+        pool.places.notify_one();
+}
+
 // The record of a job travels from queue to queue, so a worker allocates nothing and can't fail.
+static void run_jobs(thread_pool &pool)
+{
+    for (;;) {
+        std::unique_lock jobs(pool.job_lock);
+        if (!pool.jobs.first)
+            return;
+        owned<thread_pool_job> job = take_first(pool.jobs);
+        jobs.unlock();
+
+        job->function(job->argument);
+
+        const std::lock_guard done(pool.done_lock);
+        thread_list_append(pool.done, job.release());
+        pool.job_done.notify_one();
+    }
+}
+
 static void thread_pool_worker(thread_pool *pool)
 {
     const thread_callbacks &callbacks = pool->callbacks;
     if (callbacks.start)
         callbacks.start(callbacks.start_data);
-    for (;;) {
-        std::unique_lock jobs(pool->job_lock);
-        pool->job_available.wait(jobs, [pool] { return pool->jobs.first || pool->stopping; });
-        if (!pool->jobs.first)
-            break;
-        owned<thread_pool_job> job = take_first(pool->jobs);
-        jobs.unlock();
-
-        job->function(job->argument);
-
-        const std::lock_guard done(pool->done_lock);
-        thread_list_append(pool->done, job.release());
-        pool->job_done.notify_one();
+    for (bool is_last = false; !is_last;) {
+        const unsigned seen = pool->news;
+        is_last = pool->stopping; // after the last job was submitted
+        if (take_place(*pool))
+            take_part_in_step(*pool);
+        run_jobs(*pool);
+        if (!is_last)
+            pool->news.wait(seen);
     }
     if (callbacks.stop)
         callbacks.stop(callbacks.stop_data);
@@ -82,11 +109,9 @@ owned<thread_pool> thread_pool_new_plain(int n)
 
 thread_pool::~thread_pool()
 {
-    {
-        const std::lock_guard lock(job_lock);
-        stopping = true;
-    }
-    job_available.notify_all();
+    stopping = true;
+    news++;
+    news.notify_all();
     for (std::thread *thread : threads)
         thread->join();
 }
@@ -101,7 +126,8 @@ int thread_pool_submit(thread_pool &pool, thread_job function, void *argument)
         thread_list_append(pool.jobs, job.release());
     }
     pool.submitted++;
-    pool.job_available.notify_one();
+    pool.news++;
+    pool.news.notify_one();
     return status_ok;
 }
 
@@ -111,6 +137,27 @@ void *thread_pool_take(thread_pool &pool)
     pool.job_done.wait(lock, [&pool] { return pool.done.first != nullptr; });
     pool.submitted--;
     return take_first(pool.done)->argument;
+}
+
+void thread_pool_begin_step(thread_pool &pool, int workers, thread_job step, void *argument)
+{
+    pool.step = step;
+    pool.step_argument = argument;
+    pool.places = workers;
+    pool.open_places = workers;
+    pool.news++;
+    if (workers >= pool.threads.count())
+        pool.news.notify_all();
+    else
+        for (int i = 0; i < workers; i++)
+            pool.news.notify_one();
+}
+
+void thread_pool_end_step(thread_pool &pool)
+{
+    pool.places -= pool.open_places.exchange(0);
+    for (int left; (left = pool.places) > 0;)
+        pool.places.wait(left);
 }
 
 // ---- Workers that are kept ----
@@ -161,6 +208,7 @@ step_workers::~step_workers()
 {
     if (!pool)
         return;
+    thread_pool_end_step(*pool);
     {
         const std::lock_guard lock(pool->job_lock);
         for (; pool->jobs.first; pool->submitted--)

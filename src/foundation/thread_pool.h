@@ -3,6 +3,8 @@
 //
 //     for (job &j : jobs) TRY(thread_pool_submit(*pool, run_job, &j));
 //     for (int i = 0; i < jobs.count; i++) import(*static_cast<job *>(thread_pool_take(*pool)));
+//
+// Or it calls them to one step that all share, which costs one wake-up.
 #pragma once
 
 #include "foundation/listener.h"
@@ -35,14 +37,20 @@ struct thread_pool {
     owned_row<std::thread> threads;
     int submitted = 0; // jobs that were not taken back yet
 
-    std::mutex job_lock; // guards the jobs and the stop flag
-    std::condition_variable job_available;
+    std::atomic<unsigned> news = 0;     // grows with each call to work: idle workers wait for that
+    std::atomic<bool> stopping = false; // workers end once there are no more jobs
+
+    std::mutex job_lock; // guards the jobs
     thread_pool_queue jobs;
-    bool stopping = false; // workers end once there are no more jobs
 
     std::mutex done_lock; // guards the finished jobs
     std::condition_variable job_done;
     thread_pool_queue done;
+
+    thread_job step = nullptr; // what the workers share
+    void *step_argument = nullptr;
+    std::atomic<int> open_places = 0; // workers that may still join it
+    std::atomic<int> places = 0;      // these and those that are at it
 
     thread_callbacks callbacks;
 
@@ -58,6 +66,12 @@ struct thread_pool {
 
 // Waits for a finished job and answers its argument. To be called once for every job submitted.
 void *thread_pool_take(thread_pool &pool);
+
+// Calls so many workers to one step, each with the same argument. It has to end before the next one begins.
+void thread_pool_begin_step(thread_pool &pool, int workers, thread_job step, void *argument);
+
+// Waits for those that joined the step; nobody does from now on.
+void thread_pool_end_step(thread_pool &pool);
 
 // Starting threads costs as much as many a step that they share. While a record of these lives, the thread that made it
 // keeps the workers of its steps for the next ones; they end with it.
@@ -97,13 +111,11 @@ void run_in_parallel(int threads, int count, const function &work, const thread_
         for (int i; (i = next++) < count;)
             work(i);
     };
-    using participant = decltype(take_part);
     const int helpers = std::min(threads, count) - 1;
     const step_workers workers(helpers, callbacks);
-    for (int i = 0; i < helpers && workers.pool; i++)
-        if (thread_pool_submit(
-                *workers.pool, [](void *part) { (*static_cast<participant *>(part))(); },
-                const_cast<void *>(static_cast<const void *>(&take_part))) != status_ok)
-            break;
+    if (workers.pool)
+        thread_pool_begin_step(
+            *workers.pool, helpers, [](void *part) { (*static_cast<decltype(take_part) *>(part))(); },
+            const_cast<void *>(static_cast<const void *>(&take_part)));
     take_part();
 }
