@@ -65,6 +65,7 @@ struct finding {
     line_crossing code = line_crossing::none;
     bool ambiguous = false; // within the tolerance, but not certain
     int wrapping = -1;      // the segment at fault in a line_crossing::wrap
+    bool thin = false;      // a fold that is accepted
 };
 
 static finding test_chords(const chord &a, const chord &b, const line_crossing_tolerance &tolerance)
@@ -83,7 +84,7 @@ static finding line_mesh_test_segment_crossing(line_mesh_face &face, int i, int 
     const chord a = segment_chord(face, i), b = segment_chord(face, j);
     if (a.first.next == &b.first || a.first.previous == &b.first) {
         const line_fold_finding fold = line_segment_fold_test(face, i, 1, j, 0, tolerance, line_fold::consecutive);
-        return {fold.folded ? line_crossing::consecutive : line_crossing::none, fold.ambiguous};
+        return {fold.folded ? line_crossing::consecutive : line_crossing::none, fold.ambiguous, -1, fold.thin};
     }
     if (join_same_corners(a, b))
         return {line_crossing::same_ends};
@@ -93,14 +94,14 @@ static finding line_mesh_test_segment_crossing(line_mesh_face &face, int i, int 
         const line_fold_finding fold =
             line_segment_fold_test(face, i, end_a, j, end_b, tolerance, line_fold::shared_vertex);
         if (!fold.folded)
-            return {};
+            return {.thin = fold.thin};
         return {fold.wrapping < 0 ? line_crossing::fold : line_crossing::wrap, fold.ambiguous, fold.wrapping};
     }
     return test_chords(a, b, tolerance);
 }
 
 // Whether two pairs leave their common corner in the same direction.
-static finding line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, int end_a, const chord &b, int end_b,
+static finding line_mesh_pair_fold_test(const chord &a, int end_a, const chord &b, int end_b,
                                         const line_crossing_tolerance &tolerance)
 {
     const vec2 p0 = a.uv(end_a), p1 = a.uv(1 - end_a), q0 = b.uv(end_b), q1 = b.uv(1 - end_b);
@@ -115,10 +116,8 @@ static finding line_mesh_pair_fold_test(line_mesh_face &face, const chord &a, in
     const auto follows = [&](const line_mesh_segment &segment) {
         return line_segment_uv_deviation2(segment) < tolerance.deviation2;
     };
-    if (follows(a.first) && follows(a.last) && follows(b.last)) { // b.first counts when the sweep comes from b to a
-        face.mesher->thin_count++;
-        return {};
-    }
+    if (follows(a.first) && follows(a.last) && follows(b.last)) // b.first counts when the sweep comes from b to a
+        return {.thin = true};
     return {line_crossing::fold, smallest > tolerance.angle * tolerance.strict};
 }
 
@@ -135,7 +134,7 @@ static finding line_mesh_test_pair_crossing(line_mesh_face &face, int p, int q,
         return {line_crossing::same_ends};
     for (const auto &[end_a, end_b] : {int_pair{0, 0}, int_pair{0, 1}, int_pair{1, 1}, int_pair{1, 0}})
         if (share_corner(a, end_a, b, end_b))
-            return line_mesh_pair_fold_test(face, a, end_a, b, end_b, tolerance);
+            return line_mesh_pair_fold_test(a, end_a, b, end_b, tolerance);
     return test_chords(a, b, tolerance);
 }
 
@@ -223,18 +222,56 @@ struct face_sweep {
 
     bool may_split() const { return repairing && face.segments.count < face.most_segments; }
 
-    int sweep_segment(int i)
+    void count(const finding &met) const
     {
-        const line_mesh_segment &segment = *face.segments[i];
+        face.mesher->thin_count += met.thin;
+        face.mesher->shift_count += met.wrapping >= 0;
+    }
+
+    // The next segment that meets the given one in whatever way.
+    bool find_next(int i, grid2d_box_iter &near, finding &met) const
+    {
+        while (grid2d_box_iter_next(near)) {
+            const int j = near.item();
+            if (j < 0 || j == i || (face.segments[j]->flags & line_segment_removed))
+                continue;
+            met = line_mesh_test_segment_crossing(face, i, j, tolerance);
+            if (met.code != line_crossing::none || met.thin)
+                return true;
+        }
+        return false;
+    }
+
+    grid2d_box_iter look_around(const line_mesh_segment &segment) const
+    {
         vec2 low, high;
         line_segment_uv_box(segment, low, high);
         grid2d_box_iter it;
         grid2d_box_iter_begin(it, *face.grid, low, high);
-        while (!(segment.flags & line_segment_removed) && grid2d_box_iter_next(it)) {
-            const int j = it.item();
-            if (j < 0 || j == i || (face.segments[j]->flags & line_segment_removed))
-                continue;
-            const finding met = line_mesh_test_segment_crossing(face, i, j, tolerance);
+        return it;
+    }
+
+    // Whether a run would find nothing.
+    bool is_clean() const
+    {
+        finding met;
+        for (const line_mesh_segment *segment : face.segments) {
+            grid2d_box_iter near = look_around(*segment);
+            if (!(segment->flags & line_segment_removed) &&
+                (find_next(segment->index, near, met) || stands_wrong(segment_chord(face, segment->index), false)))
+                return false;
+        }
+        return face.pairs.empty();
+    }
+
+    int sweep_segment(int i)
+    {
+        const line_mesh_segment &segment = *face.segments[i];
+        grid2d_box_iter near = look_around(segment);
+        finding met;
+        while (!(segment.flags & line_segment_removed) && find_next(i, near, met)) {
+            const int j = near.item();
+            count(met);
             if (met.code == line_crossing::none)
                 continue;
             int changes = 0;
@@ -263,6 +300,7 @@ struct face_sweep {
             if (q <= 0 || q == p || !is_pair(q))
                 continue;
             const finding met = line_mesh_test_pair_crossing(face, p, q, tolerance);
+            count(met);
             if (met.code == line_crossing::none)
                 continue;
             int changes = 0;
@@ -417,6 +455,9 @@ int line_mesh_fix_crossings(line_mesher &mesher)
             TRY(line_mesh_fix_3d_proximity(mesher));
         }
         any = false;
+        TRY(line_mesh_prepare_faces(
+            mesher, [&](const line_mesh_face &face) { return is_due(face) && !(face.flags & line_face_full_quads); },
+            [](line_mesh_face &face) { return face_sweep(face, false).is_clean(); }));
         for (line_mesh_face &face : mesher.faces) {
             if (!is_due(face))
                 continue;

@@ -27,11 +27,9 @@ int line_mesh_face_build_grid(line_mesh_face &face)
     if (!grid)
         return status_no_memory;
     face.grid = std::move(grid);
-    for (const line_mesh_segment *segment : face.segments) {
-        TRY(line_mesh_check_interrupt(*face.mesher));
+    for (const line_mesh_segment *segment : face.segments)
         if (!(segment->flags & line_segment_removed))
             TRY(add_segment(*segment));
-    }
     return status_ok;
 }
 

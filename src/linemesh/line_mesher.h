@@ -194,6 +194,7 @@ struct line_mesher : listener {
     orvel_context *context = nullptr;
     const char *element_code = ""; // of the run: "p1", "q1.0", "q1.1" or "local"
     orvel_element_generation_map *element_generation = nullptr;
+    int threads = 1; // that may look at the faces
     int verbose = 0;
     bool valid = false; // send the counters that validate a run
     bool optimise_thin_strips = false;

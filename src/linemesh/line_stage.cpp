@@ -207,6 +207,7 @@ int dcm_generate_line_mesh(dcm &model)
     TRY(veldra_checked(run, dcm_set_backmaps(model), "Failure in setting dcm backmaps\n"));
     if (run.pass > 1)
         TRY(veldra_checked(run, line_mesh_recompute(mesher), "Failure in computing line meshes (%ld)\n"));
+    mesher.threads = run.max_number_of_threads;
     mesher.respect_chordal_error = run.params.force_chordal_error;
     mesher.forced_max_size = model.forced_max_size;
     TRY(veldra_checked(run, line_mesh_generate(mesher), "Failure in generating the lineic mesh\n"));

@@ -342,10 +342,8 @@ line_fold_finding line_segment_fold_test(line_mesh_face &face, int i, int end_i,
     }
     if (folded) {
         if (line_segment_uv_deviation2(a) < tolerance.deviation2 &&
-            line_segment_uv_deviation2(b) < tolerance.deviation2) { // so do the curves: no split can part them
-            face.mesher->thin_count++;
-            return {};
-        }
+            line_segment_uv_deviation2(b) < tolerance.deviation2) // so do the curves: no split can part them
+            return {.thin = true};
         return {true, gap > tolerance.angle * tolerance.strict};
     }
     if (mode == line_fold::consecutive)
@@ -357,6 +355,5 @@ line_fold_finding line_segment_fold_test(line_mesh_face &face, int i, int end_i,
     const bool a_wraps = curve_changes_side(a, p0, d2, far_b.uv);
     if (!a_wraps && !curve_changes_side(b, p0, d1, far_a.uv))
         return {};
-    face.mesher->shift_count++;
     return {true, false, a_wraps ? i : j};
 }

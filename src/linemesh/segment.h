@@ -41,6 +41,7 @@ struct line_fold_finding {
     bool folded = false;
     bool ambiguous = false; // within the tolerance, but not certain
     int wrapping = -1; // index of the segment whose curve wraps round the end of the other, -1 when the chords fold
+    bool thin = false; // accepted although the chords fold, since they follow their curves
 };
 
 // Whether segments i and j of a face fold onto each other at the given ends (0 start, 1 end).

@@ -161,11 +161,9 @@ struct face_walls {
         grid = grid3d_new(face.source->min, face.source->max, face.segments.count, face.segments.count);
         if (!grid)
             return status_no_memory;
-        for (const line_mesh_segment *segment : face.segments) {
-            TRY(line_mesh_check_interrupt(*face.mesher));
+        for (const line_mesh_segment *segment : face.segments)
             if (!(segment->flags & line_segment_removed))
                 TRY(add(*segment));
-        }
         return status_ok;
     }
 
@@ -235,32 +233,45 @@ static vec2 tangent_at(const line_mesh_segment &segment, int end)
     return chord_of(segment);
 }
 
+// Whether another curve is so near to an end of a segment that it may need a point there.
+static bool is_in_strip(const line_mesh_segment &segment, int end, const face_walls &walls)
+{
+    return walls.any_within((1 + 1e-9) * thin_width * segment.length, segment, line_segment_vertex(segment, end));
+}
+
+// The segment that wants a point where a line from a vertex of another one meets it.
+static line_mesh_segment *find_opposite(const probe &line, line_crossing_point &place)
+{
+    line_mesh_segment *nearest = nullptr;
+    double nearest_distance = INFINITY;
+    if (!line.has_length())
+        return nullptr;
+    line.walk([&](line_mesh_segment &other) {
+        line_crossing_point at;
+        double distance = 0;
+        if (!line.find_place(other, at, distance) || 10 * distance >= distance_to_ends(other, at))
+            return false;
+        if (distance < nearest_distance) {
+            nearest = &other;
+            place = at;
+            nearest_distance = distance;
+        }
+        return true;
+    });
+    return nearest_distance <= thin_width * line.segment.length ? nearest : nullptr;
+}
+
 static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segment &segment, int end, face_walls &walls)
 {
-    if (!walls.any_within((1 + 1e-9) * thin_width * segment.length, segment, line_segment_vertex(segment, end)))
+    TRY(line_mesh_check_interrupt(*face.mesher));
+    if (!is_in_strip(segment, end, walls))
         return status_ok;
     const vec2 normal = normal_of(tangent_at(segment, end));
     const int vertex = segment.vertices[end];
     for (const int side : {1, -1}) {
-        const probe line(segment, vertex, side * normal);
-        if (!line.has_length())
-            continue;
-        line_mesh_segment *nearest = nullptr;
         line_crossing_point place;
-        double nearest_distance = INFINITY;
-        line.walk([&](line_mesh_segment &other) {
-            line_crossing_point at;
-            double distance = 0;
-            if (!line.find_place(other, at, distance) || 10 * distance >= distance_to_ends(other, at))
-                return false;
-            if (distance < nearest_distance) {
-                nearest = &other;
-                place = at;
-                nearest_distance = distance;
-            }
-            return true;
-        });
-        if (!nearest || nearest_distance > thin_width * segment.length) // the other side may have split it
+        line_mesh_segment *nearest = find_opposite(probe(segment, vertex, side * normal), place);
+        if (!nearest) // the other side may have split it
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, place, created));
@@ -271,6 +282,14 @@ static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segmen
         TRY(walls.add_twins(*created));
     }
     return status_ok;
+}
+
+static bool wants_point_across(const line_mesh_segment &segment, int end, const face_walls &walls)
+{
+    const vec2 normal = normal_of(tangent_at(segment, end));
+    line_crossing_point place;
+    return is_in_strip(segment, end, walls) && (find_opposite({segment, segment.vertices[end], normal}, place) ||
+                                                find_opposite({segment, segment.vertices[end], -normal}, place));
 }
 
 // ---- The stronger treatment ----
@@ -293,6 +312,7 @@ static vec2 polyline_normal(const line_mesh_segment &segment, int end)
 static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh_segment &segment, int end,
                                                  ordered_pair_hash &made)
 {
+    TRY(line_mesh_check_interrupt(*face.mesher));
     const vec2 normal = polyline_normal(segment, end);
     const int vertex = segment.vertices[end];
     for (const int side : {1, -1}) {
@@ -338,27 +358,27 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
 // Calls `treat` for every vertex of every edge, also for those made on the way.
 template <class function> static int visit_vertices(line_mesh_face &face, const function &treat)
 {
-    if (face.segments.empty())
-        return status_ok;
-    if (!face.grid)
-        TRY(line_mesh_face_build_grid(face));
-    face.flags &= ~line_face_to_process;
     for (line_mesh_edge &edge : face.edges) {
         if (edge.is_degenerated())
             continue;
         TRY(treat(*edge.first, 0));
-        for (line_mesh_segment *segment = edge.first; segment; segment = segment->next) {
-            TRY(line_mesh_check_interrupt(*face.mesher));
+        for (line_mesh_segment *segment = edge.first; segment; segment = segment->next)
             TRY(treat(*segment, 1));
-        }
     }
     return status_ok;
 }
 
+static bool has_no_thin_strip(line_mesh_face &face)
+{
+    face_walls walls{face, nullptr};
+    return walls.build() == status_ok && visit_vertices(face, [&](const line_mesh_segment &segment, int end) {
+                                             return wants_point_across(segment, end, walls) ? status_warning
+                                                                                            : status_ok;
+                                         }) == status_ok;
+}
+
 static int line_mesh_face_thin_strips(line_mesh_face &face)
 {
-    if (face.segments.empty())
-        return status_ok;
     face_walls walls{face, nullptr};
     TRY(walls.build());
     return visit_vertices(face, [&](line_mesh_segment &segment, int end) {
@@ -400,13 +420,20 @@ int line_mesh_optimise_thin_strips(line_mesher &mesher)
         if (mesher.pass == 1 || (face.flags & line_face_rebuilt))
             face.flags |= line_face_to_process;
     }
+    const auto is_due = [](const line_mesh_face &face) {
+        return face.flags & line_face_to_process && !face.segments.empty();
+    };
     bool changed = true;
     for (int round = 0; changed && round < most_rounds; round++) {
         changed = false;
+        TRY(line_mesh_prepare_faces(mesher, is_due, [&](line_mesh_face &face) {
+            return !mesher.optimise_thin_strips_more && has_no_thin_strip(face);
+        }));
         for (line_mesh_face &face : mesher.faces) {
-            if (!(face.flags & line_face_to_process))
+            if (!is_due(face))
                 continue;
             const int points = face.point_counter;
+            face.flags &= ~line_face_to_process;
             TRY(mesher.optimise_thin_strips_more ? line_mesh_face_thin_strips_strong(face)
                                                  : line_mesh_face_thin_strips(face));
             changed |= face.point_counter > points;

@@ -116,7 +116,7 @@ TEST(segment_tests, a_fold_is_seen_unless_the_chords_follow_their_curves)
     EXPECT_FALSE(test().folded);
     line_segment_vertex(*face.segments[3], 0).uv = {7, 0};
     EXPECT_FALSE(test().folded);
-    EXPECT_EQ(f.mesher.thin_count, 1); // both are straight: no split can part them
+    EXPECT_TRUE(test().thin); // both are straight: no split can part them
 
     const vec2 bent[3] = {{0, 10}, {5, 1}, {0, 0}};
     f.run.model->faces[0].edges[3].support_uv = bent;
