@@ -330,3 +330,45 @@ TEST(sizes, of_a_narrow_band_hold_all_along_it)
         EXPECT_EQ(lengths_within(on.mesh(), in_band, 0, 10), 1) << degrees;
     }
 }
+
+// Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
+TEST(sizes, of_a_front_hold_between_coarse_corners)
+{
+    static constexpr double coarse = 2.5;
+    struct front {
+        vec3 normal;
+        double size_across(const vec3 &p) const
+        {
+            const double from_middle = dot(p - vec3{5, 5, 0}, normal) / (0.3 * coarse);
+            return coarse * (1 - 0.75 * std::exp(-from_middle * from_middle));
+        }
+    };
+    for (int degrees = 5; degrees < 180; degrees += 10) {
+        const double angle = degrees * std::numbers::pi / 180;
+        front shock = {{std::cos(angle), std::sin(angle), 0}};
+        session_on_model on(model_square);
+        on.set("physical_size_mode", "local");
+        on.set("metric", "anisotropic");
+        on.set_sizes(
+            sizemap::metric_in_space,
+            [](const double *xyz, double *tensor, void *data) {
+                const front &f = *static_cast<front *>(data);
+                const vec3 &n = f.normal;
+                const double along = 1 / (coarse * coarse);
+                const double more = std::pow(f.size_across({xyz[0], xyz[1], xyz[2]}), -2) - along;
+                const double values[] = {
+                    along + more * n.x * n.x, more * n.x * n.y, along + more * n.y * n.y, 0, 0, along};
+                std::copy_n(values, 6, tensor);
+                return 0;
+            },
+            &shock);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        const auto in_middle = [&](const vec3 &from, const vec3 &to) {
+            const vec3 way = to - from;
+            const double across = dot(way, shock.normal);
+            return std::hypot(across / shock.size_across(0.5 * (from + to)),
+                              length(way - across * shock.normal) / coarse);
+        };
+        EXPECT_EQ(lengths_within(on.mesh(), in_middle, 0, 2), 1) << degrees;
+    }
+}

@@ -173,6 +173,16 @@ static int measure_halves(mesh2d &mesh, const mesh2d_length_end (&ends)[2], doub
     return status_ok;
 }
 
+// The length by the size in the middle, if it is greater: a zone narrower than the edge counts little in the whole.
+static int raise_to_middle(mesh2d &mesh, const mesh2d_length_end (&ends)[2], double &length)
+{
+    mesh2d_metric2d metric;
+    mesh2d_size size;
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * (ends[0].uv + ends[1].uv), &metric, size));
+    length = std::max(length, mesh2d_length_in(metric, ends[1].uv - ends[0].uv));
+    return status_ok;
+}
+
 // Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
 // sizes without directions need no more than that.
 static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge)
@@ -208,8 +218,8 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
         TRY(integrate(mesh, ends, finer, length));
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
-    if (uneven && length <= longest && is_to_be_cut(mesh))
-        TRY(measure_halves(mesh, ends, length));
+    if (uneven && length <= longest)
+        return is_to_be_cut(mesh) ? measure_halves(mesh, ends, length) : raise_to_middle(mesh, ends, length);
     return status_ok;
 }
 
