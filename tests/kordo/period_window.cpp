@@ -37,11 +37,8 @@ TEST(period_window, cuts_nothing_that_fits_in_a_period)
         kordo_face &face = *add_kordo_face(fixture, {.kind = model_surface::cylinder}, curves);
         number_kordo_model(fixture);
         kordo_model &model = fixture.model;
-        ASSERT_EQ(multimap_init(model.seam_point_map, 2, 2, 2, 2), 0);
-        for (int end = 0; end < 2 && c.neighbours; end++) {
+        for (int end = 0; end < 2 && c.neighbours; end++)
             ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[0], end).xyz), 0);
-            ASSERT_NE(multimap_insert(model.seam_point_map, kordo_curve_input_edge(*face.curves[0]), end + 1), 0);
-        }
         EXPECT_EQ(jumps(face), c.across);
         vec2 origin;
         ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
@@ -64,11 +61,8 @@ TEST(period_window, does_not_begin_where_a_curve_passes_a_pole)
         {kordo_segment({3, M_PI / 2 - 0.01}, {4.6, M_PI / 2 - 0.002}, 20), kordo_segment({5.5, 0}, {7.5, 0}, 20)});
     number_kordo_model(fixture);
     kordo_model &model = fixture.model;
-    ASSERT_EQ(multimap_init(model.seam_point_map, 2, 2, 2, 2), 0);
-    for (int end = 0; end < 2; end++) {
+    for (int end = 0; end < 2; end++)
         ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[1], end).xyz), 0);
-        ASSERT_NE(multimap_insert(model.seam_point_map, kordo_curve_input_edge(*face.curves[1]), end + 1), 0);
-    }
     ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
     ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
     vec2 origin;

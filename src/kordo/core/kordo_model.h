@@ -384,8 +384,7 @@ struct kordo_model {
     double grid_margin = 0; // a cell lists what passes within that distance
 
     pair_hash duplicate_face_pairs;             // face ids that were compared
-    buffer<vec3> seam_points;                   // seam point id - 1
-    multimap seam_point_map;                    // input edge id -> seam point ids
+    buffer<vec3> seam_points;                   // where the seams of the faces before end at other curves
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;

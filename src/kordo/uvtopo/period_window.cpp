@@ -152,26 +152,30 @@ double coverage::least_covered() const
     return middle_of_longest(smoothed, *std::min_element(smoothed, smoothed + bin_count) * (1 + equal_coverage));
 }
 
-// Where a neighbour ends its own window, another seam would cut a short piece off the curve between them.
-static void add_seam_points(const kordo_curve &curve, int axis, coverage &period)
+// Where a neighbour ends its own window, another seam would cut a short piece off the curve between them. Neighbours
+// are told by their place: before the sewing, edges need not know each other.
+static void add_seam_point(const kordo_curve &curve, int axis, const vec3 &point, coverage &period)
 {
-    const kordo_model &model = *curve.face->model;
-    const int edge = model.seam_points.empty() ? 0 : kordo_curve_input_edge(curve);
-    if (!edge)
+    const double tolerance = kordo_sewing_tolerance(curve, curve);
+    const kordo_place at = kordo_nearest_place(curve, point, tolerance * tolerance);
+    if (!std::isfinite(at.distance2) || at.segment == curve.last_sample)
         return;
-    for (const int id : multimap_items(model.seam_point_map, edge)) {
-        int nearest = -1;
-        double smallest = INFINITY;
-        for (int i = curve.first_sample; i < curve.last_sample; i++)
-            if (const double d2 = length2(curve.samples[i].xyz - model.seam_points[id - 1]); d2 < smallest) {
-                smallest = d2;
-                nearest = i;
-            }
-        if (nearest < 0)
-            continue;
-        const double a = curve.samples[nearest].uv[axis], b = curve.samples[nearest + 1].uv[axis];
-        period.add(a, b, near_seam_weight, near_seam);
-        period.add(a, b, seam_weight - near_seam_weight);
+    const double a = curve.samples[at.segment].uv[axis], b = curve.samples[at.segment + 1].uv[axis];
+    period.add(a, b, near_seam_weight, near_seam);
+    period.add(a, b, seam_weight - near_seam_weight);
+}
+
+static void add_seam_points(const kordo_face &face, int axis, coverage &period)
+{
+    const double tolerance = face.model->process->options.sewing_tolerance.absolute;
+    const kordo_box<vec3> &box = face.xyz_box;
+    for (const vec3 &point : face.model->seam_points) {
+        bool near = true;
+        for (int k = 0; k < 3; k++)
+            near &= point[k] >= box.low[k] - tolerance && point[k] <= box.high[k] + tolerance;
+        for (int i = 0; near && i < face.curves.count(); i++)
+            if (kordo_curve_is_present(face.curves[i]))
+                add_seam_point(*face.curves[i], axis, point, period);
     }
 }
 
@@ -259,9 +263,7 @@ static void least_covered_origin(const kordo_face &face, const vec2 &periods, ve
         coverage period;
         period.start = origin[k];
         period.width = periods[k] / bin_count;
-        for (const kordo_curve *curve : face.curves)
-            if (curve)
-                add_seam_points(*curve, k, period);
+        add_seam_points(face, k, period);
         period.drop_common();
         for (const kordo_curve *curve : face.curves)
             if (curve)
@@ -556,28 +558,16 @@ int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin)
 int kordo_face_build_seam_records(kordo_face &face)
 {
     kordo_model &model = *face.model;
-    if (model.process->options.discard_input_topology)
-        return status_ok;
-    if (model.seam_point_map.chain_count() == 0) {
-        const int faces = std::max(model.faces.count(), 1);
-        TRY(multimap_init(model.seam_point_map, faces, faces, 2, 2));
-    }
     for (const kordo_curve *seam : face.curves) {
         if (!kordo_curve_is_present(seam) || !(seam->flags & kordo_curve_seam))
             continue;
         for (int end : {kordo_first_end, kordo_last_end}) {
-            for (int edge : kordo_curve_uv_point(*seam, end).edge_ids) {
-                const kordo_curve *curve = model.edge_curve_refs[edge].curve;
-                if (!kordo_curve_is_present(curve) || (curve->flags & kordo_curve_seam))
-                    continue;
-                const int input_edge = kordo_curve_input_edge(*curve);
-                if (!input_edge)
-                    continue;
-                const vec3 &at = kordo_curve_end(*seam, end).xyz;
-                TRY(model.seam_points.append(at));
-                TRY(hash_stored(multimap_insert(model.seam_point_map, input_edge, model.seam_points.count)));
-                kordo_trace(model, 100, "Seam c3d !! : (%lf, %lf, %lf) -> %ld\n", at.x, at.y, at.z, input_edge);
-            }
+            const int_vector &edges = kordo_curve_uv_point(*seam, end).edge_ids;
+            if (std::any_of(edges.begin(), edges.end(), [&](int edge) {
+                    const kordo_curve *curve = model.edge_curve_refs[edge].curve;
+                    return kordo_curve_is_present(curve) && !(curve->flags & kordo_curve_seam);
+                }))
+                TRY(model.seam_points.append(kordo_curve_end(*seam, end).xyz));
         }
     }
     return status_ok;
