@@ -2,6 +2,7 @@
 // backs that no other diagonal and no further point unfolds: the finer they are, the more of them. There the mesh gets
 // coarser, one vertex at a time, until it passes over the fault.
 
+#include "foundation/interrupt.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/collapse.h"
 #include "postprocess/passes.h"
@@ -113,19 +114,25 @@ static int find_neighbours(const smesh &mesh, int vertex, buffer<int> &neighbour
 }
 
 // Finds the neighbour into which a corner of a triangle should merge, if any helps.
-static int find_best_merge(const smesh &mesh, int i, bool may_cross, smesh_collapse_plan &best)
+static int find_best_merge(const smesh &mesh, int i, bool may_cross, const buffer<bool> &stays,
+                           smesh_collapse_plan &best)
 {
     constexpr double least_gain = 0.01;
     double most = least_gain;
     buffer<int> neighbours;
     for (int k = 0; k < mesh.element(i).corner_count; k++) {
         const int removed = mesh.element(i).corners[k];
+        if (stays[removed])
+            continue;
         TRY(find_neighbours(mesh, removed, neighbours));
         for (const int kept : neighbours) {
             smesh_collapse_plan plan;
             bool possible = false;
-            TRY(plan_merge(mesh, removed, kept, may_cross, plan, possible));
-            if (const double gain = possible ? find_gain(mesh, plan) : 0; gain > most) {
+            TRY(plan_merge(mesh, removed, kept, true, plan, possible));
+            const double gain = possible ? find_gain(mesh, plan) : 0;
+            if (gain > most && !may_cross) // crossings take the longest to find
+                TRY(plan_merge(mesh, removed, kept, false, plan, possible));
+            if (gain > most && possible) {
                 most = gain;
                 best = std::move(plan);
             }
@@ -134,34 +141,52 @@ static int find_best_merge(const smesh &mesh, int i, bool may_cross, smesh_colla
     return status_ok;
 }
 
-// Coarsens the mesh around a folded triangle. Those that get folded by it are added.
-static int coarsen(smesh &mesh, int i, buffer<int> &folded, bool &changed)
+// Coarsens the mesh around a folded triangle. Those that get folded by it are added. A vertex that no merge helps stays
+// until the mesh changes around it.
+static int coarsen(smesh &mesh, int i, buffer<int> &folded, buffer<bool> &stays, bool &changed)
 {
     smesh_collapse_plan best;
     for (const bool may_cross : {false, true}) // the elements beside a fault cross each other anyway
         if (!best.kept)
-            TRY(find_best_merge(mesh, i, may_cross, best));
-    if (!best.kept)
+            TRY(find_best_merge(mesh, i, may_cross, stays, best));
+    if (!best.kept) {
+        for (int k = 0; k < mesh.element(i).corner_count; k++)
+            stays[mesh.element(i).corners[k]] = true;
         return status_ok;
+    }
     for (const smesh_collapsed_element &made : best.elements)
         if (smesh_fold_of(mesh, made.supports, made.corner_count) > 0 && !(smesh_fold_of(mesh, made.element) > 0))
             TRY(folded.append(made.element));
     changed = true;
-    return smesh_carry_out(mesh, best);
+    TRY(smesh_carry_out(mesh, best));
+    buffer<int> around, beyond;
+    TRY(find_neighbours(mesh, best.kept, around));
+    stays[best.kept] = false;
+    for (const int near : around) {
+        TRY(find_neighbours(mesh, near, beyond));
+        for (const int v : beyond)
+            stays[v] = false;
+    }
+    return status_ok;
 }
 
 int mpp_coarsen_around_folds(smesh &mesh)
 {
     buffer<int> folded;
+    buffer<bool> stays; // by vertex
     TRY(smesh_complete_triangle_normals(mesh));
     TRY(find_folded(mesh, folded));
-    if (!folded.empty())
-        TRY(smesh_make_grid_when_wanted(mesh));
+    if (folded.empty())
+        return status_ok;
+    TRY(smesh_make_grid_when_wanted(mesh));
+    TRY(stays.resize(mesh.vertices.count + 1));
     for (bool changed = true; changed;) {
         changed = false;
-        for (int k = 0; k < folded.count; k++)
+        for (int k = 0; k < folded.count; k++) {
+            TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
             if (smesh_fold_of(mesh, folded[k]) > 0)
-                TRY(coarsen(mesh, folded[k], folded, changed));
+                TRY(coarsen(mesh, folded[k], folded, stays, changed));
+        }
     }
     return status_ok;
 }
