@@ -3,6 +3,7 @@
 // leaves some elements on their backs. Their vertices move over the surface until the elements look outwards again.
 
 #include "foundation/surface_inverse.h"
+#include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/vertex_move.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/original_geometry.h"
@@ -194,6 +195,16 @@ static int move(unfolding &u, int v)
     return least < start ? put(mesh, v, best) : status_ok;
 }
 
+// Gives a folded triangle the other diagonal with a neighbour: where its corners lie on one curve, none of them moves.
+static int swap_side(smesh &mesh, int i)
+{
+    const smesh_swap_options options;
+    bool swapped = false;
+    for (int side = 0; side < 3 && !swapped && is_folded(mesh, mesh.element(i)); side++)
+        TRY(smesh_swap_edge(mesh, i, side, 0, options, swapped));
+    return status_ok;
+}
+
 int mpp_unfold_sewn_elements(smesh &mesh)
 {
     constexpr int most_rounds = 10;
@@ -203,6 +214,7 @@ int mpp_unfold_sewn_elements(smesh &mesh)
         if (is_live(mesh.vertex(v)))
             TRY(put_down(mesh, v));
     for (int i = 1; i <= mesh.elements.count; i++) {
+        TRY(swap_side(mesh, i));
         for (int round = 0; round < most_rounds && is_folded(mesh, mesh.element(i)); round++) {
             buffer<int> vertices;
             const smesh_element &element = mesh.element(i);
