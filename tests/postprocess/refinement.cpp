@@ -77,12 +77,15 @@ TEST(pinches, part_what_the_cad_does_not_join)
     const cad_model_ptr model = model_tee(owner.context);
     const face_elements sheet{{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0.5, 1}, {1.5, 1}},
                               {{0, 1, 5}, {0, 5, 4}, {4, 5, 2}, {1, 2, 5}, {4, 2, 3}, {0, 4, 3}}},
+        of_quadrangles{sheet.uv, {{0, 1, 5, 4}, {4, 5, 2, 3}, {1, 2, 5}, {0, 4, 3}}},
         wall{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, {{0, 1, 2}, {0, 2, 3}}}, in_one_piece{wall.uv, {{0, 1, 2, 3}}};
     for (const auto pass : {mpp_correct_pinches, mpp_correct_pinches_manifold})
-        for (const int kind : {0, 1, 2}) {
+        for (const int kind : {0, 1, 2, 3}) {
             const bool joined = kind == 0;
             smesh mesh;
-            ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {sheet, kind == 2 ? in_one_piece : wall}), 0);
+            ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad,
+                                       {kind == 3 ? of_quadrangles : sheet, kind == 2 ? in_one_piece : wall}),
+                      0);
             smesh_watch watch(mesh);
             ASSERT_EQ(watch.before.crowded_sides, 1);
             mesh.pinched_edges = 1;

@@ -43,15 +43,15 @@ static bool find_supports(const smesh &mesh, int i, const int_pair &side, int_pa
     return true;
 }
 
-// Whether an element has the side in common with one behind it in the list, on their face, and both are triangles.
+// Whether an element has the side in common with one behind it in the list, on their face.
 static bool another_shares(const smesh &mesh, const buffer<int> &elements, int k, const int_pair &side)
 {
     int_pair own, other;
-    if (mesh.element(elements[k]).corner_count != 3 || !find_supports(mesh, elements[k], side, own))
+    if (!find_supports(mesh, elements[k], side, own))
         return false;
     for (int j = k + 1; j < elements.count; j++)
         if (find_supports(mesh, elements[j], side, other) && other == own)
-            return mesh.element(elements[j]).corner_count == 3;
+            return true;
     return false;
 }
 
