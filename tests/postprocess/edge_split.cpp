@@ -254,6 +254,31 @@ TEST(edge_split, refuses_what_must_stay)
     }
 }
 
+// Two faces that lie on each other meet in a bent line, and each has one quadrangle: from a new vertex on that line
+// both would get a side to its other end.
+TEST(edge_split, leaves_quadrangles_with_three_corners_in_common)
+{
+    const context_owner owner;
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    model_surface sides[2] = {{}, {.y = {0, -1, 0}}};
+    std::vector<face_elements> faces;
+    for (int i = 0; i < 2; i++) {
+        const double up = i ? -1 : 1;
+        vec2 corners[] = {{0, 0}, {1, -up}, {2, 0}, {1, up * (2 + i)}, {0, 0}};
+        orvel_cad_face *face = orvel_cad_face_new(cad, i + 1, evaluate_model_surface, &sides[i]);
+        for (int k = 0; k < 4; k++) {
+            const vec3 ends[2] = {{corners[k].x, up * corners[k].y, 0}, {corners[k + 1].x, up * corners[k + 1].y, 0}};
+            orvel_cad_edge_new_newton1(face, k < 2 ? k + 1 : 2 * i + k + 1, 2, corners[k].data(), ends[0].data());
+        }
+        faces.push_back({{corners, corners + 4}, {i ? std::vector{0, 3, 2, 1} : std::vector{0, 1, 2, 3}}});
+    }
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, faces), 0);
+    EXPECT_FALSE(split_side(mesh, find_side(mesh, {0, 0, 0}, {1, -1, 0})));
+    EXPECT_TRUE(split_side(mesh, find_side(mesh, {2, 0, 0}, {1, 2, 0})));
+    orvel_cad_delete(cad);
+}
+
 TEST(element_split, cuts_around_a_point_inside)
 {
     const context_owner owner;

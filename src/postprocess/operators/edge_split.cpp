@@ -166,6 +166,22 @@ static int collect_shell(side_split &s, bool &possible)
 
 // ---- What forbids it ----
 
+// Whether two elements of the side have a third corner in common, as quadrangles around a vertex of theirs alone do.
+// Both would be cut from the new vertex to it: one side of four elements.
+static bool meet_again(const side_split &s)
+{
+    const smesh &mesh = s.mesh;
+    for (int i = 1; i < s.cuts.count; i++)
+        for (int j = 0; j < i; j++) {
+            const smesh_element &one = mesh.element(s.cuts[i].element), &other = mesh.element(s.cuts[j].element);
+            for (int k = 0; k < one.corner_count; k++)
+                if (one.corners[k] != s.a.vertex && one.corners[k] != s.b.vertex &&
+                    corner_of(other, one.corners[k]) >= 0)
+                    return true;
+        }
+    return false;
+}
+
 static double uv_area(const smesh &mesh, const int *supports, double *longest = nullptr)
 {
     vec2 uv[3];
@@ -277,7 +293,7 @@ static int cut_shell(side_split &s, bool &split, int &flipped)
 {
     bool possible = true;
     TRY(collect_shell(s, possible));
-    if (s.cuts.empty() || !possible)
+    if (s.cuts.empty() || !possible || meet_again(s))
         return status_ok;
     const bool looks_around = s.options.check_intersections && s.mesh.element_grid && s.cuts.count == 2;
     for (smesh_element_cut &cut : s.cuts) {
