@@ -269,6 +269,19 @@ TEST(mesh_import, side_of_three_faces_is_a_feature)
     EXPECT_TRUE(c->vertex(1).flags & mesh2cad_vertex_corner);
 }
 
+TEST(mesh_import, a_quadrangle_is_not_cut_along_a_side_of_others)
+{
+    for (const int from : {1, 2}) {
+        input_mesh m;
+        m.vertices = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0.5, 0.5, 1}, {0.5, 0.5, 2}};
+        m.quadrangles = {{1, 2, 3, 4}};
+        m.triangles = {{from, from + 2, 5}, {from, from + 2, 6}};
+        conversion c;
+        ASSERT_EQ(c.import(m), 0);
+        EXPECT_FALSE(c->non_manifold) << from;
+    }
+}
+
 TEST(mesh_import, edges_beside_the_surface_are_free)
 {
     input_mesh m = input_sheet(2, 2);

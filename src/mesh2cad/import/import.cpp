@@ -147,9 +147,41 @@ static int read_triangle(mesh2cad_context &context, int t)
     return status_ok;
 }
 
+namespace
+{
+
+struct quadrangle_reader {
+    pair_hash sides{}; // of all elements
+    pair_map cuts{};   // diagonals of the quadrangles read before -> their numbers
+};
+
+} // namespace
+
+static int add_sides(const int *vertices, int count, pair_hash &sides)
+{
+    for (int k = 0; k < count; k++)
+        TRY(hash_stored(pair_hash_insert_unordered(sides, {vertices[k], vertices[(k + 1) % count]})));
+    return status_ok;
+}
+
+static int collect_sides(const mesh2cad_context &context, int quadrangles, pair_hash &sides)
+{
+    const int triangles = context.triangle_count, count = triangles + 2 * quadrangles;
+    TRY(hash_resize(sides, count, count));
+    for (int t = 1; t <= triangles; t++)
+        TRY(add_sides(context.face(t).vertices, 3, sides));
+    for (int32_t q = 1; q <= quadrangles; q++) {
+        int32_t vertices[4];
+        TRY(orvel_mesh_get_quadrangle_vertices(context.mesh, q, vertices));
+        TRY(add_sides(vertices, 4, sides));
+    }
+    return status_ok;
+}
+
 // How far the worse of the two halves of (a, b, c, d), cut from a to c, is from an equilateral triangle. A cut outside
-// of a concave quadrangle, where the halves lie on each other, is the worst.
-static double cut_quality(const mesh2cad_context &context, int a, int b, int c, int d)
+// of a concave quadrangle, where the halves lie on each other, is the worst, and so is one along a side of other
+// elements: all of them would meet there.
+static double cut_quality(const mesh2cad_context &context, const pair_hash &sides, int a, int b, int c, int d)
 {
     const auto defect = [&context](int i, int j, int k) {
         return std::fabs(1 -
@@ -158,7 +190,7 @@ static double cut_quality(const mesh2cad_context &context, int a, int b, int c, 
     const vec3 &origin = context.vertex(a).xyz, cut = context.vertex(c).xyz - origin;
     const bool is_outside =
         dot(cross(context.vertex(b).xyz - origin, cut), cross(cut, context.vertex(d).xyz - origin)) < 0;
-    return is_outside ? INFINITY : std::max(defect(a, b, c), defect(c, d, a));
+    return is_outside || hash_find(sides, {a, c}) ? INFINITY : std::max(defect(a, b, c), defect(c, d, a));
 }
 
 // Whether a quadrangle read before has the same corners, and was cut from a to c.
@@ -172,8 +204,8 @@ static bool was_cut(const mesh2cad_context &context, const pair_map &cuts, int a
     return (first == b && second == d) || (first == d && second == b);
 }
 
-// `cuts` has the diagonals of the quadrangles read before. Two over the same corners are cut alike.
-static int read_quadrangle(mesh2cad_context &context, int q, pair_map &cuts)
+// Two quadrangles over the same corners are cut alike.
+static int read_quadrangle(mesh2cad_context &context, int q, quadrangle_reader &reader)
 {
     const mesh2cad_settings &s = context.settings;
     mesh2cad_working_face *halves[2] = {&context.face(context.triangle_count + 2 * q - 1),
@@ -183,12 +215,12 @@ static int read_quadrangle(mesh2cad_context &context, int q, pair_map &cuts)
     if (!e.is_sound(mesh2cad_quadrangle, context.vertices.count))
         return refuse_numbers(context, "a quadrilateral", q);
     const int *v = e.corners;
-    const bool from_second =
-        was_cut(context, cuts, v[1], v[2], v[3], v[0]) ||
-        (!was_cut(context, cuts, v[0], v[1], v[2], v[3]) &&
-         cut_quality(context, v[1], v[2], v[3], v[0]) <= cut_quality(context, v[0], v[1], v[2], v[3]));
+    const bool from_second = was_cut(context, reader.cuts, v[1], v[2], v[3], v[0]) ||
+                             (!was_cut(context, reader.cuts, v[0], v[1], v[2], v[3]) &&
+                              cut_quality(context, reader.sides, v[1], v[2], v[3], v[0]) <=
+                                  cut_quality(context, reader.sides, v[0], v[1], v[2], v[3]));
     const int first = from_second ? 1 : 0;
-    TRY(hash_stored(pair_map_set(cuts, {v[first], v[first + 2]}, q)));
+    TRY(hash_stored(pair_map_set(reader.cuts, {v[first], v[first + 2]}, q)));
     for (int h = 0; h < 2; h++)
         for (int k = 0; k < 3; k++)
             halves[h]->vertices[k] = v[(first + 2 * h + k) % 4];
@@ -214,10 +246,13 @@ static int read_faces(mesh2cad_context &context, const mesh2cad_counts &counts)
     TRY(context.faces.resize(counts.triangles + 2 * counts.quadrangles));
     for (int t = 1; t <= counts.triangles; t++)
         TRY(read_triangle(context, t));
-    pair_map cuts;
-    TRY(pair_map_resize(cuts, std::max(counts.quadrangles, 1), counts.quadrangles));
+    quadrangle_reader reader;
+    if (counts.quadrangles > 0) {
+        TRY(pair_map_resize(reader.cuts, counts.quadrangles, counts.quadrangles));
+        TRY(collect_sides(context, counts.quadrangles, reader.sides));
+    }
     for (int q = 1; q <= counts.quadrangles; q++)
-        TRY(read_quadrangle(context, q, cuts));
+        TRY(read_quadrangle(context, q, reader));
     mesh2cad_trace(context, 20, "Imported %ld vertices and %ld faces \n", counts.vertices, context.faces.count);
     return status_ok;
 }
