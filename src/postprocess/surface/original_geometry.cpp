@@ -11,7 +11,7 @@
 #include "postprocess/operators/vertex_move.h"
 #include "sizing/cad_properties.h"
 
-#include <atomic>
+#include <mutex>
 
 constexpr int most_passes = 10;
 constexpr int partial_moves = 10;      // tried in place of a move that is refused
@@ -84,6 +84,12 @@ struct projection_counts {
     int missed = 0, missed_nodes = 0;
 };
 
+// Where the original of a support is.
+struct original_place {
+    vec3 xyz;
+    bool is_in_plane = false; // known by a curve in the parameter plane alone
+};
+
 struct projection {
     smesh &mesh;
     int pass = 0;
@@ -96,6 +102,7 @@ struct projection {
 struct visit {
     projection &p;
     int vertex;
+    bool may_move = true;   // or else the visit ends with a warning where it wants to
     bool has_curve = false; // which binds it more than a face
 
     vec3 &xyz() const { return p.mesh.vertex(vertex).xyz; }
@@ -108,11 +115,26 @@ struct visit {
         support.flags |= smesh_support_on_original;
         flags() |= smesh_vertex_on_original;
     }
+    // A curve binds a vertex more than the faces that it is on.
+    void arrive(smesh_vertex_support &support, const original_place &at) const
+    {
+        const bool is_face = support.kind == smesh_support_face;
+        support.flags |= smesh_support_on_original;
+        if (!is_face || !has_curve)
+            place(support);
+        (is_face ? p.counts.on_surfaces : at.is_in_plane ? p.counts.on_plane_curves : p.counts.on_curves)++;
+    }
     int move(const vec3 &target, const smesh_move_options &options, bool &moved) const
     {
+        if (!may_move)
+            return status_warning;
         if (options.check_intersections) // most meshes need no move, and then no grid
             TRY(smesh_make_element_grid(p.mesh));
         return smesh_move_vertex(p.mesh, vertex, target, options, moved);
+    }
+    int move_on_wire(const vec3 &target, bool &moved) const
+    {
+        return may_move ? smesh_move_vertex_on_wire(p.mesh, vertex, target, wire_step, moved) : status_warning;
     }
     // As far as the elements allow it; `whole` tells whether it arrived.
     int move_towards(const vec3 &target, bool &moved, bool &whole) const
@@ -132,84 +154,73 @@ struct visit {
 // ---- On curves ----
 
 // A point of an original edge: on its curve in space, or else on the surface.
-static bool evaluate(orvel_cad_edge *edge, orvel_cad_face *face, double t, vec3 &xyz, bool &is_in_space)
+static bool evaluate(orvel_cad_edge *edge, orvel_cad_face *face, double t, original_place &at)
 {
     vec2 uv;
-    is_in_space = orvel_cad_edge_curve3d(edge, t, xyz.data()) == status_ok;
-    return is_in_space || (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) == status_ok &&
-                           surface_point(face, uv, xyz) == status_ok);
+    at.is_in_plane = orvel_cad_edge_curve3d(edge, t, at.xyz.data()) != status_ok;
+    return !at.is_in_plane || (orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr) == status_ok &&
+                               surface_point(face, uv, at.xyz) == status_ok);
 }
 
 // Follows a curve from t towards an end of a range as long as that leads nearer to a point.
-static void follow(orvel_cad_edge *edge, orvel_cad_face *face, double end, const vec3 &point, double &t, vec3 &nearest)
+static void follow(orvel_cad_edge *edge, orvel_cad_face *face, double end, const vec3 &point, double &t,
+                   original_place &nearest)
 {
     const double step = (end - t) / steps_along_curve, start = t;
     for (int i = 1; i < steps_along_curve; i++) {
-        vec3 xyz;
-        bool is_in_space = false;
-        if (!evaluate(edge, face, start + i * step, xyz, is_in_space) ||
-            !(length2(xyz - point) < length2(nearest - point)))
+        original_place at;
+        if (!evaluate(edge, face, start + i * step, at) || !(length2(at.xyz - point) < length2(nearest.xyz - point)))
             return;
         t = start + i * step;
-        nearest = xyz;
+        nearest.xyz = at.xyz;
     }
 }
 
-static int project_on_edge(visit &v, smesh_vertex_support &support)
+static int project_on_edge(visit &v, smesh_vertex_support &support, original_place &at)
 {
     projection &p = v.p;
     auto *edge = static_cast<orvel_cad_edge *>(support.original);
-    orvel_cad_face *face = nullptr;
-    vec3 target;
-    bool is_in_space = false;
     double &t = support.original_uv.x;
-    TRY(orvel_cad_edge_get_face(edge, &face));
-    if (!face)
-        return status_ok;
-    v.has_curve = true;
-    if (!evaluate(edge, face, t, target, is_in_space))
-        return status_ok;
-    if (p.pass == 1 && !v.is_at(target)) {
+    if (p.pass == 1) {
         const double start = t;
         double range[2];
+        orvel_cad_face *face = nullptr;
+        TRY(orvel_cad_edge_get_face(edge, &face));
         TRY(orvel_cad_edge_get_original_geometry(support.edge(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
         for (int end = 1; end >= 0 && t == start; end--)
-            follow(edge, face, range[end], v.xyz(), t, target);
+            follow(edge, face, range[end], v.xyz(), t, at);
     }
-    if (v.is_placed() && !v.is_at(target)) // two curves that don't quite meet: the first one has it
+    if (v.is_at(at.xyz)) {
+        v.arrive(support, at);
         return status_ok;
-    bool moved = v.is_at(target), whole = moved;
-    if (!moved)
-        TRY(v.move_towards(target, moved, whole));
-    if (whole) {
-        v.place(support);
-        (is_in_space ? p.counts.on_curves : p.counts.on_plane_curves)++;
-    } else if (moved) {
-        (is_in_space ? p.counts.towards_curves : p.counts.towards_plane_curves)++;
     }
+    if (v.is_placed()) // two curves that don't quite meet: the first one has it
+        return status_ok;
+    bool moved = false, whole = false;
+    TRY(v.move_towards(at.xyz, moved, whole));
+    if (whole)
+        v.arrive(support, at);
+    else if (moved)
+        (at.is_in_plane ? p.counts.towards_plane_curves : p.counts.towards_curves)++;
     return status_ok;
 }
 
-static int project_on_wire(visit &v, smesh_vertex_support &support)
+static int project_on_wire(visit &v, smesh_vertex_support &support, original_place &place)
 {
     projection &p = v.p;
     auto *wire = static_cast<orvel_cad_wire *>(support.original);
     const auto at = [wire](double parameter, vec3 &xyz) {
         return orvel_cad_wire_curve(wire, parameter, xyz.data(), nullptr, nullptr) == status_ok;
     };
-    vec3 target, ends[2];
-    if (!at(support.original_uv.x, target))
-        return status_ok;
-    bool moved = v.is_at(target);
-    if (!moved && !v.is_placed() && !v.has_curve)
-        TRY(smesh_move_vertex_on_wire(p.mesh, v.vertex, target, wire_step, moved));
-    if (moved) {
-        v.place(support);
-        p.counts.on_curves++;
-        return status_ok;
-    }
     if (v.is_placed() || v.has_curve)
         return status_ok;
+    bool moved = false;
+    TRY(v.move_on_wire(place.xyz, moved));
+    if (moved) {
+        v.arrive(support, place);
+        return status_ok;
+    }
+    vec3 target, ends[2];
     double range[2];
     TRY(orvel_cad_wire_get_original_geometry(support.wire(), support.uv.x, nullptr, nullptr, &range[0], &range[1]));
     if (!at(range[0], ends[0]) || !at(range[1], ends[1]))
@@ -218,7 +229,7 @@ static int project_on_wire(visit &v, smesh_vertex_support &support)
         const double middle = 0.5 * (range[0] + range[1]);
         if (!at(middle, target))
             return status_ok;
-        TRY(smesh_move_vertex_on_wire(p.mesh, v.vertex, target, wire_step, moved));
+        TRY(v.move_on_wire(target, moved));
         if (moved) {
             support.original_uv.x = middle;
             v.place(support);
@@ -339,79 +350,35 @@ static int project_sewn_vertex(visit &v, smesh_vertex_support &support, orvel_ca
     return status_ok;
 }
 
-static int project_on_face(visit &v, smesh_vertex_support &support)
+static int project_on_face(visit &v, smesh_vertex_support &support, original_place &at)
 {
     projection &p = v.p;
-    auto *face = static_cast<orvel_cad_face *>(support.original);
-    vec3 target;
-    if (surface_point(face, support.original_uv, target) != status_ok)
-        return status_ok;
-    const bool is_sewn = p.mesh.state_flags & smesh_state_regularise_boundary;
-    bool moved = v.is_at(target);
-    if (!moved && !is_sewn && !v.is_placed() && !v.has_curve)
-        TRY(v.move(target, p.options, moved));
-    if (moved) {
-        support.flags |= smesh_support_on_original;
-        if (!v.has_curve)
-            v.place(support);
-        p.counts.on_surfaces++;
-        return status_ok;
+    if (p.mesh.state_flags & smesh_state_regularise_boundary || v.is_placed() || v.has_curve) {
+        TRY(project_sewn_vertex(v, support, static_cast<orvel_cad_face *>(support.original)));
+    } else {
+        bool moved = false;
+        TRY(v.move(at.xyz, p.options, moved));
+        if (moved) {
+            v.arrive(support, at);
+            return status_ok;
+        }
     }
-    if (is_sewn || v.has_curve || v.is_placed())
-        TRY(project_sewn_vertex(v, support, face));
     if (p.pass == most_passes && !v.is_placed())
         p.counts.missed_surfaces++;
     return status_ok;
 }
 
-static int project_on_vertex(visit &v, smesh_vertex_support &support)
+static int project_on_vertex(visit &v, smesh_vertex_support &support, original_place &at)
 {
-    projection &p = v.p;
-    vec3 target;
-    if (orvel_cad_vertex_get_coordinates(static_cast<orvel_cad_vertex *>(support.original), target.data()) != status_ok)
-        return status_ok;
-    bool moved = v.is_at(target);
-    if (!moved) {
-        const smesh_move_options careful{0.95, 0.95, 0.9, 0.001, p.options.check_intersections};
-        TRY(v.move(target, careful, moved));
-    }
-    if (moved) {
-        v.place(support);
-        p.counts.on_curves++;
-    }
+    const smesh_move_options careful{0.95, 0.95, 0.9, 0.001, v.p.options.check_intersections};
+    bool moved = false;
+    TRY(v.move(at.xyz, careful, moved));
+    if (moved)
+        v.arrive(support, at);
     return status_ok;
 }
 
 // ---- All vertices ----
-
-// A point of the CAD says more of a vertex than a curve, and that more than a face.
-static int visit_vertex(projection &p, int vertex)
-{
-    const struct {
-        int kind;
-        int (*project)(visit &, smesh_vertex_support &);
-    } steps[] = {{smesh_support_vertex, project_on_vertex},
-                 {smesh_support_edge, project_on_edge},
-                 {smesh_support_face, project_on_face},
-                 {smesh_support_wire, project_on_wire}};
-    visit v{p, vertex};
-    for (const auto &step : steps)
-        for (int k = 0; k < p.mesh.vertex(vertex).supports.count; k++) {
-            smesh_vertex_support &support = p.mesh.support(p.mesh.vertex(vertex), k);
-            if (support.kind != step.kind || support.flags & (smesh_support_on_original | smesh_support_set_aside))
-                continue;
-            if (p.pass == 1)
-                TRY(map_support(support));
-            if (support.original && !(v.flags() & smesh_vertex_moved)) // else it left its place for good
-                TRY(step.project(v, support));
-        }
-    return status_ok;
-}
-
-static bool is_awaited(const smesh_vertex &vertex)
-{
-    return is_live(vertex) && !(vertex.flags & smesh_vertex_on_original);
-}
 
 // Whether a support and its original are one place of one surface, however many faces know that.
 static bool is_same_place(const smesh_vertex_support &support)
@@ -426,47 +393,111 @@ static bool is_same_place(const smesh_vertex_support &support)
            surfaces[0] == surfaces[1] && data[0] == data[1];
 }
 
-// Nearly all vertices lie inside a face, and are at their place from the beginning. Whatever else there is to a vertex
-// is left to its visit.
-static bool settle(const projection &p, int vertex)
+static int find_original(visit &v, const smesh_vertex_support &support, original_place &at, bool &found)
 {
-    smesh_vertex &v = p.mesh.vertex(vertex);
-    if (v.supports.count != 1 || v.flags & smesh_vertex_moved)
-        return false;
-    smesh_vertex_support &support = p.mesh.support(v, 0);
-    const bool is_evaluated = support.flags & smesh_support_evaluated;
-    support.flags &= ~smesh_support_evaluated; // the vertex may move from now on
-    if (support.kind != smesh_support_face || support.flags || map_support(support) != status_ok || !support.original)
-        return false;
-    vec3 place;
-    if (!(is_evaluated && is_same_place(support)) &&
-        (surface_point(static_cast<orvel_cad_face *>(support.original), support.original_uv, place) != status_ok ||
-         !(length(place - v.xyz) <= p.tolerance)))
-        return false;
-    support.flags |= smesh_support_on_original;
-    v.flags |= smesh_vertex_on_original;
-    return true;
+    void *original = support.original;
+    const double t = support.original_uv.x;
+    double *xyz = at.xyz.data();
+    switch (support.kind) {
+    case smesh_support_vertex:
+        found = orvel_cad_vertex_get_coordinates(static_cast<orvel_cad_vertex *>(original), xyz) == status_ok;
+        return status_ok;
+    case smesh_support_edge: {
+        orvel_cad_face *face = nullptr;
+        TRY(orvel_cad_edge_get_face(static_cast<orvel_cad_edge *>(original), &face));
+        v.has_curve = v.has_curve || face;
+        found = face && evaluate(static_cast<orvel_cad_edge *>(original), face, t, at);
+        return status_ok;
+    }
+    case smesh_support_face:
+        at.xyz = v.xyz();
+        found = (support.flags & smesh_support_evaluated && is_same_place(support)) ||
+                surface_point(static_cast<orvel_cad_face *>(original), support.original_uv, at.xyz) == status_ok;
+        return status_ok;
+    default:
+        found = orvel_cad_wire_curve(static_cast<orvel_cad_wire *>(original), t, xyz, nullptr, nullptr) == status_ok;
+        return status_ok;
+    }
+}
+
+static int project(visit &v, smesh_vertex_support &support)
+{
+    original_place at;
+    bool found = false;
+    TRY(find_original(v, support, at, found));
+    if (!found)
+        return status_ok;
+    if (v.is_at(at.xyz)) {
+        v.arrive(support, at);
+        return status_ok;
+    }
+    switch (support.kind) {
+    case smesh_support_vertex: return project_on_vertex(v, support, at);
+    case smesh_support_edge: return project_on_edge(v, support, at);
+    case smesh_support_face: return project_on_face(v, support, at);
+    default: return project_on_wire(v, support, at);
+    }
+}
+
+// A point of the CAD says more of a vertex than a curve, and that more than a face.
+static int visit_supports(visit &v)
+{
+    smesh &mesh = v.p.mesh;
+    for (const int kind : {smesh_support_vertex, smesh_support_edge, smesh_support_face, smesh_support_wire})
+        for (int k = 0; k < mesh.vertex(v.vertex).supports.count; k++) {
+            smesh_vertex_support &support = mesh.support(mesh.vertex(v.vertex), k);
+            if (support.kind != kind || support.flags & (smesh_support_on_original | smesh_support_set_aside))
+                continue;
+            if (v.p.pass == 1)
+                TRY(map_support(support));
+            if (support.original && !(v.flags() & smesh_vertex_moved)) // else it left its place for good
+                TRY(project(v, support));
+        }
+    return status_ok;
+}
+
+static bool is_awaited(const smesh_vertex &vertex)
+{
+    return is_live(vertex) && !(vertex.flags & smesh_vertex_on_original);
+}
+
+// Nearly all vertices are at their place from the beginning. Only those that have to move need a turn.
+static void settle(projection &p, int vertex)
+{
+    smesh_vertex &record = p.mesh.vertex(vertex);
+    const projection_counts before = p.counts;
+    const auto clear = [&](unsigned flags) {
+        for (int k = 0; k < record.supports.count; k++)
+            p.mesh.support(record, k).flags &= ~flags;
+    };
+    visit v{p, vertex, false};
+    clear(smesh_support_on_original); // it may have been moved since
+    if (visit_supports(v) != status_ok || !v.is_placed()) {
+        clear(smesh_support_on_original);
+        record.flags &= ~smesh_vertex_on_original;
+        p.counts = before;
+    }
+    clear(smesh_support_evaluated); // it may move from now on
 }
 
 static void settle_all(projection &p)
 {
-    constexpr int at_once = 500, a_thread = 3000; // fewer are not worth a thread
+    constexpr int at_once = 200, a_thread = 1000; // fewer are not worth a thread
     smesh &mesh = p.mesh;
     const int count = mesh.vertices.count;
-    std::atomic<int> settled = 0;
+    std::mutex lock; // of the counts
     const auto settle_part = [&](int part) {
-        int here = 0;
-        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++) {
-            const smesh_vertex &vertex = mesh.vertex(i);
-            for (int k = 0; is_awaited(vertex) && k < vertex.supports.count; k++)
-                mesh.support(vertex, k).flags &= ~smesh_support_on_original; // it may have been moved since
-            here += is_awaited(vertex) && settle(p, i);
-        }
-        settled += here;
+        projection own{mesh, 1, {}, {}, p.tolerance};
+        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++)
+            if (is_awaited(mesh.vertex(i)))
+                settle(own, i);
+        const std::lock_guard guard(lock);
+        p.counts.on_plane_curves += own.counts.on_plane_curves;
+        p.counts.on_curves += own.counts.on_curves;
+        p.counts.on_surfaces += own.counts.on_surfaces;
     };
     run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, settle_part,
                     mesh.on_thread);
-    p.counts.on_surfaces += settled;
 }
 
 // Early passes allow short moves that hardly change the elements, the last one allows a fifth of their quality.
@@ -539,7 +570,8 @@ static int project_all(projection &p)
         for (int i = 1; i <= mesh.vertices.count; i++)
             if (is_awaited(mesh.vertex(i))) {
                 TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
-                TRY(visit_vertex(p, i));
+                visit v{p, i};
+                TRY(visit_supports(v));
                 is_done = is_done && !is_awaited(mesh.vertex(i));
             }
     }
