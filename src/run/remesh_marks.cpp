@@ -39,6 +39,20 @@ void pass_mark_around_missing_faces(dcm &model)
     }
 }
 
+void pass_try_missing_faces_again(dcm &model)
+{
+    for (dcm_face &face : model.faces) {
+        if (!(face.flags & dcm_face_not_meshed))
+            continue;
+        face.flags = (face.flags & ~dcm_face_not_meshed) | dcm_face_to_mesh;
+        face.mesh.reset(); // it has no elements that could carry sizes
+        model.run->lines->faces[face.index].flags &= ~line_face_unmeshed;
+        for (const dcm_edge &edge : face.edges)
+            mark_curve(model, edge);
+    }
+    model.flags &= ~dcm_missing_patch;
+}
+
 namespace
 {
 

@@ -33,6 +33,7 @@ int pass_thread_count(const dcm &model); // that may work on the faces of a mode
 
 void pass_clear_flags(dcm &model);               // the remesh marks of faces, edges and wires
 void pass_mark_around_missing_faces(dcm &model); // the curves of the faces that could not be meshed
+void pass_try_missing_faces_again(dcm &model);   // marks those faces for the next pass
 
 // Marks what has to be meshed anew because the sizes of points differ from the reference.
 [[nodiscard]] int gradation_mark_changed_sizes(dcm &model, const buffer<aniso_metric> &reference);

@@ -175,6 +175,8 @@ int pass_begin_update(dcm &model, bool &changed)
             reference[point] = model.sizes[point];
     }
     pass_clear_flags(model);
+    if (changed)
+        pass_try_missing_faces_again(model);
     TRY(gradation_mark_changed_sizes(model, reference));
     return model.flags & dcm_periodic ? periodic_mesh_propagate_remesh_flags(model) : status_ok;
 }

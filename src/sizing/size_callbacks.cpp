@@ -14,16 +14,20 @@
 
 constexpr float scatter_chance = 0.7F, growth_chance = 0.6F; // of a size, and of a scattered one
 
-// Finds the record's place in the previous mesh; triangle is 0 outside it.
-static int locate(dcm_face &face, mesh2d_surface_eval &at, int &triangle)
+// Whether the previous mesh of a face tells its sizes. One that could not be meshed before has none.
+static bool has_left_sizes(const dcm_face &face)
 {
-    if (!face.background)
-        return status_error;
-    int visited = 0;
+    return face.model->run->sizes_come_from_points() && face.background;
+}
+
+// The record's place in the previous mesh, 0 outside it.
+static int locate(const dcm_face &face, mesh2d_surface_eval &at)
+{
+    int triangle = 0, visited = 0;
     size_background_locate(*face.background, at.uv, at.hint, triangle, visited);
     if (triangle)
         at.hint = triangle;
-    return status_ok;
+    return triangle;
 }
 
 // ---- Isotropic ----
@@ -43,8 +47,7 @@ float size_destructure(dcm_face &face, float size)
 static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
 {
     const veldra_process &run = *face.model->run;
-    int triangle = 0;
-    TRY(locate(face, at, triangle));
+    const int triangle = locate(face, at);
     if (!triangle)
         return status_ok;
     vec3 xyz;
@@ -76,7 +79,7 @@ int size_iso_at_point(mesh2d_surface_eval &at, double *size, void *data)
     const veldra_process &run = *face.model->run;
     float s = static_cast<float>(run.params.max_size);
     int status = status_ok;
-    if (run.sizes_come_from_points()) {
+    if (has_left_sizes(face)) {
         status = left_size(face, at, s);
     } else {
         size_place place{face, at.uv, nullptr, &at};
@@ -147,9 +150,8 @@ int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)
     const veldra_process &run = *face.model->run;
     aniso_metric out = size_isotropic_metric(run.params.max_size, 0);
     bool found = true;
-    if (run.sizes_come_from_points()) {
-        int triangle = 0;
-        TRY(locate(face, at, triangle));
+    if (has_left_sizes(face)) {
+        const int triangle = locate(face, at);
         found = triangle != 0;
         if (found)
             TRY(left_metric(face, at, triangle, out));

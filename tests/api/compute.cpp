@@ -571,6 +571,32 @@ TEST(update, makes_quadrangles_alone_as_soon_as_sizes_allow_them)
     EXPECT_EQ(triangle_count(on), 0);
 }
 
+// A CAD kernel may answer again, or a boundary not cross itself any more.
+TEST(update, tries_again_what_could_not_be_meshed)
+{
+    static bool answers;
+    const auto make = [](orvel_context *context, const model_options &options) {
+        model_surface wave = {model_surface::wave};
+        wave.r = 0.1;
+        wave.is_missing = [](const vec2 &) { return !answers; };
+        return model_patches(context, {{wave, {0, 0}, {1, 1}}, {{model_surface::plane, {3, 0, 0}}, {0, 0}, {1, 1}}},
+                             options);
+    };
+    answers = true;
+    session_on_model on(make);
+    on.set("global_physical_size", "0.2");
+    on.set("updatable_meshing_mode", "yes");
+    answers = false;
+    ASSERT_EQ(on.compute(), 1);
+    const auto finer = [](const double *, double *size, void *) { return *size = answers ? 0.1 : 0.11, 0; };
+    for (const bool now : {false, true}) {
+        answers = now;
+        ASSERT_EQ(orvel_veldra_update_sizemap(on.session, on.new_sizemap(sizemap::in_space, finer)), 0);
+        EXPECT_EQ(orvel_veldra_update_mesh(on.session, 0), now ? 0 : 1);
+        EXPECT_EQ(on.vertex_count() > 200, now) << on.vertex_count(); // about 130 each
+    }
+}
+
 // A function in space is followed as in a compute call, also where no vertex lies near its small sizes.
 TEST(update, finds_small_sizes_between_the_vertices)
 {

@@ -138,8 +138,8 @@ TEST(size_callbacks, later_passes)
         EXPECT_NEAR(asked.metric({3.3, 6.1}).sizes[0], 4, 1e-5);
         EXPECT_NEAR(asked.metric({30, 6.1}).sizes[0], 7, 1e-5);
     }
-    s.face().background.reset();
-    double values[10];
-    EXPECT_EQ(size_iso_at_point(asked.at, values, &s.face()), status_error);
-    EXPECT_EQ(size_aniso_at_point(asked.at, values, &s.face()), status_error);
+    s.face().background.reset(); // of a face that could not be meshed: the rules know more than nothing
+    s.params().physical_mode = size_mode_global;
+    s.params().physical_size = 3;
+    EXPECT_NEAR(asked.metric({3.3, 6.1}).sizes[0], 6, 1e-5);
 }
