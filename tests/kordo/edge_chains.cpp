@@ -160,6 +160,25 @@ TEST(edge_chains, a_point_goes_or_stays)
     }
 }
 
+// Each bank of the seam has points of its own, which the sewing puts on both.
+TEST(edge_chains, the_pieces_of_a_seam_become_one)
+{
+    constexpr double turn = 2 * std::numbers::pi;
+    kordo_fixture f;
+    std::vector<kordo_polyline> sides = {kordo_segment({0, 0}, {turn, 0}, 20), kordo_segment({turn, 1}, {0, 1}, 20)};
+    for (const double u : {0.0, turn})
+        for (const auto &[from, to] : {std::pair{0.0, 0.3}, {0.3, 0.8}, {0.8, 1.0}})
+            sides.push_back(kordo_segment({u, from}, {u, to}));
+    kordo_face *face = add_kordo_face(f, {.kind = model_surface::cylinder}, sides);
+    number_kordo_model(f);
+    sew_kordo_model(f.model);
+    ASSERT_EQ(count(f.model), (counts{5, 4}));
+    ASSERT_EQ(kordo_merge_edge_chains(f.model), 0);
+    EXPECT_EQ(count(f.model), (counts{3, 2}));
+    EXPECT_EQ(face->curves.count(), 4);
+    EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
 // The side of a pole may come in pieces, each of them a point in space.
 TEST(edge_chains, the_pieces_of_a_pole_become_one)
 {

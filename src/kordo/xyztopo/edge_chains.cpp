@@ -167,15 +167,20 @@ static bool go_on_straight(const chain_end &a, const chain_end &b)
     return dot(u, v) < -cos_of_straight * length(u) * length(v);
 }
 
-// Pairs the ends by faces, the first edge's before the second's. False when a face has not exactly one of each, when
-// they do not meet in its plane or bend there, and when one bounds the face and the other does not.
+// Pairs the ends that meet in the plane of a face, the first edge's before the second's: along a seam there are two
+// such pairs. False when one doesn't meet exactly one of the other edge or bends there, and when one bounds the face
+// and the other does not.
 static bool pair_ends(chain_joint &joint)
 {
     buffer<chain_end> &ends = joint.ends;
+    const auto meet = [](const chain_end &a, const chain_end &b) {
+        return a.curve->face == b.curve->face &&
+               kordo_curve_uv_point(*a.curve, a.end).id == kordo_curve_uv_point(*b.curve, b.end).id;
+    };
     for (int i = 0; i < ends.count; i += 2) {
         int partner = 0;
         for (int j = i + 1; j < ends.count; j++)
-            if (ends[j].curve->face == ends[i].curve->face) {
+            if (meet(ends[i], ends[j])) {
                 if (partner)
                     return false;
                 partner = j;
@@ -188,7 +193,6 @@ static bool pair_ends(chain_joint &joint)
         const chain_end &a = ends[i], &b = ends[i + 1];
         const uint32_t differing = (a.curve->flags ^ b.curve->flags) | (a.curve->flags ^ ends[0].curve->flags);
         if (kordo_curve_xyz_edge(*a.curve).id == kordo_curve_xyz_edge(*b.curve).id ||
-            kordo_curve_uv_point(*a.curve, a.end).id != kordo_curve_uv_point(*b.curve, b.end).id ||
             differing & kordo_curve_boundary || !go_on_straight(a, b))
             return false;
     }
