@@ -91,8 +91,9 @@ int periodic_mesh_gather_requests(dcm_face &face)
 {
     dcm &model = *face.model;
     const veldra_params &params = model.run->params;
-    if (params.physical_mode != size_mode_local && params.geometric_mode != size_mode_local)
-        return status_ok; // the same everywhere
+    if (params.physical_mode != size_mode_local && params.geometric_mode != size_mode_local &&
+        !model.run->updatable_meshing_mode)
+        return status_ok; // the same everywhere, also later
     buffer<class_member> members;
     TRY(find_members(face, members));
     for (int i = members.count - 1; i > 0; i--) // those far from the first one hand theirs on

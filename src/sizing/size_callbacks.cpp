@@ -60,7 +60,8 @@ static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
         size = here.size();
         return status_ok;
     }
-    TRY(size_take_update(run.params, xyz, size_points_are_lowered(*face.model), here));
+    size_place place{face, at.uv, &xyz};
+    TRY(size_place_update(place, here));
     size = size_lower_to_show_shape(face, here.size());
     return status_ok;
 }
@@ -139,7 +140,8 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
                                       size_isotropic_metric(run.params.max_size, 0), out);
     else
         size_background_interp_metric_update(background, at.uv, triangle, out);
-    return size_take_update(run.params, xyz, size_points_are_lowered(*face.model), out);
+    size_place place{face, at.uv, &xyz};
+    return size_place_update(place, out);
 }
 
 int size_aniso_at_point(mesh2d_surface_eval &at, double *metric, void *data)

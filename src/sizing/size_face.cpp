@@ -11,6 +11,7 @@
 #include "sizing/size_update.h"
 
 #include <algorithm>
+#include <span>
 
 static veldra_params &params_of(const dcm_face &face)
 {
@@ -47,6 +48,15 @@ static vec2 place_on(const dcm_face_image &image, const vec2 &uv)
 {
     const vec2 at = image.map(uv), &low = image.face->uv_min, &high = image.face->uv_max;
     return {std::clamp(at.x, low.x, high.x), std::clamp(at.y, low.y, high.y)};
+}
+
+// None where the caller gives no sizes of single places or faces: an update may do so later.
+static std::span<const dcm_face_image> images_with_other_sizes(const dcm_face &face)
+{
+    const veldra_params &params = params_of(face);
+    if (params.physical_mode != size_mode_local && params.geometric_mode != size_mode_local)
+        return {};
+    return {face.images.begin(), face.images.end()};
 }
 
 // ---- Geometric sizes ----
@@ -257,7 +267,7 @@ int size_place_iso(size_place &place, float &size)
 {
     TRY(own_size(place, size));
     size = size_lower_to_show_shape(place.face, size);
-    for (const dcm_face_image &image : place.face.images) {
+    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
         size_place there{*image.face, place_on(image, place.uv)};
         float wanted = size;
         TRY(own_size(there, wanted));
@@ -364,7 +374,7 @@ static int turn_back(const dcm_face_image &image, const size_place &there, const
 int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
 {
     TRY(own_metric(place, in_layer, out));
-    for (const dcm_face_image &image : place.face.images) {
+    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
         size_place there{*image.face, place_on(image, place.uv)};
         aniso_metric wanted = out;
         int layer = 0;
@@ -377,6 +387,34 @@ int size_place_metric(size_place &place, int &in_layer, aniso_metric &out)
         else
             size_combine_metrics(params_of(place.face), out, wanted, out);
         in_layer = in_layer || layer;
+    }
+    return status_ok;
+}
+
+// ---- In an update ----
+
+int size_place_update(size_place &place, aniso_metric &size)
+{
+    const veldra_params &params = params_of(place.face);
+    if (!params.sizes.xyz_size && !params.sizes.xyz_metric)
+        return status_ok;
+    const vec3 *xyz = nullptr;
+    TRY(place_point(place, xyz));
+    TRY(size_take_update(params, *xyz, params.graded(), size));
+    for (const dcm_face_image &image : place.face.images) {
+        size_place there{*image.face, place_on(image, place.uv)};
+        bool given = false;
+        aniso_metric wanted;
+        TRY(place_point(there, xyz));
+        TRY(size_in_space(params, *xyz, given, wanted));
+        if (!given)
+            continue;
+        if (!params.anisotropic()) {
+            size.size() = std::min(size.size(), wanted.size());
+            continue;
+        }
+        TRY(turn_back(image, there, place, wanted));
+        size_combine_metrics(params, wanted, size, size);
     }
     return status_ok;
 }

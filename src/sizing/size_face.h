@@ -38,3 +38,7 @@ float size_lower_to_show_shape(const dcm_face &face, float size);
 // The geometric size and the metric at such a place, as above.
 [[nodiscard]] int size_geometric_iso_at_point(size_place &place, float &size);
 [[nodiscard]] int size_place_metric(size_place &place, int &in_layer, aniso_metric &out);
+
+// Puts what the function in space wants at such a place, and at its images on periodic faces, in front of the size that
+// an update found at the points around it.
+[[nodiscard]] int size_place_update(size_place &place, aniso_metric &size);

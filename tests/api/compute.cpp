@@ -597,17 +597,24 @@ TEST(update, tries_again_what_could_not_be_meshed)
     }
 }
 
-// A function in space is followed as in a compute call, also where no vertex lies near its small sizes.
+// A function in space is followed as in a compute call, also where no vertex lies near its small sizes, or where a
+// periodic face has them whose mesh is a copy.
 TEST(update, finds_small_sizes_between_the_vertices)
 {
     const auto around_a_point = [](const double *xyz, double *size, void *place) {
         const vec2 &p = *static_cast<const vec2 *>(place);
         return *size = length(vec2{xyz[0], xyz[1]} - p) < 0.6 ? 0.2 : 2, 0;
     };
-    for (vec2 place : {vec2{5, 0}, vec2{4.2, 5.1}}) {
+    const auto twins = model_twins<model_surface::wave>;
+    const struct {
+        session_on_model::maker make;
+        vec2 place;
+        double scale = 1;
+    } cases[] = {{model_square, {5, 0}}, {model_square, {4.2, 5.1}}, {twins, {4.2, 5.1}, 10}, {twins, {105, 5}, 10}};
+    for (auto [make, place, scale] : cases) {
         int counts[2];
         for (const bool updated : {false, true}) {
-            session_on_model on(model_square);
+            session_on_model on(make, {.scale = scale});
             on.set("updatable_meshing_mode", "yes");
             on.set("max_size", "2");
             on.set("global_physical_size", "2");
