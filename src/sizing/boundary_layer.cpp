@@ -141,9 +141,11 @@ static bool size_boundary_layer_metric(const boundary_layer_set &set, int segmen
     return true;
 }
 
-int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out)
+int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, int &found, aniso_metric &out)
 {
-    const veldra_params &params = model.run->params;
+    found = 0;
+    if (!params.boundary_layers || params.boundary_layers->curves.empty())
+        return status_ok;
     const boundary_layer_set &set = *params.boundary_layers;
     // Calls visit(segment, its distance) for every segment whose layers may hold the point.
     const auto for_each_layer = [&](auto visit) {

@@ -38,6 +38,7 @@ struct boundary_layer_set {
 // caller's local sizes, and workers must find the set ready.
 [[nodiscard]] int size_boundary_layer_build(dcm &model);
 
-// The metric at a point: found is 1 when it lies inside some layers, and 0 when it doesn't, which leaves `out` alone. The
-// nearest of the edges whose layers hold the point gives the directions.
-[[nodiscard]] int size_boundary_layer_nearest(const dcm &model, const vec3 &xyz, int &found, aniso_metric &out);
+// The metric at a point: found is 1 when it lies inside some layers, and 0 when it doesn't or there are none, which
+// leaves `out` alone. The nearest of the edges whose layers hold the point gives the directions.
+[[nodiscard]] int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, int &found,
+                                              aniso_metric &out);

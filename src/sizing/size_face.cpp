@@ -288,7 +288,7 @@ static int size_face_physical_metric(size_place &place, int &in_layer, aniso_met
     if (params.boundary_layers && !params.boundary_layers->curves.empty()) {
         int found = 0;
         TRY(place_point(place, xyz));
-        TRY(size_boundary_layer_nearest(*place.face.model, *xyz, found, out));
+        TRY(size_boundary_layer_nearest(params, *xyz, found, out));
         if (found == 1) {
             in_layer = 1;
             return status_ok;

@@ -1,5 +1,6 @@
 #include "sizing/size_update.h"
 
+#include "sizing/boundary_layer.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
 
@@ -29,6 +30,10 @@ int size_in_space(const veldra_params &params, const vec3 &xyz, bool &given, ani
 
 int size_take_update(const veldra_params &params, const vec3 &xyz, bool lowered, aniso_metric &size)
 {
+    int in_layer = 0;
+    TRY(size_boundary_layer_nearest(params, xyz, in_layer, size));
+    if (in_layer)
+        return status_ok;
     bool given = false;
     aniso_metric wanted;
     TRY(size_in_space(params, xyz, given, wanted));

@@ -11,7 +11,7 @@ struct veldra_params;
 [[nodiscard]] int size_in_space(const veldra_params &params, const vec3 &xyz, bool &given, aniso_metric &size);
 
 // Puts what the function in space wants at a place in front of the size that the points around it give. Where vertices
-// got new sizes too, or others `lowered` those of the points, the smaller one counts.
+// got new sizes too, or others `lowered` those of the points, the smaller one counts. Boundary layers keep their own.
 [[nodiscard]] int size_take_update(const veldra_params &params, const vec3 &xyz, bool lowered, aniso_metric &size);
 
 // Whether a gradation or periodic images lower the sizes of points.

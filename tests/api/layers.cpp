@@ -152,3 +152,31 @@ TEST(layers, stand_on_the_edges_that_ask_for_them)
                 }
             }
 }
+
+// They are stretched elements then, on the curves beside the edge too.
+TEST(layers, stay_in_updates_of_metrics)
+{
+    session_on_model on(model_square);
+    std::set<int32_t> curves = {1};
+    on.set_sizes(sizemap::layers, layers_on_edge, &curves);
+    on.set("physical_size_mode", "local");
+    on.set("metric", "anisotropic");
+    on.set("max_size", "1");
+    on.set("updatable_meshing_mode", "yes");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    const int count = on.vertex_count();
+    const size_t beside = mesh_sides(on.mesh()).curves.at(2).size();
+    EXPECT_GT(beside, 13U); // 11 without layers
+    for (const double size : {0.5, 1.0}) {
+        static double wanted;
+        wanted = size;
+        const auto even = [](const double *, double *metric, void *) {
+            std::fill_n(metric, 6, 0);
+            return metric[0] = metric[2] = metric[5] = 1 / (wanted * wanted), 0;
+        };
+        ASSERT_EQ(orvel_veldra_update_sizemap(on.session, on.new_sizemap(sizemap::metric_in_space, even)), 0);
+        ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0) << on.said;
+    }
+    EXPECT_NEAR(on.vertex_count(), count, 0.05 * count);
+    EXPECT_EQ(mesh_sides(on.mesh()).curves.at(2).size(), beside);
+}

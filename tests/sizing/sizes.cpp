@@ -481,7 +481,7 @@ TEST(boundary_layers, thick_beside_thin_ones)
         const vec3 at = unit * vec3{0.5, 0.1, 0}; // nearer to the thin layers, but beyond them
         int found = 0;
         aniso_metric metric;
-        ASSERT_EQ(size_boundary_layer_nearest(r.model(), at, found, metric), 0);
+        ASSERT_EQ(size_boundary_layer_nearest(r.params(), at, found, metric), 0);
         EXPECT_EQ(found, 1);
         EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), unit, 1e-5 * unit);
     }
@@ -505,7 +505,7 @@ TEST(boundary_layers, finely_sampled_curves)
     EXPECT_LT(r.params().boundary_layers->segments.count, 250);
     int found = 0;
     aniso_metric metric;
-    ASSERT_EQ(size_boundary_layer_nearest(r.model(), {0.95, 0, 0}, found, metric), 0);
+    ASSERT_EQ(size_boundary_layer_nearest(r.params(), {0.95, 0, 0}, found, metric), 0);
     EXPECT_EQ(found, 1);
     EXPECT_NEAR(metric_size_along(metric, {1, 0, 0}), 0.1, 1e-3);
 }
