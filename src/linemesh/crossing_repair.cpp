@@ -28,6 +28,11 @@ static bool is_protected_seam_end(const line_mesh_segment &segment)
     return !segment.next && 0.01 * line_segment_vertex(segment, 1).seam_gap > 0.5 * segment.length;
 }
 
+static double line_segment_uv_length2(const line_mesh_segment &segment)
+{
+    return length2(line_vertex_uv(line_segment_vertex(segment, 1)) - line_vertex_uv(line_segment_vertex(segment, 0)));
+}
+
 // ---- Splits ----
 
 int line_mesh_halve_segment(line_mesh_segment &segment, line_mesh_segment *&created)
@@ -73,11 +78,28 @@ static int line_mesh_split_pair(line_mesh_face &face, int pair, int &changes)
     return status_ok;
 }
 
+// Whether a segment is so short on one of its faces that points any closer to each other would be one to the face
+// mesher: a crossing that goes on there is one of the CAD.
+static bool is_too_short_to_split(const line_mesh_segment &segment)
+{
+    constexpr double shortest = 1e-7; // of the extents of the face
+    for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin) {
+        const double length = shortest * (twin->edge->face ? twin->edge->face->source->uv_diagonal : 0);
+        if (line_segment_uv_length2(*twin) < length * length)
+            return true;
+    }
+    return false;
+}
+
 int line_mesh_split_segment_in_half(line_mesh_face &face, int index, int &changes)
 {
     line_mesh_segment &segment = *face.segments[index];
     if (segment.edge->is_degenerated())
         return status_ok;
+    if (is_too_short_to_split(segment)) {
+        freeze(face, segment);
+        return status_ok;
+    }
     if (segment.pair)
         return line_mesh_split_pair(face, segment.pair, changes);
     if (is_protected_seam_end(segment)) {
@@ -149,11 +171,6 @@ int line_mesh_remove_edge_vertex(line_mesh_edge &edge, int vertex, int &changes)
         changes++;
     }
     return status_ok;
-}
-
-static double line_segment_uv_length2(const line_mesh_segment &segment)
-{
-    return length2(line_vertex_uv(line_segment_vertex(segment, 1)) - line_vertex_uv(line_segment_vertex(segment, 0)));
 }
 
 // How much a segment has changed since the size field made it; shrinking counts more than growing.

@@ -473,6 +473,26 @@ TEST(crossing_repair, keeps_the_line_meshes_together)
     }
 }
 
+// Where curves truly cross they are split again and again. The faces beside them must still tell the points apart.
+TEST(crossing_repair, ends_before_points_are_one_to_the_face_mesher)
+{
+    constexpr double too_close = 1e-8;
+    line_fixture f(quarter_ring<90>);
+    f.build();
+    f.discretise(ring_size);
+    line_mesh_face &face = f.mesher.faces[0];
+    ASSERT_EQ(line_mesh_face_build_grid(face), 0);
+    int changes = 0;
+    for (int before = -1; changes > before && changes < 100;) {
+        before = changes;
+        ASSERT_EQ(line_mesh_split_segment_in_half(face, 0, changes), 0);
+    }
+    const line_mesh_segment &shortest = *face.segments[0];
+    EXPECT_GT(length(line_segment_vertex(shortest, 1).uv - line_segment_vertex(shortest, 0).uv), too_close);
+    EXPECT_GT(changes, 10);
+    f.expect_consistent();
+}
+
 TEST(crossings, exhausted_memory_is_reported)
 {
     line_fixture f(quarter_ring<90>);
