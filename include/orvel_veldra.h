@@ -64,8 +64,9 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
 
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
    with an r at the end: "0.01r". Nothing else may stand beside a number, and its decimals follow a point. -1 for an
-   unknown name, and for a value that is not one of the option's, which then stays as it was (with element_generation a
-   message alone tells that). Options count from the next compute call on. The README lists all of them. */
+   unknown name, and for a value that is not one of the option's, which then stays as it was (with element_generation,
+   cad_kernel and volume_proximity_algorithm a message alone tells that). Options count from the next compute call on.
+   The README lists all of them. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of
