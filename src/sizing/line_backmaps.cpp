@@ -14,6 +14,8 @@
 #include <algorithm>
 
 constexpr int least_probes = 64;           // along a curve, where sizes may change
+constexpr int most_probes = 4096;          // in search of narrow zones
+constexpr double narrowest_zone = 0.125;   // of an element: zones of the caller's sizes are found from there on
 constexpr double straight = 0.05;          // relative departure from a line that sizes are free to have
 constexpr double finest = 0.25;            // of an element: sizes are followed no closer
 constexpr int most_halvings = 20;          // of the way between two support points
@@ -156,6 +158,17 @@ static double size_towards(const veldra_params &params, const size_sample &sampl
     return metric_size_along(size, unit(way));
 }
 
+// Whether a zone of other sizes may hide between two places. probe is the length of the curve over least_probes.
+static bool may_hide_zone(const veldra_params &params, const size_sample &a, const size_sample &b, double probe)
+{
+    const double distance = b.abscissa - a.abscissa;
+    const vec3 way = b.place.xyz - a.place.xyz;
+    if (distance > probe || params.physical_mode != size_mode_local)
+        return distance > probe;
+    const double size = std::min(size_towards(params, a, way), size_towards(params, b, way));
+    return distance > std::max(narrowest_zone * size, probe * least_probes / most_probes);
+}
+
 // Whether the size in the middle of two places departs from the line between theirs.
 static bool departs(const veldra_params &params, const size_sample &a, const size_sample &middle, const size_sample &b)
 {
@@ -229,8 +242,8 @@ static int halve_stretches(const dcm &model, const dcm_curve_spec &spec, double 
             const auto is_long = [&](const size_sample &end) {
                 return half > finest * std::min(size_towards(params, middle, way), size_towards(params, end, way));
             };
-            middle.open = half > probe || (middle.kept && is_long(a));
-            b.open = half > probe || (middle.kept && is_long(b));
+            middle.open = may_hide_zone(params, a, middle, probe) || (middle.kept && is_long(a));
+            b.open = may_hide_zone(params, middle, b, probe) || (middle.kept && is_long(b));
             TRY(halved.append(middle));
         }
         TRY(halved.append(b));
@@ -249,9 +262,12 @@ static int support_samples(const dcm &model, const dcm_curve_spec &spec, double 
     TRY(samples.reserve_exact(abscissae.count));
     for (int k = 0; k < abscissae.count; k++) {
         const curve_point place{t[k], edge ? edge->support_uv[k] : vec2{}, xyz[k]};
-        TRY(samples.append({place, abscissae[k], {}, true, k > 0 && abscissae[k] - abscissae[k - 1] > probe}));
+        TRY(samples.append({place, abscissae[k], {}, true}));
     }
-    return ask_sizes(model, spec, samples);
+    TRY(ask_sizes(model, spec, samples));
+    for (int k = 1; k < samples.count; k++)
+        samples[k].open = may_hide_zone(model.run->params, samples[k - 1], samples[k], probe);
+    return status_ok;
 }
 
 static int sample_curve(const dcm &model, dcm_curve_spec &spec)

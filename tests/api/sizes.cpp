@@ -307,28 +307,30 @@ TEST(sizes, of_a_narrow_band_hold_all_along_it)
 {
     struct band {
         vec3 normal;
-        double half_width = 0.07;
+        double half_width = 0.06;
         double from_middle(const vec3 &p) const { return std::abs(dot(p - vec3{5, 5, 0}, normal)); }
+        bool has(const vec3 &p) const { return from_middle(p) < half_width; }
     };
-    static constexpr double coarse = 1, fine = 0.05;
-    for (int degrees = 5; degrees < 180; degrees += 10) {
-        const double angle = degrees * std::numbers::pi / 180;
-        band across = {{std::cos(angle), std::sin(angle), 0}};
-        session_on_model on(model_square);
-        on.set("physical_size_mode", "local");
-        on.set_sizes(
-            sizemap::in_space,
-            [](const double *xyz, double *size, void *data) {
-                const band &b = *static_cast<band *>(data);
-                return *size = b.from_middle({xyz[0], xyz[1], xyz[2]}) < b.half_width ? fine : coarse, 0;
-            },
-            &across);
-        ASSERT_EQ(on.compute(), 0) << on.said;
-        const auto in_band = [&](const vec3 &from, const vec3 &to) {
-            return across.from_middle(0.5 * (from + to)) < across.half_width ? length(to - from) / fine : 0;
-        };
-        EXPECT_EQ(lengths_within(on.mesh(), in_band, 0, 10), 1) << degrees;
-    }
+    static constexpr double coarse = 1, fine = 0.02;
+    for (const char *elements : {"triangle", "quad_dominant"})
+        for (int degrees = 5; degrees < 180; degrees += 10) {
+            const double angle = degrees * std::numbers::pi / 180;
+            band across = {{std::cos(angle), std::sin(angle), 0}};
+            session_on_model on(model_square);
+            on.set("element_generation", elements);
+            on.set("physical_size_mode", "local");
+            on.set_sizes(
+                sizemap::in_space,
+                [](const double *xyz, double *size, void *data) {
+                    return *size = static_cast<band *>(data)->has({xyz[0], xyz[1], xyz[2]}) ? fine : coarse, 0;
+                },
+                &across);
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            const auto in_band = [&](const vec3 &from, const vec3 &to) {
+                return across.has(from) && across.has(to) ? length(to - from) / fine : 0;
+            };
+            EXPECT_EQ(lengths_within(on.mesh(), in_band, 0, 2), 1) << elements << " " << degrees;
+        }
 }
 
 // Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
