@@ -172,24 +172,31 @@ static double nearest2(const buffer<spatial_element> &around, int p, const vec3 
 }
 
 // The metric length of the longest side from a vertex, thought to be at uv; infinite where the CAD gives no answer.
+// Where sizes differ only those sides count that are longer than now: one that leaves a zone of small sizes must not
+// lend its length to those inside.
 static double longest_side(untangling &u, int p, const vec2 &uv)
 {
     mesh2d &mesh = u.mesh;
     double longest = 0;
-    mesh2d_size size, other_size;
-    if (mesh2d_metric_at_uv(mesh, mesh.eval, uv, nullptr, size) != status_ok)
+    mesh2d_size size, size_now, other_size;
+    if (mesh2d_metric_at_uv(mesh, mesh.eval, uv, nullptr, size) != status_ok ||
+        mesh2d_vertex_size(mesh, p, size_now) != status_ok)
         return INFINITY;
     for (const spatial_element &element : u.around)
         for (int k = 0; k < element.count; k++)
             if (element.corners[k] == p)
                 for (const int side : {1, element.count - 1}) {
-                    const int other = (k + side) % element.count;
-                    double length;
-                    if (mesh2d_vertex_size(mesh, element.corners[other], other_size) != status_ok ||
+                    const int other = (k + side) % element.count, end = element.corners[other];
+                    double length, now = 0;
+                    if (mesh2d_vertex_size(mesh, end, other_size) != status_ok ||
                         mesh2d_length_3d(mesh, element.places[k], size, element.places[other], other_size, length) !=
-                            status_ok)
+                            status_ok ||
+                        (mesh.flags & mesh2d_uneven_quads &&
+                         mesh2d_length_3d(mesh, mesh.points[p].xyz, size_now, mesh.points[end].xyz, other_size, now) !=
+                             status_ok))
                         return INFINITY;
-                    longest = std::max(longest, length);
+                    if (length > now)
+                        longest = std::max(longest, length);
                 }
     return longest;
 }

@@ -244,6 +244,12 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
         mesh.triangles[t].mark = mesh.triangles[n].mark = mesh2d_mark_free;
         any = true;
     }
+    // What was a diagonal may be long for a side, and to unfold an element its sides may have grown.
+    if (mesh.flags & mesh2d_uneven_quads) {
+        int stamp = 0, split;
+        TRY(mesh2d_split_long_edges(mesh, stamp, split));
+        any |= split > 0;
+    }
     quad_thresholds wanted = asked_thresholds(mesh); // may allow any corner, and the same quadrangles would come back
     wanted.equiangle_skew = std::min(wanted.equiangle_skew, flat.equiangle_skew);
     return any ? mesh2d_quad_pair_free_triangles(mesh, 0, wanted) : status_ok;
