@@ -179,6 +179,24 @@ TEST(optimise, leaves_no_long_edges_in_a_zone_of_small_sizes)
     }
 }
 
+// The front finds a narrow band piece by piece, from the elements that it crosses on.
+TEST(optimise, fills_a_narrow_band_no_finer_than_asked)
+{
+    constexpr double fine = 0.001, half_width = 0.003, asked = 2 * half_width / (fine * fine);
+    for (const double slope : {0.07, 0.16, 0.21, 0.33}) {
+        test_face face = square_face(10);
+        face.size = [=](const vec2 &uv) {
+            return std::abs(uv.y - 0.48 - slope * (uv.x - 0.5)) < half_width ? fine : 0.1;
+        };
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        EXPECT_GT(mesh->triangle_count, 2 * asked) << slope;
+        EXPECT_LT(mesh->triangle_count, 4 * asked) << slope;
+    }
+}
+
 // Under a largest size the front pulls vertices towards the edges that they serve.
 TEST(optimise, leaves_no_needles_under_a_largest_size)
 {

@@ -8,6 +8,7 @@
 #include "facemesh/quadrangles/full_quad_outline.h"
 #include "facemesh/quadrangles/quads.h"
 #include "facemesh/triangles/front.h"
+#include "facemesh/triangles/optimise.h"
 
 #include <algorithm>
 
@@ -24,7 +25,7 @@ constexpr double longest_to_cut = 1.3;
 constexpr double longest_optimised_to_cut = 1.6;
 
 constexpr double sqrt2 = 1.4142135623730951;
-constexpr int most_rounds = 20;
+constexpr int most_rounds = 200;         // each may show the next piece of a narrow zone
 constexpr double finest_threshold = 0.1; // of the integration along an edge
 
 namespace
@@ -264,17 +265,19 @@ static int measure_cut(mesh2d &mesh, int t, long_edge &edge)
     return status_ok;
 }
 
-static int find_long_edges(mesh2d &mesh, const long_edge_search &search, buffer<long_edge> &edges)
+// Lists the long edges between triangles that are open.
+static int find_long_edges(mesh2d &mesh, const long_edge_search &search, const buffer<bool> &open,
+                           buffer<long_edge> &edges)
 {
     edges.clear();
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
-        if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
+        if (!open[t] || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
             continue;
         TRY(mesh2d_check_interrupt_in_loop(mesh));
         for (int k = 0; k < 3; k++) {
             const int n = triangle.neighbours[k];
-            if (triangle.kinds[k] || n < t || mesh.triangles[n].mark != mesh2d_mark_free)
+            if (triangle.kinds[k] || n < t || !open[n] || mesh.triangles[n].mark != mesh2d_mark_free)
                 continue;
             const bool is_diagonal = k == partner_edge(triangle);
             const double longest = is_diagonal ? search.longest_diagonal : search.longest;
@@ -347,20 +350,55 @@ static int halve(mesh2d_frontal_context &context, const long_edge &edge, bool &d
     return mesh2d_point_grid_insert(context.point_grid, point.uv, point.vertex);
 }
 
+// Adds the triangles that an attempt to halve an edge has made, or the one at an edge that is still there.
+static int add_tried(mesh2d &mesh, const long_edge &edge, int points_before, buffer<int> &ball, buffer<int> &tried)
+{
+    int t, k;
+    if (mesh.point_count > points_before && mesh.points[mesh.point_count].flags & mesh2d_point_inserted) {
+        TRY(mesh2d_vertex_ball(mesh, mesh.point_count, ball));
+        for (const int made : ball)
+            TRY(tried.append(made));
+        return status_ok;
+    }
+    TRY(find_triangle(mesh, edge, t, k));
+    if (t)
+        return tried.append(t);
+    TRY(tried.append(mesh.points[edge.a].triangle)); // they hold the two that a swap makes
+    return tried.append(mesh.points[edge.b].triangle);
+}
+
 // Calls halve(edge, done) for the long edges until there are none, or none can be halved; count tells how many were.
-template <class halve_fn>
-static int halve_in_rounds(mesh2d &mesh, const long_edge_search &search, halve_fn halve, int &count)
+// After the first round only edges around those that were tried can be long, and around the triangles that
+// settle(tried) adds after every round.
+template <class halve_fn, class settle_fn>
+static int halve_in_rounds(mesh2d &mesh, const long_edge_search &search, halve_fn halve, settle_fn settle, int &count)
 {
     buffer<long_edge> edges;
+    buffer<int> tried, ball;
+    buffer<bool> open;
+    TRY(open.resize(mesh.triangle_count + 1));
+    open.fill(true);
     count = 0;
     for (int round = 0, before = -1; round < most_rounds && count > before; round++) {
         before = count;
-        TRY(find_long_edges(mesh, search, edges));
+        TRY(find_long_edges(mesh, search, open, edges));
+        tried.clear();
         for (const long_edge &edge : edges) {
+            const int points_before = mesh.point_count;
             bool done;
             TRY(mesh2d_check_interrupt_in_loop(mesh));
             TRY(halve(edge, done));
             count += done;
+            TRY(add_tried(mesh, edge, points_before, ball, tried));
+        }
+        if (count > before)
+            TRY(settle(tried));
+        TRY(open.resize(mesh.triangle_count + 1));
+        open.fill(false);
+        for (const int t : tried) {
+            open[t] = true;
+            for (const int n : mesh.triangles[t].neighbours)
+                open[n] = true; // it may have lost its other half
         }
     }
     return status_ok;
@@ -388,7 +426,7 @@ int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context)
             TRY(halve(context, edge, done));
             return done || !uneven ? status_ok : swap_instead(mesh, edge, done);
         },
-        halved);
+        [](buffer<int> &) { return status_ok; }, halved);
 }
 
 // ---- After the optimisation ----
@@ -465,7 +503,23 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
     return status_ok;
 }
 
-int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
+// Swaps edges around the triangles with the stamp. Flat ones side by side would else call for ever more points. Those
+// left beside quadrangles that are to be cut keep their corners, which the cut halves.
+static int swap_around_new_points(mesh2d &mesh, int &stamp, buffer<int> &swapped)
+{
+    constexpr int most_passes = 10;
+    const int before = stamp;
+    int swaps;
+    if (mesh.shapes.empty() || is_to_be_cut(mesh))
+        return status_ok;
+    TRY(mesh2d_quality_swap_loop(mesh, mesh2d_quality_criteria(mesh), stamp, before, most_passes, swaps));
+    for (int t = 1; t <= mesh.triangle_count && swaps > 0; t++)
+        if (mesh.shapes[t].changed > before)
+            TRY(swapped.append(t));
+    return status_ok;
+}
+
+int mesh2d_split_long_edges(mesh2d &mesh, int &stamp, int &count)
 {
     count = 0;
     if (!has_uneven_sizes(mesh))
@@ -479,7 +533,7 @@ int mesh2d_split_long_edges(mesh2d &mesh, int stamp, int &count)
     const int status = halve_in_rounds(
         mesh, search,
         [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, search.longest, stamp, done); },
-        count);
+        [&](buffer<int> &tried) { return swap_around_new_points(mesh, stamp, tried); }, count);
     mesh.colours.release();
     return status;
 }

@@ -25,7 +25,8 @@ constexpr double kept_length_error = 0.4; // from which an edge gives way to one
 constexpr double flat_tolerance = 0.05;   // of the dot of the normals
 constexpr double strict_flat_tolerance = 1e-9;
 constexpr double longest = 1.5;       // metric length of an edge that is made for its other merits
-constexpr double far_too_long = 2;    // metric length of an edge that is never made of a shorter one
+constexpr double far_too_long = 2;    // metric length of an edge that is not made of a shorter one
+constexpr double flat_quality = 100;  // of a triangle that goes by any swap: a side too long for it can be halved
 constexpr double better_length = 0.8; // length error of an edge that is kept, over that of the other diagonal
 constexpr double far_worse = 5;       // quality that is given up for any that much better
 
@@ -203,7 +204,7 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, mesh2d_swap_cr
     double old_length, new_length;
     TRY(metric_length(mesh, s.b, s.c, old_length));
     TRY(metric_length(mesh, s.a, s.d, new_length));
-    if (new_length > far_too_long) {
+    if (new_length > far_too_long && old.worst_quality() < flat_quality) {
         const double least = least_length(mesh, s.a, s.d);
         if (least > far_too_long && least > least_length(mesh, s.b, s.c))
             return status_ok;
