@@ -91,6 +91,19 @@ static int read_use(cad_check &check, orvel_cad_face *face, orvel_cad_edge *edge
     return check.uses.append(use);
 }
 
+// Room for all at once, since they take some pages.
+static int reserve_uses(cad_check &check)
+{
+    int count = 0;
+    TRY(cad_visit_faces(check.session.used.cad, [&count](orvel_cad_face *face) {
+        int32_t edges = 0;
+        const int status = orvel_cad_face_get_edge_count(face, &edges);
+        count += edges;
+        return status;
+    }));
+    return check.uses.reserve_exact(count);
+}
+
 static int read_uses(cad_check &check)
 {
     const auto read_face = [&](orvel_cad_face *face) {
@@ -101,6 +114,7 @@ static int read_uses(cad_check &check)
             return status_ok; // given by a mesh
         return cad_visit_edges(face, [&](orvel_cad_edge *edge) { return read_use(check, face, edge); });
     };
+    TRY(reserve_uses(check));
     TRY(cad_visit_faces(check.session.used.cad, read_face));
     vec3 low{INFINITY, INFINITY, INFINITY}, high = -low;
     for (const edge_use &use : check.uses)
