@@ -5,9 +5,9 @@
 // run after it is released.
 #include "cad.h"
 
-#include <mutex>
+#include "short_lock.h"
 
-static std::mutex life_lock;
+static short_lock life_lock;
 
 // Nodes whose fate is open, and nodes found to be dead, in the order in which they were found.
 struct life_sweep {
@@ -211,7 +211,7 @@ static void free_all(cad_node *dead)
 
 void cad_join(cad_node &member, cad_node &owner)
 {
-    const std::lock_guard<std::mutex> guard(life_lock);
+    const std::lock_guard guard(life_lock);
     cad_node *root = root_of(&owner);
     if (cad_link *first = member.users) {
         cad_link *last = first;
@@ -230,13 +230,13 @@ void cad_join(cad_node &member, cad_node &owner)
 
 void cad_use(cad_node &holder, cad_link &link, cad_node &target)
 {
-    const std::lock_guard<std::mutex> guard(life_lock);
+    const std::lock_guard guard(life_lock);
     enter(link, &holder, &target);
 }
 
 void cad_use_all(cad_node &holder, cad_link *links, int32_t count)
 {
-    const std::lock_guard<std::mutex> guard(life_lock);
+    const std::lock_guard guard(life_lock);
     for (int32_t i = 0; i < count; i++)
         enter(links[i], &holder, links[i].target);
 }
@@ -245,7 +245,7 @@ void cad_unuse(cad_link &link)
 {
     cad_node *dead;
     {
-        const std::lock_guard<std::mutex> guard(life_lock);
+        const std::lock_guard guard(life_lock);
         if (!link.slot)
             return;
         life_sweep sweep;
@@ -260,7 +260,7 @@ void cad_give_up(cad_node &node)
 {
     cad_node *dead;
     {
-        const std::lock_guard<std::mutex> guard(life_lock);
+        const std::lock_guard guard(life_lock);
         if (node.deleted)
             return;
         life_sweep sweep;
@@ -280,7 +280,7 @@ void cad_give_up(cad_node &node)
 
 static void keep(cad_node &node)
 {
-    const std::lock_guard<std::mutex> guard(life_lock);
+    const std::lock_guard guard(life_lock);
     add_uses(&node, 1, 1);
 }
 
@@ -288,7 +288,7 @@ static void release(cad_node &node)
 {
     cad_node *dead;
     {
-        const std::lock_guard<std::mutex> guard(life_lock);
+        const std::lock_guard guard(life_lock);
         life_sweep sweep;
         add_uses(&node, -1, -1);
         question(sweep, &node);

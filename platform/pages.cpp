@@ -2,6 +2,7 @@
 // of some megabytes begin with one: so they grow, and are put together from spares, by moving large pages to another
 // address instead of copying what they hold. Smaller blocks lie side by side.
 #include "pages.h"
+#include "short_lock.h"
 
 #ifdef __linux__
 #include <algorithm>
@@ -29,7 +30,7 @@ constexpr int most_spares = 1000;
 
 std::atomic<int> keepers = 0;
 std::atomic<size_t> asked = 0;  // by blocks, since there are keepers, up to a large page
-std::mutex lock;                // of the spares
+short_lock lock;                // of the spares
 page_range spares[most_spares]; // by address; no two touch
 int spare_count = 0;
 

@@ -3,6 +3,7 @@
 // block.
 #include "slabs.h"
 #include "pages.h"
+#include "short_lock.h"
 
 #ifdef __linux__
 #include <algorithm>
@@ -25,7 +26,7 @@ struct free_place {
 };
 
 struct room {
-    std::mutex lock;
+    short_lock lock;
     slab *open[sizes]; // with free places
 };
 
