@@ -146,6 +146,21 @@ TEST(full_quads, keep_off_long_edges_where_sizes_differ)
     }
 }
 
+// Long flat elements lie side by side in such a band, and what divides one of them makes the next one long.
+TEST(full_quads, fill_a_narrow_band_no_finer_than_asked)
+{
+    constexpr double fine = 0.004, half_width = 0.008, asked = 4 * 2 * half_width / (fine * fine);
+    for (const double slope : {0.1, 0.34}) {
+        const auto size = [=](const vec2 &uv) {
+            return std::abs(uv.y - 0.48 - slope * (uv.x - 0.5)) < half_width ? fine : 0.2;
+        };
+        test_face face = {plane_surface, size, {}, {rectangle({0, 0}, {1, 1}, 10, 10, 10, 10)}};
+        patch_run run;
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
+        EXPECT_LT(measure_result(run.context, *run.mesher).quadrangles, 4 * asked) << slope;
+    }
+}
+
 static test_profile flat_profile(double v)
 {
     return {v, 0, 1, 0, 0, 0};

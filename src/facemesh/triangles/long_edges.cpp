@@ -503,14 +503,15 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
     return status_ok;
 }
 
-// Swaps edges around the triangles with the stamp. Flat ones side by side would else call for ever more points. Those
-// left beside quadrangles that are to be cut keep their corners, which the cut halves.
-static int swap_around_new_points(mesh2d &mesh, int &stamp, buffer<int> &swapped)
+// Swaps edges around the triangles with the stamp: flat ones side by side would else call for ever more points.
+// Triangles that are to be cut keep their corners, which the cut halves, unless a few rounds don't end it.
+static int swap_around_new_points(mesh2d &mesh, int &stamp, int &round, buffer<int> &swapped)
 {
+    constexpr int few_rounds = 5;
     constexpr int most_passes = 10;
     const int before = stamp;
     int swaps;
-    if (mesh.shapes.empty() || is_to_be_cut(mesh))
+    if (mesh.shapes.empty() || (is_to_be_cut(mesh) && ++round <= few_rounds))
         return status_ok;
     TRY(mesh2d_quality_swap_loop(mesh, mesh2d_quality_criteria(mesh), stamp, before, most_passes, swaps));
     for (int t = 1; t <= mesh.triangle_count && swaps > 0; t++)
@@ -530,10 +531,11 @@ int mesh2d_split_long_edges(mesh2d &mesh, int &stamp, int &count)
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
+    int round = 0;
     const int status = halve_in_rounds(
         mesh, search,
         [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, search.longest, stamp, done); },
-        [&](buffer<int> &tried) { return swap_around_new_points(mesh, stamp, tried); }, count);
+        [&](buffer<int> &tried) { return swap_around_new_points(mesh, stamp, round, tried); }, count);
     mesh.colours.release();
     return status;
 }
