@@ -114,6 +114,15 @@ static bool cross(const dcm_face &face, const segment &a, const segment &b)
     return !share_end && segments_intersect_2d(uv(a.start), uv(a.end), uv(b.start), uv(b.end), 0);
 }
 
+// Where a segment crosses another one, in space: they may be as long as the edges.
+static vec3 crossing_of(const dcm_face &face, const segment &a, const segment &b)
+{
+    const auto uv = [&](int vertex) { return face.mesh->uv_of(vertex); };
+    const double from = orient2d(uv(a.start), uv(b.start), uv(b.end)), to = orient2d(uv(a.end), uv(b.start), uv(b.end));
+    const vec3 &start = face.model->xyz[face.point_of(a.start)], &end = face.model->xyz[face.point_of(a.end)];
+    return from == to ? start : start + from / (from - to) * (end - start);
+}
+
 static void report_crossing(const dcm_face &face, const int_pair &edges, const vec3 &p)
 {
     const int ids[3] = {cad_known_id(face.cad), edges.a, edges.b};
@@ -143,7 +152,7 @@ static int report_crossings(const dcm_face &face)
             if (hash_find(told, edges))
                 continue;
             TRY(hash_stored(pair_hash_insert_unordered(told, edges)));
-            report_crossing(face, edges, face.model->xyz[face.point_of(a->start)]);
+            report_crossing(face, edges, crossing_of(face, *a, *b));
             if (told.count() == most_told)
                 return status_ok;
         }

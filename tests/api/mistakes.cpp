@@ -255,7 +255,7 @@ const mistake mistakes[] = {
          on.redraw(3, 5, {{0, 1}, {1, 0}});
      },
      {"The CAD edges with id 5 on the CAD faces with ids 2 and 3 lie 1 apart",
-      "The CAD edges with ids 1 and 5 cross on the CAD face with id 3"}},
+      "The CAD edges with ids 1 and 5 cross on the CAD face with id 3 near (1, 0, 0)"}},
     {"degrees for radians",
      [](auto &on) {
          on.redraw(7, 14, {{degrees, 0}});
