@@ -269,6 +269,17 @@ TEST(mesh_import, side_of_three_faces_is_a_feature)
     EXPECT_TRUE(c->vertex(1).flags & mesh2cad_vertex_corner);
 }
 
+// Three quadrangles with two opposite corners in common: a flat lens with a triangular rim.
+TEST(mesh_import, quadrangles_are_not_cut_along_one_line)
+{
+    input_mesh lens;
+    lens.vertices = {{0, 0, 0.3}, {0, 0, -0.3}, {1, 0, 0}, {-0.5, 0.8, 0}, {-0.5, -0.8, 0}};
+    lens.quadrangles = {{1, 3, 2, 4}, {1, 4, 2, 5}, {1, 5, 2, 3}};
+    conversion c;
+    ASSERT_EQ(c.import(lens), 0);
+    EXPECT_FALSE(c->non_manifold);
+}
+
 TEST(mesh_import, a_quadrangle_is_not_cut_along_a_side_of_others)
 {
     for (const int from : {1, 2}) {

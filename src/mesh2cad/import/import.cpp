@@ -151,7 +151,7 @@ namespace
 {
 
 struct quadrangle_reader {
-    pair_hash sides{}; // of all elements
+    pair_hash sides{}; // of all elements, also of the halves of those read before
     pair_map cuts{};   // diagonals of the quadrangles read before -> their numbers
 };
 
@@ -221,6 +221,7 @@ static int read_quadrangle(mesh2cad_context &context, int q, quadrangle_reader &
                                   cut_quality(context, reader.sides, v[0], v[1], v[2], v[3]));
     const int first = from_second ? 1 : 0;
     TRY(hash_stored(pair_map_set(reader.cuts, {v[first], v[first + 2]}, q)));
+    TRY(hash_stored(pair_hash_insert_unordered(reader.sides, {v[first], v[first + 2]})));
     for (int h = 0; h < 2; h++)
         for (int k = 0; k < 3; k++)
             halves[h]->vertices[k] = v[(first + 2 * h + k) % 4];
