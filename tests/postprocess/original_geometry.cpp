@@ -139,6 +139,19 @@ TEST(original_geometry, takes_every_vertex_and_takes_it_back)
     }
 }
 
+// A CAD kernel may take long to tell where vertices are, also when none has to move.
+TEST(original_geometry, can_be_stopped_where_nothing_moves)
+{
+    const faceted_sphere sphere;
+    smesh mesh;
+    ASSERT_EQ(make_grid_smesh(mesh, sphere.context, sphere.cad, 24), 0);
+    ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
+    for (smesh_vertex &vertex : mesh.vertices)
+        vertex.flags &= ~smesh_vertex_on_original;
+    mesh.interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
+    EXPECT_EQ(mpp_project_on_original_geometry(mesh), status_error);
+}
+
 TEST(original_geometry, a_vertex_beside_a_pole_lies_where_its_curve_passes)
 {
     const context_owner owner;

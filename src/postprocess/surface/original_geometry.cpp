@@ -5,8 +5,8 @@
 
 #include "foundation/geometry.h"
 #include "foundation/interrupt.h"
+#include "foundation/parallel_steps.h"
 #include "foundation/surface_inverse.h"
-#include "foundation/thread_pool.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/vertex_move.h"
 #include "sizing/cad_properties.h"
@@ -480,7 +480,7 @@ static void settle(projection &p, int vertex)
     clear(smesh_support_evaluated); // it may move from now on
 }
 
-static void settle_all(projection &p)
+static int settle_all(projection &p)
 {
     constexpr int at_once = 200, a_thread = 1000; // fewer are not worth a thread
     smesh &mesh = p.mesh;
@@ -495,9 +495,11 @@ static void settle_all(projection &p)
         p.counts.on_plane_curves += own.counts.on_plane_curves;
         p.counts.on_curves += own.counts.on_curves;
         p.counts.on_surfaces += own.counts.on_surfaces;
+        return status_ok;
     };
-    run_in_parallel(std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once, settle_part,
-                    mesh.on_thread);
+    return try_in_parallel(
+        std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once,
+        [&mesh] { return check_interrupt(mesh.interrupt, mesh.interrupt_data); }, settle_part, mesh.on_thread);
 }
 
 // Early passes allow short moves that hardly change the elements, the last one allows a fifth of their quality.
@@ -562,7 +564,7 @@ static int project_all(projection &p)
     p.tolerance = same_place * mesh.diagonal;
     p.options.check_intersections = (mesh.option_flags & wanted) == wanted &&
                                     !(mesh.state_flags & smesh_state_quadrangles) && !mesh.elements.empty();
-    settle_all(p);
+    TRY(settle_all(p));
     bool is_done = false;
     for (p.pass = 1; p.pass <= most_passes && !is_done; p.pass++) {
         relax(p);
