@@ -2,6 +2,7 @@
 // CAD afterwards. Where two curves run closer than the sides of that mesh lie below the surface, and around poles, that
 // leaves some elements on their backs. Their vertices move over the surface until the elements look outwards again.
 
+#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/vertex_move.h"
@@ -214,6 +215,9 @@ int mpp_unfold_sewn_elements(smesh &mesh)
         if (is_live(mesh.vertex(v)))
             TRY(put_down(mesh, v));
     for (int i = 1; i <= mesh.elements.count; i++) {
+        TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+        if (!is_folded(mesh, mesh.element(i)))
+            continue;
         TRY(swap_side(mesh, i));
         for (int round = 0; round < most_rounds && is_folded(mesh, mesh.element(i)); round++) {
             buffer<int> vertices;
