@@ -4,14 +4,16 @@
 #include "support/flat_face.h"
 
 // 10 x width, its lower side in two parts that meet at x = 5.
+static cad_model_ptr make_strip_model(orvel_context *context, double width)
+{
+    return flat_model(context, {flat_line(1, 1, 2, {0, 0}, {5, 0}), flat_line(2, 2, 3, {5, 0}, {10, 0}),
+                                flat_line(3, 3, 4, {10, 0}, {10, width}), flat_line(4, 4, 5, {10, width}, {0, width}),
+                                flat_line(5, 5, 1, {0, width}, {0, 0})});
+}
+
 static line_fixture make_strip(double width)
 {
-    return line_fixture([width](orvel_context *context) {
-        return flat_model(context,
-                          {flat_line(1, 1, 2, {0, 0}, {5, 0}), flat_line(2, 2, 3, {5, 0}, {10, 0}),
-                           flat_line(3, 3, 4, {10, 0}, {10, width}), flat_line(4, 4, 5, {10, width}, {0, width}),
-                           flat_line(5, 5, 1, {0, width}, {0, 0})});
-    });
+    return line_fixture([width](orvel_context *context) { return make_strip_model(context, width); });
 }
 
 TEST(thin_strips, a_point_gets_a_counterpart_across_a_thin_strip_only)
@@ -36,6 +38,27 @@ TEST(thin_strips, a_point_gets_a_counterpart_across_a_thin_strip_only)
         for (const int id : {1, 2, 3, 5})
             EXPECT_EQ(segment_count(f.edge(id)), 1);
     }
+}
+
+// In a later pass only faces with new sizes are looked at, and those beside them whose boundary they split.
+TEST(thin_strips, a_split_goes_on_in_the_face_beside_it)
+{
+    constexpr double width = 0.1;
+    line_fixture f([](orvel_context *context) {
+        cad_model_ptr model = make_strip_model(context, width);
+        add_flat_face(*model,
+                      {flat_line(4, 4, 5, {10, width}, {0, width}), flat_line(6, 5, 6, {0, width}, {0, 2 * width}),
+                       flat_line(7, 6, 7, {0, 2 * width}, {10, 2 * width}),
+                       flat_line(8, 7, 4, {10, 2 * width}, {10, width})});
+        return model;
+    });
+    f.build();
+    f.mesher.pass = 2;
+    f.mesher.faces[0].flags |= line_face_rebuilt;
+    ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
+    f.expect_consistent();
+    EXPECT_EQ(segment_count(f.edge(4)), 2);
+    EXPECT_EQ(segment_count(f.edge(7)), 2);
 }
 
 // Two wavy sides, one finely cut: the other one follows, and no point asks for a point in return.
