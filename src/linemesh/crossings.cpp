@@ -402,8 +402,7 @@ static int prepare_face(line_mesh_face &face)
 {
     if (!face.pairs.empty() && !is_paired_up(face))
         drop_pairs(face);
-    if (!face.grid)
-        TRY(line_mesh_face_build_grid(face));
+    TRY(line_mesh_face_build_grid(face));
     if ((face.flags & line_face_full_quads) && face.pairs.empty())
         TRY(line_mesh_face_build_pairs(face));
     return status_ok;

@@ -21,6 +21,8 @@ static int add_pair(line_mesh_face &face, int pair)
 
 int line_mesh_face_build_grid(line_mesh_face &face)
 {
+    if (face.grid)
+        return status_ok;
     const int count = face.segments.count;
     owned<grid2d> grid =
         grid2d_new(face.source->uv_min, face.source->uv_max, count, count, 1e-9 * face.source->uv_diagonal);

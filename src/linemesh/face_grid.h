@@ -4,7 +4,7 @@
 #include "foundation/parallel_steps.h"
 #include "linemesh/line_mesher.h"
 
-[[nodiscard]] int line_mesh_face_build_grid(line_mesh_face &face);
+[[nodiscard]] int line_mesh_face_build_grid(line_mesh_face &face);  // unless it is there
 [[nodiscard]] int line_mesh_face_build_pairs(line_mesh_face &face); // the grid must be there
 
 // Makes the grids of the faces that are due before their turns come, which may split segments of each other. Those
@@ -16,8 +16,7 @@ template <class question, class look>
         line_mesh_face &face = mesher.faces[i];
         if (!is_due(face))
             return status_ok;
-        if (!face.grid)
-            TRY(line_mesh_face_build_grid(face));
+        TRY(line_mesh_face_build_grid(face));
         if (mesher.threads > 1 && is_clean(face))
             face.flags &= ~line_face_to_process;
         return status_ok;

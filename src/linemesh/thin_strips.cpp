@@ -433,8 +433,7 @@ int line_mesh_optimise_thin_strips(line_mesher &mesher)
             if (!is_due(face))
                 continue;
             const int points = face.point_counter;
-            if (!face.grid) // due since a face beside it has split a segment of both
-                TRY(line_mesh_face_build_grid(face));
+            TRY(line_mesh_face_build_grid(face)); // it may be due since a face beside it split a segment of both
             face.flags &= ~line_face_to_process;
             TRY(mesher.optimise_thin_strips_more ? line_mesh_face_thin_strips_strong(face)
                                                  : line_mesh_face_thin_strips(face));

@@ -1,7 +1,8 @@
 // Work on many records of a result mesh that threads can share.
 #pragma once
 
-#include "foundation/thread_pool.h"
+#include "foundation/interrupt.h"
+#include "foundation/parallel_steps.h"
 #include "run/smesh.h"
 
 // Calls visit(i) for every i from 0 below `count`, in any order and on the threads of the mesh. A visit may change
@@ -17,4 +18,17 @@ void smesh_in_parallel(const smesh &mesh, int count, const function &visit, bool
     };
     run_in_parallel(std::min(asks_cad ? mesh.cad_threads : mesh.threads, count / a_thread),
                     (count + at_once - 1) / at_once, visit_part, asks_cad ? mesh.on_thread : thread_callbacks{});
+}
+
+// Calls visit(begin, end) for ranges that together hold all vertices, in any order and on the threads that may ask the
+// CAD. It can fail, and the caller may stop it.
+template <class function> [[nodiscard]] int smesh_visit_vertices_with_cad(const smesh &mesh, const function &visit)
+{
+    constexpr int at_once = 200, a_thread = 1000; // fewer are not worth a thread
+    const int count = mesh.vertices.count;
+    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+    return try_in_parallel(
+        std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once,
+        [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); },
+        [&](int part) { return visit(part * at_once + 1, std::min(count, (part + 1) * at_once) + 1); }, mesh.on_thread);
 }

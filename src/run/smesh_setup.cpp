@@ -3,9 +3,7 @@
 
 #include "run/smesh_setup.h"
 
-#include "foundation/interrupt.h"
 #include "foundation/multimap_fill.h"
-#include "foundation/parallel_steps.h"
 #include "run/smesh_parallel.h"
 #include "sizing/cad_properties.h"
 
@@ -107,20 +105,15 @@ static int snap_vertex(const smesh &mesh, smesh_vertex &vertex)
 
 static int snap_vertices(smesh &mesh)
 {
-    constexpr int at_once = 200, a_thread = 500; // fewer are not worth one
-    const int count = mesh.vertices.count;
-    const auto snap_part = [&](int part) {
-        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++) {
+    return smesh_visit_vertices_with_cad(mesh, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
             smesh_vertex &vertex = mesh.vertex(i);
             TRY(snap_vertex(mesh, vertex));
             if (kind(vertex) == smesh_kind_required)
                 vertex.flags &= ~smesh_vertex_ghost;
         }
         return status_ok;
-    };
-    return try_in_parallel(
-        std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once,
-        [&] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); }, snap_part, mesh.on_thread);
+    });
 }
 
 int smesh_setup(smesh &mesh, bool cad_input)

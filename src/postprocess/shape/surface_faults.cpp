@@ -113,12 +113,13 @@ static int find_neighbours(const smesh &mesh, int vertex, buffer<int> &neighbour
     return status_ok;
 }
 
-// Finds the neighbour into which a corner of a triangle should merge, if any helps.
-static int find_best_merge(const smesh &mesh, int i, bool may_cross, const buffer<bool> &stays,
-                           smesh_collapse_plan &best)
+// Finds the neighbour into which a corner of a triangle should merge, if any helps. The elements beside a fault cross
+// each other anyway, so a merge after which some do is taken where there is no other.
+static int find_best_merge(const smesh &mesh, int i, const buffer<bool> &stays, smesh_collapse_plan &best)
 {
     constexpr double least_gain = 0.01;
-    double most = least_gain;
+    double most = least_gain, most_crossing = least_gain;
+    smesh_collapse_plan best_crossing;
     buffer<int> neighbours;
     for (int k = 0; k < mesh.element(i).corner_count; k++) {
         const int removed = mesh.element(i).corners[k];
@@ -126,18 +127,23 @@ static int find_best_merge(const smesh &mesh, int i, bool may_cross, const buffe
             continue;
         TRY(find_neighbours(mesh, removed, neighbours));
         for (const int kept : neighbours) {
-            smesh_collapse_plan plan;
-            bool possible = false;
+            smesh_collapse_plan plan, careful;
+            bool possible = false, crosses_nothing = false;
             TRY(plan_merge(mesh, removed, kept, true, plan, possible));
             const double gain = possible ? find_gain(mesh, plan) : 0;
-            if (gain > most && !may_cross) // crossings take the longest to find
-                TRY(plan_merge(mesh, removed, kept, false, plan, possible));
-            if (gain > most && possible) {
+            if (gain > most) // crossings take the longest to find
+                TRY(plan_merge(mesh, removed, kept, false, careful, crosses_nothing));
+            if (crosses_nothing) {
                 most = gain;
-                best = std::move(plan);
+                best = std::move(careful);
+            } else if (gain > most_crossing) {
+                most_crossing = gain;
+                best_crossing = std::move(plan);
             }
         }
     }
+    if (!best.kept)
+        best = std::move(best_crossing);
     return status_ok;
 }
 
@@ -146,9 +152,7 @@ static int find_best_merge(const smesh &mesh, int i, bool may_cross, const buffe
 static int coarsen(smesh &mesh, int i, buffer<int> &folded, buffer<bool> &stays, bool &changed)
 {
     smesh_collapse_plan best;
-    for (const bool may_cross : {false, true}) // the elements beside a fault cross each other anyway
-        if (!best.kept)
-            TRY(find_best_merge(mesh, i, may_cross, stays, best));
+    TRY(find_best_merge(mesh, i, stays, best));
     if (!best.kept) {
         for (int k = 0; k < mesh.element(i).corner_count; k++)
             stays[mesh.element(i).corners[k]] = true;

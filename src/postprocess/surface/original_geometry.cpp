@@ -5,10 +5,10 @@
 
 #include "foundation/geometry.h"
 #include "foundation/interrupt.h"
-#include "foundation/parallel_steps.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/vertex_move.h"
+#include "run/smesh_parallel.h"
 #include "sizing/cad_properties.h"
 
 #include <mutex>
@@ -482,24 +482,18 @@ static void settle(projection &p, int vertex)
 
 static int settle_all(projection &p)
 {
-    constexpr int at_once = 200, a_thread = 1000; // fewer are not worth a thread
-    smesh &mesh = p.mesh;
-    const int count = mesh.vertices.count;
     std::mutex lock; // of the counts
-    const auto settle_part = [&](int part) {
-        projection own{mesh, 1, {}, {}, p.tolerance};
-        for (int i = part * at_once + 1; i <= std::min(count, (part + 1) * at_once); i++)
-            if (is_awaited(mesh.vertex(i)))
+    return smesh_visit_vertices_with_cad(p.mesh, [&](int begin, int end) {
+        projection own{p.mesh, 1, {}, {}, p.tolerance};
+        for (int i = begin; i < end; i++)
+            if (is_awaited(p.mesh.vertex(i)))
                 settle(own, i);
         const std::lock_guard guard(lock);
         p.counts.on_plane_curves += own.counts.on_plane_curves;
         p.counts.on_curves += own.counts.on_curves;
         p.counts.on_surfaces += own.counts.on_surfaces;
         return status_ok;
-    };
-    return try_in_parallel(
-        std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once,
-        [&mesh] { return check_interrupt(mesh.interrupt, mesh.interrupt_data); }, settle_part, mesh.on_thread);
+    });
 }
 
 // Early passes allow short moves that hardly change the elements, the last one allows a fifth of their quality.
