@@ -238,8 +238,8 @@ static bool is_inside(const kordo_curve &curve, const curve_place &place)
            !(place.segment == curve.last_sample - 1 && place.t > 1 - near_segment_end);
 }
 
-// Attaches a loose end to the inside of the curve whose end is nearest, when that end sticks out: the curve is cut
-// there, and its part beyond vanishes.
+// Attaches a loose end to the inside of the curve whose end is nearest, when that end sticks out by more than the gap
+// between them: the curve is cut there, and its part beyond vanishes.
 static int attach_to_curve(uv_search &search, const curve_end &from)
 {
     kordo_face &face = search.face;
@@ -254,7 +254,8 @@ static int attach_to_curve(uv_search &search, const curve_end &from)
         !is_inside(*other.curve, place))
         return status_ok;
     const vec2 a = other.curve->samples[place.segment].uv, b = other.curve->samples[place.segment + 1].uv;
-    if (!within(uv - (a + place.t * (b - a)), attached_gap * face.uv_extents))
+    const vec2 foot = a + place.t * (b - a);
+    if (!within(uv - foot, attached_gap * face.uv_extents) || length2(other.uv() - foot) <= length2(uv - foot))
         return status_ok;
     kordo_trace(*face.model, 70, "face @ %ld : curve %ld ends on curve %ld\n", face.face_id, from.curve->xyz_edge_id,
                 other.curve->xyz_edge_id);
