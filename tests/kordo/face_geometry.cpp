@@ -79,3 +79,26 @@ TEST(face_geometry, moves_a_stray_sample_back_onto_its_edge)
     EXPECT_EQ(fixture.model.remaining_self_intersection_count, 0);
     EXPECT_EQ(face.curves[1]->last_sample, 1);
 }
+
+static int above_x(double t, double xyz[3], void *)
+{
+    xyz[0] = t;
+    xyz[1] = 0;
+    xyz[2] = 0.01;
+    return 0;
+}
+
+TEST(face_geometry, asks_a_surface_that_an_edge_runs_beside_only_a_few_times)
+{
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {}, {{{0, 0}, {0.5, 0.01}, {1, 0}}, {{0, 0.005}, {1, 0.005}}});
+    number_kordo_model(fixture);
+    orvel_cad_edge_set_curve3d(face.curves[0]->cad_edge, above_x, nullptr);
+    constexpr int most_calls = 50;
+    failing_surface surface{fixture.surfaces[0], most_calls};
+    orvel_cad_face_delete(face.cad_face);
+    face.cad_face = orvel_cad_face_clone(orvel_cad_face_new(fixture.cad, 2, evaluate_or_fail, &surface));
+    ASSERT_EQ(kordo_face_process_geometry(face), 0);
+    EXPECT_EQ(fixture.model.removed_self_intersection_count, 1);
+    EXPECT_GT(surface.calls_left, 0);
+}

@@ -90,6 +90,7 @@ static int kordo_curve_enhance_support_locally(kordo_curve &curve, int i, double
     const kordo_face &face = *curve.face;
     surface_projection projection;
     projection.max_steps = projection_steps;
+    projection.near_enough2 = INFINITY; // edges may run beside their surface
     vec2 uv = sample.uv;
     if (surface_newton_project(face.cad_face, target, uv, xyz, tolerance2, &projection) != 0 || !(projection.gain > 0))
         return status_ok;
