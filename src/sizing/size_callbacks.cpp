@@ -56,11 +56,11 @@ static int left_size(dcm_face &face, mesh2d_surface_eval &at, float &size)
     here.size() = run.flags & run_graded
                       ? size_background_interp_iso_graded(*face.background, run.params, xyz, triangle)
                       : size_background_interp_iso(*face.background, run.params, at.uv, triangle);
+    size_place place{face, at.uv, &xyz};
     if (!(run.flags & run_update)) {
         size = here.size();
-        return status_ok;
+        return size_place_lower_to_given(place, size);
     }
-    size_place place{face, at.uv, &xyz};
     TRY(size_place_update(place, here));
     size = size_lower_to_show_shape(face, here.size());
     return status_ok;

@@ -276,6 +276,22 @@ int size_place_iso(size_place &place, float &size)
     return status_ok;
 }
 
+int size_place_lower_to_given(size_place &place, float &size)
+{
+    const auto lower = [&](size_place &at) {
+        float given = size;
+        TRY(size_physical_iso_at_point(at, given));
+        size = std::min(size, given);
+        return status_ok;
+    };
+    TRY(lower(place));
+    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
+        size_place there{*image.face, place_on(image, place.uv)};
+        TRY(lower(there));
+    }
+    return status_ok;
+}
+
 static int size_face_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
 {
     const veldra_params &params = params_of(place.face);

@@ -27,6 +27,10 @@ struct size_place {
 // elements show the shape of the face. A failure of the second one leaves the first.
 [[nodiscard]] int size_place_iso(size_place &place, float &size);
 
+// Lowers the size that a gradation left at the points around such a place to the one that the caller gives for the
+// place itself: a zone of small sizes may end between those points.
+[[nodiscard]] int size_place_lower_to_given(size_place &place, float &size);
+
 // The largest size with which quadrangles show the shape of a face that closes around something and bends both ways, as
 // balls and bent pipes do; infinity for all other faces.
 float size_to_show_shape(const dcm_face &face);

@@ -192,18 +192,24 @@ TEST(sizes, of_a_zone_hold_all_over_it)
     const struct {
         const char *elements, *metric;
         double radius, stretch = 1;
-    } cases[] = {{"triangle", "isotropic", 2},          {"triangle", "anisotropic", 2},
-                 {"quad_dominant", "isotropic", 2},     {"quad_dominant", "anisotropic", 2},
-                 {"full_quad", "isotropic", 2},         {"full_quad", "anisotropic", 2},
+        const char *gradation = "0";
+    } cases[] = {{"triangle", "isotropic", 2},
+                 {"triangle", "anisotropic", 2},
+                 {"quad_dominant", "isotropic", 2},
+                 {"quad_dominant", "anisotropic", 2},
+                 {"full_quad", "isotropic", 2},
+                 {"full_quad", "anisotropic", 2},
                  {"full_quad", "isotropic", 0.6}, // lies between the corners of elements of twice the size
-                 {"quad_dominant", "anisotropic", 2, 5}};
-    for (const auto &[elements, metric, radius, stretch] : cases)
+                 {"quad_dominant", "anisotropic", 2, 5},
+                 {"quad_dominant", "isotropic", 1.4, 1, "2"}}; // the zone ends between points that carry sizes on
+    for (const auto &[elements, metric, radius, stretch, gradation] : cases)
         for (int n = 0; n < 4; n++) {
             disc zone = {{3.5 + 0.5 * n, 4.5 - 0.1 * n, 0}, radius, stretch};
             session_on_model on(model_square);
             on.set("element_generation", elements);
             on.set("physical_size_mode", "local");
             on.set("metric", metric);
+            on.set("gradation", gradation);
             if (std::string(metric) == "isotropic")
                 on.set_sizes(
                     sizemap::in_space,
