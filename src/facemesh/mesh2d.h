@@ -146,7 +146,7 @@ constexpr uint32_t mesh2d_seams_treated = 0x1000;
 constexpr uint32_t mesh2d_isotropic_insertion = 0x2000; // Delaunay in the plane; no exchange of boundary vertices
 constexpr uint32_t mesh2d_surface_failed = 0x10000;     // a point is missing where the surface could not be evaluated
 constexpr uint32_t mesh2d_strip = 0x20000;              // the imported mesh may have sides that are too short
-constexpr uint32_t mesh2d_uneven_quads = 0x40000; // quadrangles, some much smaller than others: moves keep lengths
+constexpr uint32_t mesh2d_uneven = 0x40000; // some sizes are much smaller than others: moves keep lengths and heights
 
 constexpr int mesh2d_element_text_size = 24;
 

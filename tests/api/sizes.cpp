@@ -336,6 +336,8 @@ TEST(sizes, of_a_narrow_band_hold_all_along_it)
                 return across.has(from) && across.has(to) ? length(to - from) / fine : 0;
             };
             EXPECT_EQ(lengths_within(on.mesh(), in_band, 0, 2), 1) << elements << " " << degrees;
+            std::string faults; // from short sides to far corners there are angles of fine / coarse, 1.1 degrees
+            EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 0.37) << elements << " " << degrees;
         }
 }
 

@@ -191,7 +191,7 @@ static double longest_side(untangling &u, int p, const vec2 &uv)
                     if (mesh2d_vertex_size(mesh, end, other_size) != status_ok ||
                         mesh2d_length_3d(mesh, element.places[k], size, element.places[other], other_size, length) !=
                             status_ok ||
-                        (mesh.flags & mesh2d_uneven_quads &&
+                        (mesh.flags & mesh2d_uneven &&
                          mesh2d_length_3d(mesh, mesh.points[p].xyz, size_now, mesh.points[end].xyz, other_size, now) !=
                              status_ok))
                         return INFINITY;
@@ -346,7 +346,7 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     double room2 = least_distance * least_distance * nearest_before2, longest = INFINITY;
     if (best.worst >= 0) // only to unfold an element may many moves bring two vertices together
         room2 = std::max(room2, std::min(nearest_before2, least_side * least_side * area / u.around.count));
-    if (best.worst >= 0 && (u.by_shape || mesh.flags & mesh2d_uneven_quads)) // a shape has no size
+    if (best.worst >= 0 && (u.by_shape || mesh.flags & mesh2d_uneven)) // a shape has no size
         longest = std::max(1.0, longest_side(u, p, uv));
     const auto try_place = [&](const vec2 &at) {
         vec3 xyz, normal, old_xyz, old_normal;
@@ -449,7 +449,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
     const auto longest_beside = [&](const vec2 &way) {
         return std::max(longest_side(u, ends[0], from[0] + way), longest_side(u, ends[1], from[1] + way));
     };
-    if (before.worst >= 0 && mesh.flags & mesh2d_uneven_quads)
+    if (before.worst >= 0 && mesh.flags & mesh2d_uneven)
         longest = std::max(1.0, longest_beside({}));
     const bool folded = before.lack > 0;
     double least = folded ? (1 - least_gain) * before.lack : (1 - least_shape_gain) * before.distortion;

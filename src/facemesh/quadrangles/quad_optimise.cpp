@@ -155,7 +155,8 @@ static int optimise(mesh2d &mesh)
         TRY(mesh2d_split_long_edges(mesh, counter, split));
         if (split == 0)
             break;
-        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, start, swap_limit, swaps));
+        // Around zones of small sizes vertices moved far, and the passes saw only the last of their moves.
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, round == 0 ? 1 : start, swap_limit, swaps));
         TRY(mesh2d_quad_pair_free_triangles(mesh, counter, thresholds));
     }
     dissolve_skewed_near_boundary(mesh, thresholds.near_boundary_equiangle_skew);
@@ -245,7 +246,7 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
         any = true;
     }
     // What was a diagonal may be long for a side, and to unfold an element its sides may have grown.
-    if (mesh.flags & mesh2d_uneven_quads) {
+    if (mesh.flags & mesh2d_uneven) {
         int stamp = 0, split;
         TRY(mesh2d_split_long_edges(mesh, stamp, split));
         any |= split > 0;

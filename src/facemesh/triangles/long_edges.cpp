@@ -105,12 +105,12 @@ static bool look_for_uneven_sizes(mesh2d &mesh)
     return range.is_wider_than(nearly_even);
 }
 
-// The same, which a mesh of quadrangles remembers: nothing divides their sides later.
+// The same, which the mesh remembers.
 static bool has_uneven_sizes(mesh2d &mesh)
 {
     const bool uneven = look_for_uneven_sizes(mesh);
-    if (uneven && !is_triangle_mode(mesh))
-        mesh.flags |= mesh2d_uneven_quads;
+    if (uneven)
+        mesh.flags |= mesh2d_uneven;
     return uneven;
 }
 
