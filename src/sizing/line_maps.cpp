@@ -171,6 +171,18 @@ static int dcm_compute_wire_line_maps(dcm &model, const dcm_wire &wire)
 
 // ---- From imposed points ----
 
+// Lowers the size of an imposed point, which has the one wanted there, to the length of the segments around it. Where
+// these are far longer than wanted, the face beside them keeps its even sizes.
+static void lower_to_imposed(dcm &model, int point, const aniso_metric &imposed)
+{
+    aniso_metric &size = model.sizes[point];
+    model.point_flags[point] |= dcm_point_imposed_size;
+    if (model.run->params.anisotropic())
+        size_combine_metrics(model.run->params, imposed, size, size);
+    else
+        size.size() = std::min(size.size(), imposed.size());
+}
+
 // The sizes at imposed points are the lengths of the segments around them. Calls set(k, size) for every point.
 // `first_apart` says that the first segment does not belong to the imposed ones, `last_apart` the same of the last one:
 // the end then takes the length of the next segment, when there is one.
@@ -200,14 +212,15 @@ static int dcm_edge_line_maps_from_dcad(dcm &model, const dcm_edge &edge)
         }
     }
     return imposed_sizes(params, edge.discretization.abscissae, first_apart, last_apart, [&](int k, double h) {
-        aniso_metric &size = model.sizes[edge.points[k]];
-        model.point_flags[edge.points[k]] |= dcm_point_imposed_size;
-        if (!params.anisotropic()) {
+        aniso_metric size;
+        if (params.anisotropic()) {
+            size = size_isotropic_metric(h, 1);
+            TRY(metric_edge_tangent_frame(&edge, nullptr, edge.discretization.points[k].t, size));
+        } else {
             size.size() = static_cast<float>(h);
-            return status_ok;
         }
-        size = size_isotropic_metric(h, 1);
-        return metric_edge_tangent_frame(&edge, nullptr, edge.discretization.points[k].t, size);
+        lower_to_imposed(model, edge.points[k], size);
+        return status_ok;
     });
 }
 
@@ -215,12 +228,12 @@ static int dcm_compute_discrete_wire_line_maps(dcm &model, const dcm_wire &wire)
 {
     const veldra_params &params = model.run->params;
     return imposed_sizes(params, wire.abscissae, false, false, [&](int k, double h) {
-        aniso_metric &size = model.sizes[wire.points[k]];
-        model.point_flags[wire.points[k]] |= dcm_point_imposed_size;
+        aniso_metric size;
         if (params.anisotropic())
             size = size_isotropic_metric(h, 0);
         else
             size.size() = static_cast<float>(h);
+        lower_to_imposed(model, wire.points[k], size);
         return status_ok;
     });
 }
@@ -241,7 +254,7 @@ static bool is_imposed(const dcm_wire &wire)
 static int dcm_compute_edge_line_maps(dcm &model)
 {
     for (const dcm_curve_spec &spec : model.curve_specs)
-        if (spec.reference && !is_imposed(*spec.reference))
+        if (spec.reference)
             TRY(dcm_edge_line_maps_from_cad(model, *spec.reference));
     for (const dcm_curve_spec &spec : model.curve_specs)
         if (spec.reference && (model.flags & dcm_imposed) && is_imposed(*spec.reference))
@@ -253,8 +266,7 @@ int dcm_compute_line_maps(dcm &model)
 {
     TRY(dcm_compute_edge_line_maps(model));
     for (const dcm_wire &wire : model.wires)
-        if (!is_imposed(wire))
-            TRY(dcm_compute_wire_line_maps(model, wire));
+        TRY(dcm_compute_wire_line_maps(model, wire));
     for (const dcm_wire &wire : model.wires)
         if ((model.flags & dcm_imposed) && is_imposed(wire))
             TRY(dcm_compute_discrete_wire_line_maps(model, wire));

@@ -452,6 +452,20 @@ TEST(update, fills_a_face_that_had_no_vertex_inside)
     }
 }
 
+// Segments that a required number of points makes far too long leave the face beside them its even sizes.
+TEST(update, makes_no_needles_beside_required_counts)
+{
+    session_on_model on(model_square);
+    on.set("updatable_meshing_mode", "yes");
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "2");
+    on.set_sizes(sizemap::point_counts, [](int32_t id, int32_t *count, void *) { return *count = id == 1 ? 3 : 0, 0; });
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    update(on, on.new_sizemap(sizemap::in_space, [](const double *, double *size, void *) { return *size = 0.25, 0; }));
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 2);
+}
+
 // The sizes that a mesh was given are those that the caller reads, also where a gradation lowered them or a vertex went
 // into another one in the end.
 TEST(update, keeps_a_mesh_that_has_its_sizes)

@@ -160,15 +160,17 @@ TEST(line_maps, sizes_of_corners_reach_as_far_as_the_curve)
     }
 }
 
-TEST(line_maps, imposed_points_have_the_size_of_their_segments)
+TEST(line_maps, imposed_points_have_the_size_of_their_segments_or_a_smaller_one_wanted)
 {
     constexpr int first_apart = 2, last_apart = 4;
     const struct {
         std::vector<double> abscissae;
         int properties;
         std::vector<double> sizes;
+        double wanted = 5;
     } cases[] = {
         {{0, 1, 3, 6, 10}, 0, {1, 2, 3, 4, 4}},
+        {{0, 1, 3, 6, 10}, 0, {1, 2, 2.5, 2.5, 2.5}, 2.5},
         {{0, 1, 3, 6, 10}, first_apart, {2, 2, 3, 4, 4}},
         {{0, 1, 3, 6, 10}, last_apart, {1, 2, 3, 4, 3}},
         {{0, 4, 10}, first_apart, {5, 5, 5}},
@@ -180,13 +182,16 @@ TEST(line_maps, imposed_points_have_the_size_of_their_segments)
         sizing_run r(model_square);
         r.params().min_size = 0.5;
         r.params().max_size = 5;
+        r.params().physical_mode = size_mode_global;
+        r.params().physical_size = c.wanted;
         ASSERT_EQ(r.import(), 0);
         dcm &model = r.model();
         dcm_edge &edge = model.faces[0].edges[0];
+        ASSERT_EQ(dcm_compute_line_backmaps(model), 0);
         ASSERT_EQ(cut_all(model, static_cast<int>(c.abscissae.size()) - 1), 0);
         std::copy(c.abscissae.begin(), c.abscissae.end(), edge.discretization.abscissae.begin());
         edge.flags |= dcm_edge_imposed;
-        model.flags |= dcm_imposed | dcm_surface_done;
+        model.flags |= dcm_imposed;
         model.dcad = orvel_dcad_new(r.cad->cad);
         orvel_dcad_edge_discretization *imposed = nullptr;
         ASSERT_EQ(orvel_dcad_get_edge_discretization(model.dcad, edge.cad, &imposed), 0);
