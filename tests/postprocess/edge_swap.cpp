@@ -244,7 +244,8 @@ TEST(swap_rules, decide_by_the_first_case_that_applies)
 {
     const swap_turns flat, bent{0.95, 0.95, 0.95, 0.95, 0.95, 0.95}, folded{0.5, 0.5, 0.5, 0.5, 0.5, 0.5};
     const swap_measures nearer{4, 1, 1, 1, 0.1, 0.1, 0.9, 0.9, 1e-12}, farther{1, 4, 1, 1, 1, 1, 1, 1, 1e-12},
-        noise{1e-14, 2e-14, 1, 1, 1, 1, 1, 1, 1e-12};
+        noise{1e-14, 2e-14, 1, 1, 1, 1, 1, 1, 1e-12}, third_of_ball{1, 9, 1, 108, 1, 1, 1, 1, 1e-12},
+        half_of_ball{1, 9, 1, 36, 1, 1, 0, 0, 1e-12};
     const struct {
         const char *name;
         swap_rule rule;
@@ -256,6 +257,8 @@ TEST(swap_rules, decide_by_the_first_case_that_applies)
         {"negative factor", {1, -1}, 0.1, 0.9, flat, nullptr, false},
         {"small factor, nearer", {1, 0.5}, 0.1, 0.9, flat, &nearer, true},
         {"small factor, much farther", {1, 0.6}, 0.1, 0.9, flat, &farther, false},
+        {"small factor, a third round a ball", {1, 0.01}, 0.1, 0.9, flat, &third_of_ball, true},
+        {"small factor, half round a ball", {1, 0.01}, 0.1, 0.9, flat, &half_of_ball, false},
         {"factor 0", {1.01, 0}, 0.5, 0.51, folded, nullptr, true},
         {"factor 0, no gain", {1.01, 0}, 0.5, 0.505, flat, nullptr, false},
         {"surface unknown, one plane", {1.01, 1.01}, 0.5, 0.6, flat, nullptr, true},

@@ -269,6 +269,36 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
     EXPECT_LT(elements[1], elements[0]);
 }
 
+// The cells have their diagonals along the way in which sizes are large. The other ones would look better in space.
+TEST(intersection_correction, keeps_stretched_elements)
+{
+    const bent_wall wall(10, 5, 0.008);
+    smesh mesh;
+    mesh.option_flags = smesh_option_anisotropic;
+    ASSERT_EQ(wall.make_mesh(mesh, 10), 0);
+    mesh.inverse_anisotropic_ratio = 0.01;
+    for (aniso_metric &size : mesh.sizes) {
+        metric_set_directions(size, unit(vec3{1, 1, 0}), unit(vec3{1, -1, 0}));
+        size.sizes[0] = 1.5F;
+        size.sizes[1] = size.sizes[2] = 0.5F;
+    }
+    const auto count_long = [&mesh] {
+        int count = 0;
+        for (const smesh_element &element : mesh.elements)
+            for (int k = 0; is_live(element) && k < 3; k++) {
+                const int a = element.corners[k], b = element.corners[element.next(k)];
+                const vec3 way = mesh.vertex(b).xyz - mesh.vertex(a).xyz;
+                count += length(way) > 2.5 * smesh_size_along(mesh, a, unit(way));
+            }
+        return count;
+    };
+    const int before = count_long();
+    EXPECT_GT(find_all(mesh).pairs, 50);
+    EXPECT_EQ(correct(mesh), 0);
+    EXPECT_EQ(find_all(mesh).pairs, 0);
+    EXPECT_LT(count_long(), 2 * before);
+}
+
 // So many elements that threads take part in the swaps too.
 TEST(intersection_correction, repairs_alike_on_any_number_of_threads)
 {
@@ -401,7 +431,7 @@ TEST(intersection_correction, cuts_a_side_whose_curve_leaves_its_triangle)
         const int a = mesh.element(1).corners[0], b = mesh.element(1).corners[1];
         ASSERT_NE(smesh_find_curve_edge(mesh, a, b), 0);
         mpp_intersection_params late;
-        late.all_curve_sides = true;
+        late.late_cycles = late.all_curve_sides = true;
         late.swap_quality_factor = 0.001;
         ASSERT_EQ(mpp_intersection_split_curve_side(mesh, 1, 4, late), 0);
         EXPECT_EQ(smesh_find_curve_edge(mesh, a, b), 0);

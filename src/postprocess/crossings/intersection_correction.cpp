@@ -162,6 +162,7 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
     constexpr int cycles = 3;
     smesh_swap_options options;
     options.quality_factor = options.deviation_factor = 1.01;
+    options.keeps_sizes = true;
     options.fold_tolerance = 0.00015;
     for (int e = 1; e <= mesh.elements.count; e++)
         for (int side = 0; side < 3; side++) {

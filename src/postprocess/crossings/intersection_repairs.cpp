@@ -25,6 +25,7 @@ static smesh_swap_options swap_options(const mpp_intersection_params &params)
     options.quality_factor = params.swap_quality_factor;
     options.deviation_factor = params.swap_geometric_factor;
     options.fold_tolerance = 0.00015;
+    options.keeps_sizes = !params.late_cycles;
     return options;
 }
 

@@ -271,8 +271,8 @@ static bool is_improved(const swap_place &p)
 // one to the next.
 static bool turns_over(const swap_place &p)
 {
-    constexpr double much = 0.5;
-    if (p.turns.keep_above(much) || !are_in_one_chart(p))
+    constexpr double little = 0.9; // a cosine
+    if (p.turns.keep_above(little) || !are_in_one_chart(p))
         return false;
     const auto lies_well = [&p](int v, int w, int x) { return smesh_facing(p.mesh, {v, w, x}) > 0; };
     return !(lies_well(p.va, p.vd, p.vc) && lies_well(p.vb, p.vc, p.vd)) && lies_well(p.va, p.vb, p.vc) &&

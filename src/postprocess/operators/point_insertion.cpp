@@ -419,6 +419,7 @@ static int swap_around(smesh &mesh, int element)
     options.coplanar_cos = 0.9;
     options.good_quality = mesh.has_option(smesh_option_anisotropic) ? 0.5 : 0.91;
     options.quality_factor = options.deviation_factor = 1.01;
+    options.keeps_sizes = true;
     options.fold_tolerance = 0.00015;
     const int last = mesh.elements.count;
     for (const int i : {element, last - 1, last}) {

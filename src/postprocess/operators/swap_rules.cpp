@@ -31,13 +31,21 @@ static bool both_are_usable(const swap_rule &rule, double old_quality, double ne
     return rule.anisotropic && old_quality > rule.least_quality && new_quality > rule.least_quality;
 }
 
+// Whether the new side goes half the way round what the surface encloses, as one from pole to pole of a ball does: its
+// triangles would no longer show the shape.
+static bool hides_shape(const swap_measures &m)
+{
+    constexpr double deepest = 0.45; // of its length, below the surface
+    return m.new_distance2 > m.old_distance2 && m.new_distance2 > deepest * deepest * m.new_length2;
+}
+
 bool swap_is_accepted(const swap_rule &rule, double old_quality, double new_quality, const swap_turns &turns,
                       const swap_measures *m)
 {
     const double k = rule.quality_factor, g = rule.deviation_factor;
     const bool is_better = new_quality > k * old_quality;
     if (g < 1 && g != 0)
-        return m && m->old_distance2 > g * g * m->new_distance2 && is_better;
+        return m && m->old_distance2 > g * g * m->new_distance2 && is_better && !hides_shape(*m);
     if (!m)
         return (g == 0 || turns.keep_above(same_plane_cosine)) && is_better;
     if (turns.has_fold())
