@@ -128,6 +128,26 @@ TEST(placement, goes_straight_to_a_pole)
             }
 }
 
+// Two points near a pole may be joined on both sides of it.
+TEST(placement, stays_on_its_side_of_a_pole)
+{
+    sphere_mesh s;
+    const int supports[2] = {s.support({0, 0}), s.support({pi / 2, 0})};
+    const vec2 uv[2] = {{2 * pi, 0.82}, {2.16, 1.21}};
+    for (int k = 0; k < 2; k++) {
+        smesh_vertex_support &support = s.mesh.vertex_supports[supports[k]];
+        support.uv = uv[k];
+        orvel_cad_face_surface(support.face(), uv[k].data(), s.mesh.vertex(support.vertex).xyz.data(), nullptr, nullptr,
+                               nullptr, nullptr, nullptr);
+    }
+    bool placed = false;
+    ASSERT_EQ(smesh_place_on_face(s.mesh, supports, {}, placed), 0);
+    ASSERT_TRUE(placed);
+    EXPECT_GT(s.new_uv().x, uv[1].x);
+    EXPECT_LT(s.new_uv().x, uv[0].x);
+    EXPECT_LT(s.new_uv().y, pi / 2);
+}
+
 // Along a parallel, which is longer than the arc of the great circle that passes nearer to the pole.
 TEST(surface_path, is_shorter_than_the_line)
 {

@@ -83,6 +83,12 @@ int smesh_add_face_vertex(smesh &mesh, orvel_cad_face *face, const vec2 &uv, con
     return status;
 }
 
+// Whether parameters lie among those of a face. Beyond a pole the surface goes on, on the other side.
+static bool holds(const smesh_face_info &face, const vec2 &uv)
+{
+    return uv.x >= face.uv_min.x && uv.x <= face.uv_max.x && uv.y >= face.uv_min.y && uv.y <= face.uv_max.y;
+}
+
 int smesh_place_on_face(smesh &mesh, const int supports[2], const smesh_ratio &ratio, bool &placed)
 {
     const smesh_vertex_support &first = mesh.vertex_supports[supports[0]], &second = mesh.vertex_supports[supports[1]];
@@ -98,7 +104,7 @@ int smesh_place_on_face(smesh &mesh, const int supports[2], const smesh_ratio &r
         return status_ok;          // the surface is not there everywhere
     smesh_face_place foot = place; // beside a pole, round which the line runs
     if (face->flags & smesh_face_degenerate && smesh_straighten(face->cad, ends, ratio.wanted, foot) &&
-        ratio.holds(foot.ratio))
+        ratio.holds(foot.ratio) && holds(*face, foot.uv))
         place = foot;
     const bool is_between = place.ratio > near_middle[0] && place.ratio < near_middle[1];
     if (!(ratio.holds(place.ratio) || is_between) ||
