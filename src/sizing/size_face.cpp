@@ -106,7 +106,7 @@ float size_to_show_shape(const dcm_face &face)
     constexpr double least_bend = 0.02; // along the straighter parameter, over the curvature
     constexpr double half_turn = 3;     // along the other one: a rounding takes a quarter
     constexpr int samples = 5;          // in each direction
-    if (!face.wants_quads() || !(face.flags & dcm_face_seam))
+    if (!face.wants_quads())
         return INFINITY;
     double curvatures[samples * samples];
     vec2 bend, turn; // along each parameter: by length, and from end to end

@@ -227,11 +227,18 @@ TEST(elements, reach_points_beside_the_boundary)
         }
 }
 
-// Elements as large as the radius of what they go round, or twice that.
+// Two thirds of a ring's section, all along a quarter of the ring.
+static cad_model_ptr open_ring(orvel_context *context, const model_options &options)
+{
+    static const model_patch patch{{.kind = model_surface::torus, .r = 1, .R = 6}, {0, 0}, {M_PI / 2, 4 * M_PI / 3}};
+    return model_patches(context, {patch}, options);
+}
+
+// Elements as large as the radius of what they go round, or a few times that.
 TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
 {
     const std::pair<session_on_model::maker, const char *> cases[] = {
-        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}};
+        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}, {open_ring, "4"}};
     for (const auto &[make, size] : cases) {
         double area = 0; // in triangles
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
