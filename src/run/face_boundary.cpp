@@ -190,30 +190,25 @@ static int boundary_size(dcm_face &face, int local, aniso_metric &wanted, aniso_
 {
     const dcm &model = *face.model;
     const veldra_params &params = model.run->params;
+    const bool anisotropic = params.anisotropic();
     // With a gradation the sizes of curves and corners reach into the face from the first pass on.
-    const bool of_point = params.graded() || model.run->sizes_come_from_points();
+    const bool by_rules = !params.graded() && !model.run->sizes_come_from_points();
     const int point = face.point_of(local);
-    const vec2 uv = face.mesh->uv_of(local);
-    const auto factor = static_cast<float>(face.working_size_factor());
-    if (params.anisotropic()) {
-        int in_layer = 0;
-        if (of_point)
-            wanted = model.sizes[point];
-        else
-            TRY(size_face_metric(face, uv, &model.xyz[point], in_layer, wanted));
-        size = wanted;
-        for (float &s : size.sizes)
-            s *= factor;
-        return status_ok;
+    size_place place{face, face.mesh->uv_of(local), &model.xyz[point]};
+    int in_layer = 0;
+    wanted = model.sizes[point];
+    if (by_rules) {
+        TRY(anisotropic ? size_place_metric(place, in_layer, wanted) : size_place_iso(place, wanted.size()));
+    } else if (model.run->flags & run_update && !(model.run->flags & run_graded)) {
+        TRY(size_place_update(place, wanted));
+        if (!anisotropic)
+            wanted.size() = size_lower_to_show_shape(face, wanted.size());
     }
-    float s = model.sizes[point].size();
-    if (!of_point) {
-        size_place place{face, uv, &model.xyz[point]};
-        TRY(size_place_iso(place, s));
-    }
-    wanted.size() = s;
-    s *= factor;
-    size.size() = of_point ? s : size_destructure(face, s);
+    size = wanted;
+    for (int i = 0; i < (anisotropic ? 3 : 1); i++)
+        size.sizes[i] *= static_cast<float>(face.working_size_factor());
+    if (by_rules && !anisotropic)
+        size.size() = size_destructure(face, size.size());
     return status_ok;
 }
 

@@ -20,12 +20,15 @@ static bool has_left_sizes(const dcm_face &face)
     return face.model->run->sizes_come_from_points() && face.background;
 }
 
-// The record's place in the previous mesh, 0 outside it.
+// The record's place in the previous mesh, 0 outside it. It stays with the record, by which the face mesher knows that
+// sizes change evenly between places in one triangle; not where a function in space tells them.
 static int locate(const dcm_face &face, mesh2d_surface_eval &at)
 {
+    const veldra_process &run = *face.model->run;
+    const bool asks_in_space = run.flags & run_update && (run.params.sizes.xyz_size || run.params.sizes.xyz_metric);
     int triangle = 0, visited = 0;
     size_background_locate(*face.background, at.uv, at.hint, triangle, visited);
-    if (triangle)
+    if (triangle && !asks_in_space)
         at.hint = triangle;
     return triangle;
 }

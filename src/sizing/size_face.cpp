@@ -416,7 +416,7 @@ int size_place_update(size_place &place, aniso_metric &size)
         return status_ok;
     const vec3 *xyz = nullptr;
     TRY(place_point(place, xyz));
-    TRY(size_take_update(params, *xyz, params.graded(), size));
+    TRY(size_take_update(params, *xyz, place.face.model->run->flags & run_graded, size));
     for (const dcm_face_image &image : place.face.images) {
         size_place there{*image.face, place_on(image, place.uv)};
         bool given = false;

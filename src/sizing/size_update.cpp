@@ -50,7 +50,7 @@ int size_take_update(const veldra_params &params, const vec3 &xyz, bool lowered,
 
 bool size_points_are_lowered(const dcm &model)
 {
-    return model.run->params.graded() || (model.flags & dcm_periodic);
+    return (model.run->flags & run_graded) || (model.flags & dcm_periodic);
 }
 
 aniso_metric size_mean_metric(const aniso_metric *const metrics[], const double weights[], int count)

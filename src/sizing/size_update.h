@@ -14,7 +14,7 @@ struct veldra_params;
 // got new sizes too, or others `lowered` those of the points, the smaller one counts. Boundary layers keep their own.
 [[nodiscard]] int size_take_update(const veldra_params &params, const vec3 &xyz, bool lowered, aniso_metric &size);
 
-// Whether a gradation or periodic images lower the sizes of points.
+// Whether a gradation has lowered the sizes of the points since the caller gave them, or periodic images do.
 bool size_points_are_lowered(const dcm &model);
 
 // The mean of metrics, whose weights add up to 1: their sizes along the axes of the weightiest one that is stretched.

@@ -645,6 +645,55 @@ TEST(update, finds_small_sizes_between_the_vertices)
     }
 }
 
+static double size_around_a_point(const double *xyz)
+{
+    const vec3 way = vec3{xyz[0], xyz[1], xyz[2]} - vec3{3, 0, 1};
+    return 1.2 - std::exp(-2 * dot(way, way));
+}
+
+static int flat_around_a_point(const double *xyz, double *metric, void *)
+{
+    const double size = size_around_a_point(xyz);
+    std::fill_n(metric, 6, 0);
+    metric[0] = metric[2] = 1 / (size * size);
+    metric[5] = 9 / (size * size);
+    return 0;
+}
+
+// A function in space gives the very mesh of a compute call, whatever there was before.
+TEST(update, ends_at_the_mesh_of_a_compute_call)
+{
+    const auto sizes = [](const double *xyz, double *size, void *) { return *size = size_around_a_point(xyz), 0; };
+    const struct {
+        session_on_model::maker make;
+        const char *gradation;
+    } cases[] = {{model_torus, "0"}, {model_sphere, "0"}, {model_sphere, "1.5"}};
+    for (const auto &c : cases)
+        for (const bool anisotropic : {false, true}) {
+            std::vector<double> places[2];
+            for (const bool updated : {false, true}) {
+                session_on_model on(c.make);
+                orvel_sizemap *map = anisotropic ? on.new_sizemap(sizemap::metric_in_space, flat_around_a_point)
+                                                 : on.new_sizemap(sizemap::in_space, sizes);
+                on.set("updatable_meshing_mode", "yes");
+                on.set("metric", anisotropic ? "anisotropic" : "isotropic");
+                on.set("gradation", c.gradation);
+                on.set("max_size", "2");
+                on.set("global_physical_size", "2");
+                on.set("physical_size_mode", updated ? "global" : "local");
+                if (!updated)
+                    orvel_veldra_set_sizemap(on.session, map);
+                ASSERT_EQ(on.compute(), 0);
+                if (updated)
+                    update(on, map);
+                places[updated].resize(3 * static_cast<size_t>(on.vertex_count()));
+                for (int v = 1; v <= on.vertex_count(); v++)
+                    orvel_mesh_get_vertex_coordinates(on.mesh(), v, &places[updated][3 * static_cast<size_t>(v - 1)]);
+            }
+            EXPECT_EQ(places[1], places[0]) << anisotropic << ' ' << c.gradation;
+        }
+}
+
 static int stretched_metric(const double *, double *metric, void *)
 {
     const double sizes[3] = {0.14, 0.35, 0.21};
