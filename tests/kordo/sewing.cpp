@@ -239,6 +239,33 @@ TEST(sewing, tells_the_sides_of_a_narrow_face_apart)
     }
 }
 
+// The same where the narrow face comes to a point, beside which its neighbours on the one side are divided, each a
+// little elsewhere.
+TEST(sewing, tells_the_sides_of_a_narrow_face_apart_beside_its_end)
+{
+    const kordo_polyline right = {{1, 0}, {1, 1}}, slope = {{1, 1}, {0, 0}}, arc = {{0, 0}, {0.5, 5e-4}, {1, 0}};
+    for (unsigned seed = 1; seed <= 200; seed++) {
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> place(0.02, 0.0204);
+        std::vector<std::pair<vec3, std::vector<kordo_polyline>>> faces = {
+            {{0, 1, 0}, {{{0, 0}, {1, 0}}, {{1, 0}, {0.5, 5e-4}, {0, 0}}}}, {{0, 1, 0}, {arc, right, slope}}};
+        for (const vec3 &y : {vec3{0, -1, 0}, vec3{0, 0, 1}, vec3{0, 0, -1}}) {
+            const vec2 cut = {place(random), 0};
+            faces.push_back({y, {{{0, 0}, cut}, {cut, {1, 0}}, right, slope}});
+        }
+        std::shuffle(faces.begin(), faces.end(), random);
+        kordo_fixture f;
+        f.process->options.process_3d_topology = 1;
+        for (const auto &[y, sides] : faces)
+            add_kordo_face(f, {.y = y}, sides);
+        number_kordo_model(f);
+        for (kordo_face *face : f.model.faces)
+            close_face(*face);
+        ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+        EXPECT_EQ(count_uses(f.model), (uses{{1, 8}, {2, 1}, {4, 2}})) << seed;
+    }
+}
+
 TEST(sewing, closes_a_seam_whose_sides_are_divided_differently)
 {
     for (const double corner : {0.0, 0.7, 0.40075, 0.399}) { // of the other side; the tolerance is 0.0005

@@ -346,6 +346,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
                      verdict &result)
 {
     // Of the lengths: an edge with two faces is full, unless the end lies on it. Where parts touch there is a gap, too.
+    // An end that waits for something nearer lies there.
     constexpr double on_shared_edge = 0.1;
     const kordo_curve &target = *candidate.target.curve;
     const int_set &faces_at_end = vertex_of(pass, end).face_ids;
@@ -354,7 +355,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
         return status_ok;
     result = verdict::stop;
     const double closest = on_shared_edge * std::min(shortest, target.xyz_length);
-    if (kordo_curve_xyz_edge(target).use_count >= 2 && candidate.weight > closest * closest)
+    if (kordo_curve_xyz_edge(target).use_count >= 2 && (end.left || candidate.weight > closest * closest))
         return status_ok;
     const auto belongs_to_end = [&](const line &other) {
         return kordo_curve_has_length(other.curve) && (other.curve->flags & kordo_curve_boundary) &&
