@@ -386,6 +386,28 @@ TEST(sewing, joins_any_number_of_faces_along_one_edge)
     EXPECT_EQ(count_uses(f.model), (uses{{1, 9}, {3, 1}}));
 }
 
+// Three of the faces have a short piece where the last one, some way off, has two.
+TEST(sewing, joins_a_face_to_others_that_are_sewn_already_and_have_less_points)
+{
+    kordo_fixture f;
+    f.process->options.process_3d_topology = 1;
+    for (const vec3 &y : {vec3{0, 1, 0}, vec3{0, 0, 1}, vec3{0, 0, -1}, vec3{0, -1, 0}}) {
+        const bool is_last = y.y < 0;
+        std::vector<kordo_polyline> sides = {
+            {{0, 0}, {0.3, 0}}, {{0.3, 0}, {0.303, 0}}, {{0.303, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {0, 0}}};
+        if (is_last) {
+            sides[1].back() = {0.3015, 0};
+            sides.insert(sides.begin() + 2, {{0.3015, 0}, {0.303, 0}});
+        }
+        add_kordo_face(f, {.o = {0, is_last ? -2e-4 : 0, 0}, .y = y}, sides);
+    }
+    number_kordo_model(f);
+    for (kordo_face *face : f.model.faces)
+        close_face(*face);
+    ASSERT_EQ(kordo_sew_xyz_topology(f.model), 0);
+    EXPECT_EQ(count_uses(f.model), (uses{{1, 8}, {4, 4}}));
+}
+
 TEST(sewing, leaves_the_tolerances_as_they_were)
 {
     every_allocation_fails_in_turn([] {

@@ -342,6 +342,28 @@ static int vertex_of_face_near(const sewing_pass &pass, const sewn_end &end, con
     return vertex_id;
 }
 
+// Whether curves lead from the end to both ends of a target with whose edge it has no face in common. Then they run
+// along it, however short they are.
+static bool spans_target(const sewing_pass &pass, const sewn_end &end, const kordo_curve &target)
+{
+    const kordo_xyz_vertex &vertex = vertex_of(pass, end);
+    const int_set &faces = kordo_curve_xyz_edge(target).face_ids;
+    for (int i = 1; i <= faces.count(); i++)
+        if (int_set_find(vertex.face_ids, faces.key(i)))
+            return false;
+    const auto is_reached = [&](int target_end) {
+        for (int i = 1; i <= vertex.edge_ids.count(); i++) {
+            const line curve = pass.model.edge_curve_refs[vertex.edge_ids.key(i)];
+            for (const int e : {kordo_first_end, kordo_last_end})
+                if (kordo_curve_has_length(curve.curve) && is_at(pass, curve, e, vertex) &&
+                    is_at(pass, curve, 1 - e, kordo_curve_vertex(target, target_end)))
+                    return true;
+        }
+        return false;
+    };
+    return is_reached(kordo_first_end) && is_reached(kordo_last_end);
+}
+
 static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, double shortest,
                      verdict &result)
 {
@@ -355,7 +377,8 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
         return status_ok;
     result = verdict::stop;
     const double closest = on_shared_edge * std::min(shortest, target.xyz_length);
-    if (kordo_curve_xyz_edge(target).use_count >= 2 && (end.left || candidate.weight > closest * closest))
+    const bool is_full = kordo_curve_xyz_edge(target).use_count >= 2;
+    if (is_full && (end.left || (candidate.weight > closest * closest && !spans_target(pass, end, target))))
         return status_ok;
     const auto belongs_to_end = [&](const line &other) {
         return kordo_curve_has_length(other.curve) && (other.curve->flags & kordo_curve_boundary) &&
