@@ -553,6 +553,34 @@ TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
     EXPECT_GT(s.compute(false).min_angle, 25);
 }
 
+// A sheet of 20 x 20 with a crack of no width along its middle, where both banks have vertices of their own.
+static input_mesh cracked_sheet(int first, int last)
+{
+    input_mesh sheet = input_sheet(20, 20);
+    std::map<int32_t, int32_t> upper;
+    for (int x = first > 0 ? first + 1 : 0; x < last; x++) {
+        const int32_t vertex = 10 * 21 + x + 1;
+        sheet.vertices.push_back(sheet.vertices[vertex - 1]);
+        upper[vertex] = static_cast<int32_t>(sheet.vertices.size());
+    }
+    for (size_t i = sheet.triangles.size() / 2; i < sheet.triangles.size(); i++)
+        for (int32_t &v : sheet.triangles[i])
+            v = upper.count(v) ? upper[v] : v;
+    return sheet;
+}
+
+TEST(mesh_input, cracks_without_width_stay_open)
+{
+    for (const int first : {0, 6}) { // from the border, and inside
+        session_on_mesh s(cracked_sheet(first, 14), "1");
+        const mesh_facts facts = s.compute(false);
+        EXPECT_NEAR(facts.area, 400, 1e-9);
+        EXPECT_EQ(facts.euler(), first ? 0 : 1);
+        EXPECT_EQ(facts.free_edges, 4 * 20 + 2 * (14 - first));
+        EXPECT_LT(facts.max_length, 1.6);
+    }
+}
+
 TEST(mesh_input, what_lies_between_large_patches_joins_them)
 {
     input_mesh bone = sphere(50);

@@ -1,5 +1,7 @@
 // The regions between ridges that lie in one plane. Each region is visited once: its plane is that of all its faces
-// together, and it is one class or none.
+// together, and it is one class or none. What has a crack is left to the patches that are laid flat: these can be cut.
+#include "foundation/geometry.h"
+#include "foundation/grid.h"
 #include "mesh2cad/classes/classes.h"
 #include "mesh2cad/classes/classify.h"
 #include "mesh2cad/triangle_shape.h"
@@ -73,6 +75,63 @@ static bool lies_in(const plane_search &search, const mesh2cad_plane &plane)
     return true;
 }
 
+namespace
+{
+
+struct border_side {
+    vec2 a, b;
+
+    vec2 low() const { return {std::min(a.x, b.x), std::min(a.y, b.y)}; }
+    vec2 high() const { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
+};
+
+} // namespace
+
+// The sides of the region without a neighbour.
+static int collect_border(const plane_search &search, const mesh2cad_plane &plane, buffer<border_side> &sides)
+{
+    const mesh2cad_context &context = search.context;
+    for (const int id : search.region) {
+        const mesh2cad_working_face &f = context.face(id);
+        for (int k = 0; k < 3; k++)
+            if (!f.neighbours[k])
+                TRY(sides.append({plane.uv(context.corner(f, (k + 1) % 3)), plane.uv(context.corner(f, (k + 2) % 3))}));
+    }
+    return status_ok;
+}
+
+// Whether the border runs along itself: at a crack without width, whose banks have vertices of their own. One plane has
+// no room for both.
+static int find_crack(const plane_search &search, const mesh2cad_plane &plane, bool &found)
+{
+    buffer<border_side> sides;
+    found = false;
+    TRY(collect_border(search, plane, sides));
+    if (sides.empty())
+        return status_ok;
+    border_side box{sides[0].a, sides[0].a};
+    for (const border_side &side : sides)
+        box = {border_side{box.a, side.low()}.low(), border_side{box.b, side.high()}.high()};
+    const owned<grid2d> grid = grid2d_new(box.a, box.b, sides.count, 2 * sides.count, 0);
+    if (!grid)
+        return status_no_memory;
+    for (int i = 0; i < sides.count; i++)
+        TRY(grid2d_insert_box(*grid, sides[i].low(), sides[i].high(), i));
+    for (int i = 0; i < sides.count && !found; i++) {
+        const double side = length(sides[i].b - sides[i].a); // a short one is near those beside it
+        const double margin = std::min(tolerance * search.context.model_size, 0.01 * side);
+        const vec2 middle = 0.5 * (sides[i].a + sides[i].b), around{margin, margin};
+        grid2d_box_iter it;
+        grid2d_box_iter_begin(it, *grid, middle - around, middle + around);
+        while (!found && grid2d_box_iter_next(it)) {
+            const border_side &other = sides[it.item()];
+            double place;
+            found = it.item() != i && point_segment_dist2_2d(middle, other.a, other.b, place) <= margin * margin;
+        }
+    }
+    return status_ok;
+}
+
 static int make_class(plane_search &search, const mesh2cad_plane &plane, int largest)
 {
     mesh2cad_context &context = search.context;
@@ -102,10 +161,14 @@ int mesh2cad_plane_classes(mesh2cad_context &context)
         const mesh2cad_plane plane = plane_of(search, largest);
         if (!lies_in(search, plane))
             continue;
-        if (search.region.count > 1)
-            TRY(make_class(search, plane, largest));
-        else
+        if (search.region.count == 1) {
             search.dropped++;
+            continue;
+        }
+        bool has_crack;
+        TRY(find_crack(search, plane, has_crack));
+        if (!has_crack)
+            TRY(make_class(search, plane, largest));
     }
     return status_ok;
 }
