@@ -569,15 +569,39 @@ static input_mesh cracked_sheet(int first, int last)
     return sheet;
 }
 
+// The body between a sheet and another one above it.
+static input_mesh body_of(const input_mesh &sheet, double height)
+{
+    input_mesh body = sheet;
+    const int32_t above = static_cast<int32_t>(sheet.vertices.size());
+    std::set<std::pair<int32_t, int32_t>> sides;
+    for (const vec3 &p : sheet.vertices)
+        body.vertices.push_back(p + vec3{0, 0, height});
+    for (size_t i = 0; i < sheet.triangles.size(); i++) {
+        const auto &[a, b, c] = sheet.triangles[i];
+        body.triangles[i] = {a, c, b};
+        body.triangles.push_back({a + above, b + above, c + above});
+        sides.insert({{a, b}, {b, c}, {c, a}});
+    }
+    for (const auto &[a, b] : sides)
+        if (!sides.count({b, a}))
+            body.triangles.insert(body.triangles.end(), {{a, b, b + above}, {a, b + above, a + above}});
+    return body;
+}
+
 TEST(mesh_input, cracks_without_width_stay_open)
 {
     for (const int first : {0, 6}) { // from the border, and inside
-        session_on_mesh s(cracked_sheet(first, 14), "1");
-        const mesh_facts facts = s.compute(false);
-        EXPECT_NEAR(facts.area, 400, 1e-9);
-        EXPECT_EQ(facts.euler(), first ? 0 : 1);
-        EXPECT_EQ(facts.free_edges, 4 * 20 + 2 * (14 - first));
-        EXPECT_LT(facts.max_length, 1.6);
+        const input_mesh sheet = cracked_sheet(first, 14);
+        const int crack = 14 - first;
+        session_on_mesh s(sheet, "1"), t(body_of(sheet, 2), "1");
+        const mesh_facts plate = s.compute(false), body = t.compute();
+        EXPECT_NEAR(plate.area, 400, 1e-9);
+        EXPECT_EQ(plate.euler(), first ? 0 : 1);
+        EXPECT_EQ(plate.free_edges, 4 * 20 + 2 * crack);
+        EXPECT_NEAR(body.area, 2 * 400 + 2 * (4 * 20 + 2 * crack), 1e-9);
+        EXPECT_EQ(body.euler(), first ? 0 : 2);
+        EXPECT_LT(std::max(plate.max_length, body.max_length), 1.6);
     }
 }
 

@@ -80,6 +80,7 @@ namespace
 
 struct border_side {
     vec2 a, b;
+    unordered_pair vertices;
 
     vec2 low() const { return {std::min(a.x, b.x), std::min(a.y, b.y)}; }
     vec2 high() const { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
@@ -87,15 +88,16 @@ struct border_side {
 
 } // namespace
 
-// The sides of the region without a neighbour.
+// The sides on which the region ends. Feature edges inside it come twice.
 static int collect_border(const plane_search &search, const mesh2cad_plane &plane, buffer<border_side> &sides)
 {
     const mesh2cad_context &context = search.context;
     for (const int id : search.region) {
         const mesh2cad_working_face &f = context.face(id);
         for (int k = 0; k < 3; k++)
-            if (!f.neighbours[k])
-                TRY(sides.append({plane.uv(context.corner(f, (k + 1) % 3)), plane.uv(context.corner(f, (k + 2) % 3))}));
+            if (!f.neighbours[k] || f.ridge[k])
+                TRY(sides.append(
+                    {plane.uv(context.corner(f, (k + 1) % 3)), plane.uv(context.corner(f, (k + 2) % 3)), f.side(k)}));
     }
     return status_ok;
 }
@@ -109,10 +111,13 @@ static int find_crack(const plane_search &search, const mesh2cad_plane &plane, b
     TRY(collect_border(search, plane, sides));
     if (sides.empty())
         return status_ok;
-    border_side box{sides[0].a, sides[0].a};
+    vec2 low = sides[0].low(), high = sides[0].high();
     for (const border_side &side : sides)
-        box = {border_side{box.a, side.low()}.low(), border_side{box.b, side.high()}.high()};
-    const owned<grid2d> grid = grid2d_new(box.a, box.b, sides.count, 2 * sides.count, 0);
+        for (int axis = 0; axis < 2; axis++) {
+            low[axis] = std::min(low[axis], side.low()[axis]);
+            high[axis] = std::max(high[axis], side.high()[axis]);
+        }
+    const owned<grid2d> grid = grid2d_new(low, high, sides.count, 2 * sides.count, 0);
     if (!grid)
         return status_no_memory;
     for (int i = 0; i < sides.count; i++)
@@ -126,7 +131,8 @@ static int find_crack(const plane_search &search, const mesh2cad_plane &plane, b
         while (!found && grid2d_box_iter_next(it)) {
             const border_side &other = sides[it.item()];
             double place;
-            found = it.item() != i && point_segment_dist2_2d(middle, other.a, other.b, place) <= margin * margin;
+            found = !(other.vertices == sides[i].vertices) &&
+                    point_segment_dist2_2d(middle, other.a, other.b, place) <= margin * margin;
         }
     }
     return status_ok;
