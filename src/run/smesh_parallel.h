@@ -10,7 +10,8 @@
 template <class function>
 void smesh_in_parallel(const smesh &mesh, int count, const function &visit, bool asks_cad = false)
 {
-    constexpr int at_once = 500, a_thread = 3000; // fewer are not worth a thread
+    constexpr int at_once = 250;
+    const int a_thread = asks_cad ? 1000 : 3000; // fewer are not worth a thread
     const auto visit_part = [&](int part) {
         const int begin = part * at_once, end = std::min(count, begin + at_once);
         for (int i = begin; i < end; i++)
@@ -20,11 +21,19 @@ void smesh_in_parallel(const smesh &mesh, int count, const function &visit, bool
                     (count + at_once - 1) / at_once, visit_part, asks_cad ? mesh.on_thread : thread_callbacks{});
 }
 
+// Calls visit(vertex, elements) in the same way for every vertex that some element has or had, and those around it.
+template <class function> void smesh_visit_stars(const smesh &mesh, const function &visit)
+{
+    const multimap &stars = mesh.vertex_elements;
+    smesh_in_parallel(mesh, stars.row_count(),
+                      [&](int i) { visit(stars.keys.key(i + 1), multimap_items_of_id(stars, i + 1)); });
+}
+
 // Calls visit(begin, end) for ranges that together hold all vertices, in any order and on the threads that may ask the
 // CAD. It can fail, and the caller may stop it.
 template <class function> [[nodiscard]] int smesh_visit_vertices_with_cad(const smesh &mesh, const function &visit)
 {
-    constexpr int at_once = 200, a_thread = 1000; // fewer are not worth a thread
+    constexpr int at_once = 100, a_thread = 1000; // fewer are not worth a thread
     const int count = mesh.vertices.count;
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     return try_in_parallel(

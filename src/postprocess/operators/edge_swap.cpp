@@ -476,18 +476,14 @@ static int is_refused_for_place(swap_place &p, bool &refused)
     return is_held(p, refused);
 }
 
-int smesh_find_held_sides(smesh &mesh, int element, const smesh_swap_options &options, bool asks_cad)
+bool smesh_is_side_held(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
+                        bool asks_cad)
 {
-    int held = 0;
-    for (int side = 0; side < 3; side++) {
-        swap_place p{mesh, options, element};
-        bool refused = !find_place(p, side) || is_refused_for_shape(p);
-        if (!refused && asks_cad && is_refused_for_place(p, refused) != status_ok)
-            refused = false; // the swap will tell what failed
-        if (refused)
-            held |= 1 << side;
-    }
-    return held;
+    swap_place p{mesh, options, element, neighbour};
+    bool refused = !find_place(p, side) || is_refused_for_shape(p);
+    if (!refused && asks_cad && is_refused_for_place(p, refused) != status_ok)
+        refused = false; // the swap will tell what failed
+    return refused;
 }
 
 int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options, bool &swapped,

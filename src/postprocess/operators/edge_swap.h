@@ -23,10 +23,10 @@ int smesh_element_neighbour(const smesh &mesh, int element, int side);
 [[nodiscard]] int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
                                   bool &swapped, int *found = nullptr);
 
-// The sides of a triangle, bit by bit, that a swap would refuse: for the shape of the triangles beside them, and where
-// the CAD may be asked for all but crossings. What lies around its corners decides that. It changes nothing, so that
-// threads may ask.
-int smesh_find_held_sides(smesh &mesh, int element, const smesh_swap_options &options, bool asks_cad);
+// Whether a swap would refuse the side between two triangles: for their shape, and where the CAD may be asked for all
+// but crossings. What lies around their corners decides that. It changes nothing, so that threads may ask.
+bool smesh_is_side_held(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
+                        bool asks_cad);
 
 // Gives two elements the same supports beyond those of the set-up: each face that either has, once.
 [[nodiscard]] int smesh_swap_merge_supports(smesh &mesh, int a, int b);

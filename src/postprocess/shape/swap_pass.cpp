@@ -11,26 +11,23 @@ constexpr double good_quality = 0.91;
 constexpr double good_anisotropic_quality = 0.5;
 constexpr double least_gain = 1.01; // of the quality, and of the squared distance to the surface
 
-// Marks the vertices around which all normals lie so near to their mean that any two of them are as parallel as
-// `cosine` says.
+// Marks the vertices around which all normals lie so near to one of them that any two are as parallel as `cosine` says.
 static int find_flat_vertices(const smesh &mesh, double cosine, buffer<char> &is_flat)
 {
     const double least = std::sqrt((1 + cosine) / 2) + 1e-6; // of half the angle
-    buffer<vec3> means;
-    TRY(means.resize(mesh.vertices.count + 1));
     TRY(is_flat.resize(mesh.vertices.count + 1));
-    is_flat.fill(1);
-    const auto for_each_corner = [&mesh](auto visit) {
-        for (const smesh_element &element : mesh.elements)
-            for (int k = 0; is_live(element) && k < element.corner_count; k++)
-                visit(element, element.corners[k]);
-    };
-    for_each_corner([&](const smesh_element &element, int v) { means[v] += mesh.normal(element); });
-    for (vec3 &mean : means)
-        mean = mean / length(mean);
-    for_each_corner([&](const smesh_element &element, int v) {
-        if (!(element.flags & smesh_element_normal_valid) || !(dot(means[v], mesh.normal(element)) >= least))
-            is_flat[v] = 0;
+    smesh_visit_stars(mesh, [&](int vertex, const auto &elements) {
+        const smesh_element *first = nullptr;
+        for (const int i : elements) {
+            const smesh_element &element = mesh.element(i);
+            if (!is_live(element))
+                continue;
+            first = first ? first : &element;
+            if (!(element.flags & smesh_element_normal_valid) ||
+                !(dot(mesh.normal(*first), mesh.normal(element)) >= least))
+                return;
+        }
+        is_flat[vertex] = 1;
     });
     return status_ok;
 }
@@ -40,52 +37,68 @@ namespace
 
 // Hardly any side is swapped, and it pays to find out before a round where none will be.
 struct settled_sides {
-    static constexpr int all = 7;
-    buffer<char> marks; // by element, a bit for each side that stays as it is
+    const smesh_swap_options &options;
+    buffer<std::array<char, 3>> stays{}; // by element, a mark for each side
+    buffer<char> is_flat{};              // by vertex; empty in a round that visits few elements
 
-    // Sound elements where the mesh is flat, in a round that visits most of them.
-    int find_flat(const smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
+    // A sound element where the mesh is flat. Every side has one of two vertices.
+    bool is_flat_and_sound(const smesh_element &element) const
     {
-        buffer<char> is_flat;
-        if (elements.count < mesh.elements.count / 2)
-            return status_ok;
-        TRY(find_flat_vertices(mesh, options.coplanar_cos, is_flat));
-        for (const int i : elements) {
-            const smesh_element &element = mesh.element(i);
-            const int *v = element.corners;
-            // Every side has one of two vertices.
-            if (element.quality > options.good_quality && is_flat[v[0]] + is_flat[v[1]] + is_flat[v[2]] > 1)
-                marks[i] = all;
-        }
-        return status_ok;
+        const int *v = element.corners;
+        return !is_flat.empty() && element.quality > options.good_quality &&
+               is_flat[v[0]] + is_flat[v[1]] + is_flat[v[2]] > 1;
     }
 
-    // Threads look at all the others.
-    int find(smesh &mesh, const smesh_swap_options &options, const buffer<int> &elements)
+    // What forbids a swap forbids it from the other triangle as well, unless this one alone was good enough to stay.
+    bool speaks_for(const smesh_element &element, const smesh_element &neighbour) const
     {
-        TRY(marks.resize(mesh.elements.count + 1));
-        TRY(find_flat(mesh, options, elements));
-        if (mesh.threads < 2)
-            return status_ok;
+        return !(element.quality > options.good_quality) || neighbour.quality > options.good_quality;
+    }
+
+    // Threads look at the sides of all other triangles, each from the one with the higher number where that will do.
+    int find(smesh &mesh, const buffer<int> &elements, int first_stamp)
+    {
         const bool asks_cad = mesh.cad_threads > 1;
-        const auto look = [&](int i) {
-            char &held = marks[elements[i]];
-            if (!held)
-                held = static_cast<char>(smesh_find_held_sides(mesh, elements[i], options, asks_cad));
+        TRY(stays.resize(mesh.elements.count + 1));
+        if (elements.count >= mesh.elements.count / 2)
+            TRY(find_flat_vertices(mesh, options.coplanar_cos, is_flat));
+        const auto is_looked_at = [&](const smesh_element &element) {
+            return element.pass_stamp >= first_stamp && !is_flat_and_sound(element);
+        };
+        const auto look_at_side = [&](int i, int side) {
+            const int neighbour = smesh_element_neighbour(mesh, i, side);
+            if (!neighbour)
+                return add(i, side);
+            const smesh_element &beside = mesh.element(neighbour);
+            if (neighbour > i && is_looked_at(beside) && speaks_for(beside, mesh.element(i)))
+                return;
+            if (smesh_is_side_held(mesh, i, side, neighbour, options, asks_cad))
+                add_refused(mesh, i, side, neighbour);
+        };
+        const auto look = [&](int k) {
+            const int i = elements[elements.count - 1 - k]; // what these tell, those with lower numbers need not ask
+            const bool is_settled = mesh.element(i).corner_count != 3 || is_flat_and_sound(mesh.element(i));
+            for (int side = 0; side < 3; side++)
+                if (is_settled)
+                    add(i, side);
+                else if (mesh.threads > 1 && !has(i, side))
+                    look_at_side(i, side);
         };
         smesh_in_parallel(mesh, elements.count, look, asks_cad);
         return status_ok;
     }
-    bool has(int element, int side) const { return marks[element] & 1 << side; }
+    std::atomic_ref<char> mark(int element, int side) { return std::atomic_ref(stays[element][side]); }
+    bool has(int element, int side) { return mark(element, side).load(std::memory_order_relaxed); }
+    void add(int element, int side) { mark(element, side).store(1, std::memory_order_relaxed); }
 
-    // What forbids a swap forbids it from the other triangle as well, unless this one alone was good enough to stay.
-    void add_refused(const smesh &mesh, const smesh_swap_options &options, int element, int side, int neighbour)
+    void add_refused(const smesh &mesh, int element, int side, int neighbour)
     {
         const smesh_element &t = mesh.element(element), &u = mesh.element(neighbour);
-        if (t.quality > options.good_quality && !(u.quality > options.good_quality))
+        add(element, side);
+        if (!speaks_for(t, u))
             return;
         const int a = corner_of(u, t.corners[side]), b = corner_of(u, t.corners[t.next(side)]);
-        marks[neighbour] |= static_cast<char>(1 << (u.next(a) == b ? a : b));
+        add(neighbour, u.next(a) == b ? a : b);
     }
 
     // What lies around an element that has changed is open again.
@@ -93,7 +106,7 @@ struct settled_sides {
     {
         for (int k = 0; k < 3; k++)
             for (const int i : multimap_items(mesh.vertex_elements, mesh.element(element).corners[k]))
-                marks[i] = 0;
+                stays[i] = {};
     }
 };
 
@@ -115,7 +128,7 @@ static int swap_some_side(smesh &mesh, int element, settled_sides &settled, cons
         TRY(smesh_swap_edge(mesh, element, side, neighbour, options, swapped));
         if (swapped)
             return status_ok;
-        settled.add_refused(mesh, options, element, side, neighbour);
+        settled.add_refused(mesh, element, side, neighbour);
     }
     neighbour = 0;
     return status_ok;
@@ -127,8 +140,8 @@ static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).pass_stamp >= last_stamp)
             TRY(stack.append(i));
-    settled_sides settled;
-    TRY(settled.find(mesh, options, stack));
+    settled_sides settled{options};
+    TRY(settled.find(mesh, stack, last_stamp));
     swaps = 0;
     while (!stack.empty()) {
         const int element = stack.data[--stack.count];
