@@ -8,6 +8,7 @@
 #include "postprocess/passes.h"
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/poles.h"
+#include "run/smesh_parallel.h"
 #include "run/smesh_setup.h"
 
 constexpr int most_passes = 3;
@@ -128,66 +129,134 @@ static int add_folded(const smesh &mesh, int i, buffer<smesh_long_side> &sides)
                                                                    : status_ok;
 }
 
-// Whether the neighbour has found the side between them shallow. `shallow` has a bit for each side of an element.
-static bool is_known_shallow(const smesh &mesh, int i, int side, const buffer<char> &shallow)
+namespace
 {
-    const int neighbour = smesh_element_neighbour(mesh, i, side);
-    if (!neighbour || !shallow[neighbour])
-        return false;
-    const smesh_element &element = mesh.element(i), &beside = mesh.element(neighbour); // runs the other way
-    const int *own = mesh.support(element, 0).corners, *others = mesh.support(beside, 0).corners;
-    const int from = corner_of(beside, element.corners[element.next(side)]);
-    return shallow[neighbour] >> from & 1 && others[from] == own[element.next(side)] &&
-           others[beside.next(from)] == own[side];
-}
 
-static int find_sides(const smesh &mesh, int i, const buffer<smesh_normal_fan> &around, buffer<vec3> &outside,
-                      buffer<char> &shallow, buffer<smesh_long_side> &sides, buffer<int> &folded)
-{
-    const smesh_element &element = mesh.element(i);
-    const auto is_bent = [&](int corner) { return around[corner].is_bent(); };
-    if (std::any_of(element.corners, element.corners + 3, is_bent) &&
-        smesh_facing(mesh, mesh.support(element, 0).corners, &outside) < 0)
-        return folded.append(i);
-    for (int side = 0; side < 3; side++) {
-        const int a = element.corners[side], b = element.corners[element.next(side)];
-        if (around[a].is_suspect() && around[b].is_suspect() &&
-            (!smesh_find_curve_edge(mesh, a, b) || is_opposite_to_pole(mesh, element, side)) &&
-            !is_known_shallow(mesh, i, side, shallow)) {
-            if (is_too_deep(mesh, i, side, around[a].on_curve && around[b].on_curve))
-                TRY(sides.append({i, a, b, smesh_side_length2(mesh, element, side)}));
-            else
-                shallow[i] |= static_cast<char>(1 << side);
+// Few sides are suspect: these alone are held against the surface, on all threads where the CAD allows it.
+struct coarse_search {
+    enum side_state : char { settled, suspect, deep };
+    struct element_state {
+        side_state sides[3] = {settled, settled, settled};
+        bool is_bent = false; // it may be folded: then nobody asks for its sides
+    };
+
+    const smesh &mesh;
+    buffer<smesh_normal_fan> around{}; // by vertex
+    buffer<element_state> elements{};  // element i at i
+
+    // The elements of a face stand in a row, but for those that a split has added.
+    int find_suspects()
+    {
+        TRY(smesh_make_normal_fans(mesh, around));
+        TRY(elements.resize(mesh.elements.count + 1));
+        const auto live_face = [&](int i) {
+            return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr;
+        };
+        for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
+            const smesh_face_info *face = live_face(first);
+            for (; end <= mesh.elements.count && live_face(end) == face; end++)
+                for (int k = 0; face && k < 3; k++) {
+                    smesh_normal_fan &at = around[mesh.element(end).corners[k]];
+                    if (at.face != face)
+                        at = {face, {}, 0, at.on_curve};
+                    at.add(mesh.normal(mesh.element(end)));
+                }
+            for (int i = first; face && i < end; i++)
+                suspect_sides(i);
+        }
+        return status_ok;
+    }
+
+    void suspect_sides(int i)
+    {
+        const int *corners = mesh.element(i).corners;
+        bool is_suspect[3];
+        for (int k = 0; k < 3; k++) {
+            const bool is_bent = around[corners[k]].is_bent();
+            is_suspect[k] = is_bent || around[corners[k]].on_curve;
+            elements[i].is_bent |= is_bent;
+        }
+        for (int k = 0; k < 3; k++)
+            if (is_suspect[k] && is_suspect[(k + 1) % 3])
+                elements[i].sides[k] = suspect;
+    }
+
+    // Threads tell each other of the side between them.
+    std::atomic_ref<side_state> state(int i, int side) { return std::atomic_ref(elements[i].sides[side]); }
+
+    // The neighbour that has the same side, with the same places of the surface at its ends; 0 when there is none.
+    int find_twin(int i, int side, int &twin_side) const
+    {
+        const int neighbour = smesh_element_neighbour(mesh, i, side);
+        if (!neighbour)
+            return 0;
+        const smesh_element &element = mesh.element(i), &beside = mesh.element(neighbour); // runs the other way
+        const int *own = mesh.support(element, 0).corners, *others = mesh.support(beside, 0).corners;
+        twin_side = corner_of(beside, element.corners[element.next(side)]);
+        return others[twin_side] == own[element.next(side)] && others[beside.next(twin_side)] == own[side] ? neighbour
+                                                                                                           : 0;
+    }
+
+    // Holds a side against the surface. Its twin needn't be when it is shallow.
+    void measure(int i, int side, int twin, int twin_side)
+    {
+        const smesh_element &element = mesh.element(i);
+        const bool between_curves =
+            around[element.corners[side]].on_curve && around[element.corners[element.next(side)]].on_curve;
+        const bool is_deep = is_too_deep(mesh, i, side, between_curves);
+        state(i, side) = is_deep ? deep : settled;
+        if (!is_deep && twin && smesh_element_neighbour(mesh, twin, twin_side) == i)
+            state(twin, twin_side) = settled;
+    }
+
+    // Measures the suspect sides of an element, or leaves them to a twin that comes before it and is looked at as well.
+    void look_at_sides(int i, bool may_leave)
+    {
+        const smesh_element &element = mesh.element(i);
+        for (int side = 0; side < 3; side++) {
+            if (state(i, side) != suspect)
+                continue;
+            int twin_side = 0, twin = 0;
+            if (smesh_find_curve_edge(mesh, element.corners[side], element.corners[element.next(side)]) &&
+                !is_opposite_to_pole(mesh, element, side))
+                state(i, side) = settled;
+            else if (twin = find_twin(i, side, twin_side); !may_leave || !twin || twin > i || elements[twin].is_bent)
+                measure(i, side, twin, twin_side);
         }
     }
-    return status_ok;
-}
 
-// Few sides are suspect: these alone are held against the surface. The elements of a face stand in a row, but for those
-// that a split has added.
-static int find_coarse(const smesh &mesh, buffer<smesh_long_side> &sides, buffer<int> &folded)
-{
-    buffer<smesh_normal_fan> around;
-    buffer<vec3> outside;
-    buffer<char> shallow;
-    TRY(smesh_make_normal_fans(mesh, around));
-    TRY(shallow.resize(mesh.elements.count + 1));
-    TRY(outside.resize(mesh.vertex_supports.count));
-    const auto live_face = [&](int i) { return is_live(mesh.element(i)) ? face_of(mesh, mesh.element(i)) : nullptr; };
-    for (int first = 1, end = 1; first <= mesh.elements.count; first = end) {
-        const smesh_face_info *face = live_face(first);
-        for (; end <= mesh.elements.count && live_face(end) == face; end++)
-            for (int k = 0; face && k < 3; k++) {
-                smesh_normal_fan &at = around[mesh.element(end).corners[k]];
-                if (at.face != face)
-                    at = {face, {}, 0, at.on_curve};
-                at.add(mesh.normal(mesh.element(end)));
+    // First come the elements that cannot be folded, in any order, and then what is left, one after the other.
+    int find(buffer<smesh_long_side> &sides, buffer<int> &folded)
+    {
+        constexpr bool asks_cad = true;
+        buffer<vec3> outside;
+        TRY(find_suspects());
+        const auto look = [&](int i) {
+            if (!elements[i + 1].is_bent)
+                look_at_sides(i + 1, true);
+        };
+        smesh_in_parallel(mesh, mesh.elements.count, look, asks_cad);
+        for (int i = 1; i <= mesh.elements.count; i++) {
+            const smesh_element &element = mesh.element(i);
+            if (elements[i].is_bent) {
+                if (outside.empty())
+                    TRY(outside.resize(mesh.vertex_supports.count));
+                if (smesh_facing(mesh, mesh.support(element, 0).corners, &outside) < 0) {
+                    TRY(folded.append(i));
+                    continue;
+                }
             }
-        for (int i = first; face && i < end; i++)
-            TRY(find_sides(mesh, i, around, outside, shallow, sides, folded));
+            look_at_sides(i, false);
+            for (int side = 0; side < 3; side++)
+                if (elements[i].sides[side] == deep)
+                    TRY(sides.append({i, element.corners[side], element.corners[element.next(side)],
+                                      smesh_side_length2(mesh, element, side)}));
+        }
+        return status_ok;
     }
-    return status_ok;
-}
+};
+
+} // namespace
 
 int mpp_split_folded_triangles(smesh &mesh)
 {
@@ -198,7 +267,7 @@ int mpp_split_folded_triangles(smesh &mesh)
         changed = false;
         buffer<smesh_long_side> sides;
         buffer<int> folded;
-        TRY(find_coarse(mesh, sides, folded));
+        TRY(coarse_search{mesh}.find(sides, folded));
         for (const int i : folded) {
             bool unfolded = false;
             TRY(unfold(mesh, i, unfolded));
