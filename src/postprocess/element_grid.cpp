@@ -131,15 +131,19 @@ static bool is_free_wire_edge(const smesh &mesh, const smesh_edge &edge)
 
 // Gives every cell room for its entries side by side, where a walk finds them soonest: the heads, which hold how many
 // there are, become the ends of these rooms.
-static int lay_out_cells(grid3d &cells)
+static int lay_out_cells(smesh_grid &grid)
 {
+    grid3d &cells = *grid.cells;
     int64_t end = 1; // the first entry stands for none
+    double squares = 0;
     for (int &head : cells.heads) {
+        squares += static_cast<double>(head) * head;
         end += head;
         if (end > INT32_MAX)
             return status_no_memory;
         head = static_cast<int>(end);
     }
+    grid.crowd = squares / static_cast<double>(end);
     return cells.entries.resize_for_overwrite(static_cast<int>(end));
 }
 
@@ -171,8 +175,11 @@ template <class function> static void visit_cells_of_triangles(const smesh &mesh
     run_in_parallel(slabs, slabs, [&](int slab) {
         const int begin = static_cast<int>(int64_t{layers} * slab / slabs);
         const int end = static_cast<int>(int64_t{layers} * (slab + 1) / slabs);
+        const float low = begin == 0 ? -INFINITY : static_cast<float>(begin);
+        const float high = end == layers ? INFINITY : static_cast<float>(end);
         for (int i = 1; i <= mesh.elements.count; i++)
-            if (const smesh_grid_box &box = grid.boxes[i]; box.min[0] <= box.max[0]) {
+            if (const smesh_grid_box &box = grid.boxes[i];
+                box.min[0] <= box.max[0] && box.max[axis] >= low && box.min[axis] < high) {
                 cell_range range(cells, box);
                 range.first[axis] = std::max(range.first[axis], begin);
                 range.last[axis] = std::min(range.last[axis], end - 1);
@@ -189,13 +196,15 @@ int smesh_grid_insert_triangles(smesh &mesh)
     TRY(grid.boxes.reserve_exact(mesh.elements.count + 1));
     TRY(grid.boxes.resize_for_overwrite(mesh.elements.count + 1));
     grid.boxes[0] = nowhere;
+    TRY(smesh_make_normals(mesh));
     smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
-        const smesh_element &element = mesh.elements[i];
+        smesh_element &element = mesh.elements[i];
+        smesh_triangle_complete_normal(mesh, element);
         const bool is_triangle = is_live(element) && element.corner_count == 3;
         grid.boxes[i + 1] = is_triangle ? element_box(mesh, element) : nowhere;
     });
     visit_cells_of_triangles(mesh, [](int, int &head) { head++; });
-    TRY(lay_out_cells(cells));
+    TRY(lay_out_cells(grid));
     visit_cells_of_triangles(mesh, [&](int i, int &head) {
         head--;
         cells.entries[head] = {i, head + 1};
@@ -261,19 +270,6 @@ static owned<grid3d> make_cells(const smesh &mesh)
     return cells;
 }
 
-// With how many others a registration shares its cell, on average.
-static double crowd(const grid3d &cells)
-{
-    double sum = 0;
-    for (const int head : cells.heads) {
-        double count = 0;
-        for (int entry = head; entry; entry = cells.entries[entry].next)
-            count++;
-        sum += count * count;
-    }
-    return sum / cells.entries.count;
-}
-
 // Bounds for the cells along an axis: one half of them evenly, the other so that between two lie equally many middles.
 static int place_bounds(const smesh &mesh, int axis, int cells, buffer<double> &bounds)
 {
@@ -308,7 +304,7 @@ static int narrow_crowded_cells(smesh &mesh)
 {
     constexpr double crowded = 200;
     smesh_grid &grid = *mesh.element_grid;
-    if (crowd(*grid.cells) < crowded)
+    if (grid.crowd < crowded)
         return status_ok;
     for (int axis = 0; axis < 3; axis++) {
         const int cells = grid.cells->cells[axis];
@@ -333,7 +329,7 @@ int smesh_make_element_grid(smesh &mesh)
     if (mesh.element_grid->cells)
         mesh.element_grid->scale = cells_a_unit(mesh.element_grid->cells->cell_size);
     if (!mesh.element_grid->cells || smesh_grid_insert_triangles(mesh) != status_ok ||
-        narrow_crowded_cells(mesh) != status_ok || smesh_complete_triangle_normals(mesh) != status_ok) {
+        narrow_crowded_cells(mesh) != status_ok) {
         mesh.element_grid.reset();
         return status_no_memory;
     }

@@ -20,11 +20,7 @@ static void reset_findings(smesh &mesh)
 {
     mesh.intersecting_elements.clear();
     mesh.intersecting_edges.clear();
-    mesh.pass_stamp = 1;
-    for (smesh_element &element : mesh.elements)
-        element.pass_stamp = 1;
-    for (smesh_edge &edge : mesh.edges)
-        edge.pass_stamp = 1;
+    smesh_reset_stamps(mesh);
 }
 
 static int optimise(smesh &mesh, bool across_faces)
@@ -152,7 +148,7 @@ static int clean_up(smesh &mesh)
         TRY(remove_ghosts(mesh));
         TRY(remove_tiny_edges(mesh, flat));
     }
-    smesh_stamp_elements_near_edges(mesh);
+    TRY(smesh_stamp_elements_near_edges(mesh));
     if (glued_later)
         return status_ok;
     if (mesh.has_option(smesh_option_optimisation))

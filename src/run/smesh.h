@@ -235,6 +235,7 @@ struct smesh_grid {
     buffer<double> bounds[3];     // of the cells along each axis, where they are not all of one width
     buffer<smesh_grid_box> boxes; // of element i at i
     int filled = 0;               // registrations when it was last filled
+    double crowd = 0;             // with how many others one of these shared its cell, on average
     buffer<uint8_t> changed;      // cells in which something has changed; empty while nobody wants to know
 
     // A coordinate in units of cells.

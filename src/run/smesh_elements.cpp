@@ -140,6 +140,7 @@ static void fill_elements(assembly &a, const dcm_face &face, const face_part &pa
             element.corners[k] = corners.vertices[corners.kept[k]];
         const int halves = corners.count == 4 ? 2 : 1;
         element.supports = {first_list + support, halves, halves};
+        element.setup_support_count = halves;
         const auto at = [&](int k) { return first_vertex_support + corners.local[k]; };
         for (int half = 0; half < halves; half++, support++) {
             const int *kept = half == 0 ? corners.kept : second_half;

@@ -10,6 +10,7 @@
 namespace
 {
 
+constexpr int faces_a_thread = 10;    // fewer are not worth one
 constexpr double uv_tolerance = 1e-8; // of the uv diagonal
 constexpr double degeneracy_tolerance = 1e-12;
 constexpr double triangle_quality_factor = 6.928203230275509;    // 4 sqrt(3)
@@ -120,9 +121,13 @@ int smesh_setup(smesh &mesh, bool cad_input)
 {
     if (mesh.has_option(smesh_option_local_generation))
         TRY(ask_generation_map(mesh));
-    for (smesh_face_info *face : mesh.faces)
-        if (face->uv_tolerance < 0)
-            TRY(measure_face(*face, mesh.element_order == 2));
+    const auto measure = [&](int i) {
+        smesh_face_info &face = *mesh.faces[i];
+        return face.uv_tolerance < 0 ? measure_face(face, mesh.element_order == 2) : status_ok;
+    };
+    TRY(try_in_parallel(
+        std::min(mesh.cad_threads, mesh.faces.count / faces_a_thread), mesh.faces.count, [] { return status_ok; },
+        measure, mesh.on_thread));
     if (cad_input)
         TRY(snap_vertices(mesh));
     smesh_compute_bbox(mesh);
@@ -141,7 +146,8 @@ static bool has_imposed_records(const smesh &mesh)
 int smesh_prepare(smesh &mesh)
 {
     for (smesh_element &element : mesh.elements)
-        element.setup_support_count = element.supports.count;
+        if (!has_setup_supports(element))
+            element.setup_support_count = element.supports.count;
     for (smesh_edge &edge : mesh.edges)
         edge.setup_support_count = edge.supports.count;
     if (!(mesh.option_flags & smesh_built_incidence))
@@ -186,94 +192,89 @@ int smesh_build_incidence_maps(smesh &mesh)
     return status_ok;
 }
 
-// The sides of all live elements, grouped by their smaller vertex v: the other ends are others[first[v]] up to
-// others[first[v + 1]], once per element.
-static int group_sides(const smesh &mesh, buffer<int> &first, buffer<int> &others)
+// Visits the sides of all live elements whose smaller vertex is one from `begin` up to `end`, each once and in order,
+// as its two vertices and the number of its elements.
+template <class function> static int for_each_side(const smesh &mesh, int begin, int end, function visit)
 {
-    const auto for_each_side = [&](auto visit) {
-        for (const smesh_element &element : mesh.elements)
-            for (int j = 0; is_live(element) && j < element.corner_count; j++) {
-                const int a = element.corners[j], b = element.corners[element.next(j)];
-                visit(std::min(a, b), std::max(a, b));
+    const int vertices = end - begin;
+    buffer<int_pair> sides;    // smaller vertex, from 0, and the other one
+    buffer<int> first, others; // those of vertex v begin at others[first[v]]
+    TRY(sides.reserve(vertices));
+    TRY(first.resize(vertices + 1));
+    for (const smesh_element &element : mesh.elements)
+        for (int j = 0; is_live(element) && j < element.corner_count; j++) {
+            const int a = element.corners[j], b = element.corners[element.next(j)], smaller = std::min(a, b);
+            if (smaller >= begin && smaller < end) {
+                TRY(sides.append({smaller - begin, std::max(a, b)}));
+                first[smaller - begin]++;
             }
-    };
-    TRY(first.resize(mesh.vertices.count + 2));
-    int count = 0;
-    for_each_side([&](int a, int) {
-        first[a]++;
-        count++;
-    });
-    for (int v = 0; v <= mesh.vertices.count; v++)
+        }
+    for (int v = 0; v < vertices; v++)
         first[v + 1] += first[v];
-    TRY(others.resize(count));
-    for_each_side([&](int a, int b) { others[--first[a]] = b; }); // leaves every group at its start
-    smesh_in_parallel(mesh, mesh.vertices.count,
-                      [&](int i) { std::sort(others.data + first[i + 1], others.data + first[i + 2]); });
-    return status_ok;
-}
-
-// Visits every side once, as its two vertices and the number of its elements.
-template <class function> static void for_each_side(const buffer<int> &first, const buffer<int> &others, function visit)
-{
-    for (int v = 1; v + 1 < first.count; v++)
+    TRY(others.resize_for_overwrite(sides.count));
+    for (const int_pair &side : sides)
+        others[--first[side.a]] = side.b; // leaves every group at its start
+    for (int v = 0; v < vertices; v++) {
+        std::sort(others.data + first[v], others.data + first[v + 1]);
         for (int k = first[v], next = k; k < first[v + 1]; k = next) {
             while (next < first[v + 1] && others[next] == others[k])
                 next++;
-            visit(v, others[k], next - k);
+            visit(begin + v, others[k], next - k);
         }
+    }
+    return status_ok;
 }
 
 int smesh_find_crowded_sides(const smesh &mesh, buffer<int_pair> &sides)
 {
-    buffer<int> first, others;
-    TRY(group_sides(mesh, first, others));
     int status = status_ok;
     sides.clear();
-    for_each_side(first, others, [&](int a, int b, int elements) {
+    TRY(for_each_side(mesh, 1, mesh.vertices.count + 1, [&](int a, int b, int elements) {
         if (elements > 2 && status == status_ok)
             status = sides.append({a, b});
-    });
+    }));
     return status;
 }
 
-// Judges a side with its number of elements and its edge, 0 when it has none.
-static void judge_side(smesh &mesh, int edge, int elements)
+// How often a side has a wrong number of elements: for a mesh, and for its curve.
+static int judge_side(smesh &mesh, int a, int b, int elements)
 {
-    if (edge && mesh.state_flags & smesh_state_preserve_manifoldness && mesh.edge(edge).supports.count > 0 &&
-        elements > mesh.support(mesh.edge(edge), 0).expected_elements)
-        mesh.pinched_edges++;
-    if (elements == 2)
-        return;
-    if (edge && kind(mesh.edge(edge)) == smesh_kind_free)
-        mesh.edge(edge).flags |= smesh_edge_open;
-    else
-        mesh.pinched_edges++;
+    const bool asks_curve = mesh.state_flags & smesh_state_preserve_manifoldness;
+    if (elements == 2 && !asks_curve)
+        return 0;
+    int last = 0; // the other edges are looked at by other threads
+    for (const int i : multimap_items(mesh.vertex_edges, a))
+        if (joins(mesh.edge(i), a, b) && is_live(mesh.edge(i)))
+            last = std::max(last, i);
+    if (!last)
+        return elements != 2;
+    smesh_edge &edge = mesh.edge(last);
+    const bool is_open = elements != 2 && kind(edge) == smesh_kind_free;
+    if (is_open)
+        edge.flags |= smesh_edge_open;
+    const bool is_crowded = asks_curve && edge.supports.count > 0 && elements > mesh.support(edge, 0).expected_elements;
+    return is_crowded + (elements != 2 && !is_open);
 }
 
 int smesh_count_edge_incidence(smesh &mesh)
 {
-    const int buckets = std::max(mesh.edges.count, 11);
-    pair_map edge_of;
-    buffer<int> first, others;
-    TRY(pair_map_resize(edge_of, buckets, buckets));
-    TRY(group_sides(mesh, first, others));
-    for (int i = 1; i <= mesh.edges.count; i++) {
-        smesh_edge &edge = mesh.edge(i);
-        if (!is_live(edge))
-            continue;
-        TRY(hash_stored(pair_map_set(edge_of, {edge.vertices[0], edge.vertices[1]}, i)));
-        if (!mesh.has_option(smesh_option_respect_required))
+    constexpr int a_thread = 5000; // elements; fewer are not worth one, since each looks at all of them
+    const int vertices = mesh.vertices.count;
+    const int parts = std::max(1, std::min(mesh.threads, mesh.elements.count / a_thread));
+    std::atomic<int> pinched = 0;
+    for (smesh_edge &edge : mesh.edges)
+        if (is_live(edge) && !mesh.has_option(smesh_option_respect_required))
             set_kind(edge, smesh_kind_free);
-    }
-    buffer<char> has_edge;
-    TRY(has_edge.resize(mesh.vertices.count + 1));
-    for (int id = 1; id <= edge_of.count(); id++)
-        has_edge[edge_of.key(id).a] = has_edge[edge_of.key(id).b] = 1;
-    mesh.pinched_edges = 0;
-    for_each_side(first, others, [&](int a, int b, int elements) {
-        const int *edge = has_edge[a] && has_edge[b] ? pair_map_find(edge_of, {a, b}) : nullptr;
-        judge_side(mesh, edge ? *edge : 0, elements);
-    });
+    const auto judge_part = [&](int part) {
+        const auto begin_of = [&](int i) { return static_cast<int>(int64_t{vertices} * i / parts) + 1; };
+        int wrong = 0;
+        TRY(for_each_side(mesh, begin_of(part), begin_of(part + 1),
+                          [&](int a, int b, int elements) { wrong += judge_side(mesh, a, b, elements); }));
+        pinched += wrong;
+        return status_ok;
+    };
+    TRY(try_in_parallel(parts, parts, [] { return status_ok; }, judge_part, {}));
+    mesh.pinched_edges = pinched;
     mesh.option_flags |= smesh_built_edge_count;
     return status_ok;
 }
@@ -309,12 +310,29 @@ bool smesh_vertices_share_element(const smesh &mesh, int a, int b)
     return false;
 }
 
-void smesh_stamp_elements_near_edges(smesh &mesh)
+int smesh_stamp_elements_near_edges(smesh &mesh)
 {
+    buffer<char> is_on_edge; // vertex v at v
+    TRY(is_on_edge.resize(mesh.vertices.count + 1));
     for (const smesh_edge &edge : mesh.edges)
-        for (int k = 0; is_live(edge) && k < 2; k++)
-            for (const int element : multimap_items(mesh.vertex_elements, edge.vertices[k]))
-                mesh.element(element).pass_stamp = mesh.pass_stamp;
+        if (is_live(edge))
+            is_on_edge[edge.vertices[0]] = is_on_edge[edge.vertices[1]] = 1;
+    for (smesh_element &element : mesh.elements)
+        if (std::any_of(element.corners, element.corners + element.corner_count, [&](int v) { return is_on_edge[v]; }))
+            element.pass_stamp = mesh.pass_stamp;
+    return status_ok;
+}
+
+// Most records have that stamp already. What isn't written stays in the caches of all threads.
+void smesh_reset_stamps(smesh &mesh)
+{
+    mesh.pass_stamp = 0;
+    const auto reset = [](auto &record) {
+        if (record.pass_stamp != 0)
+            record.pass_stamp = 0;
+    };
+    std::for_each(mesh.elements.begin(), mesh.elements.end(), reset);
+    std::for_each(mesh.edges.begin(), mesh.edges.end(), reset);
 }
 
 // ---- Shape and size ----

@@ -11,7 +11,7 @@
 // bounding box.
 [[nodiscard]] int smesh_prepare(smesh &mesh);
 
-// Each builds its structure from scratch.
+// Each builds its structure from scratch. The count of elements per edge needs the incidence maps.
 [[nodiscard]] int smesh_build_incidence_maps(smesh &mesh);
 [[nodiscard]] int smesh_count_edge_incidence(smesh &mesh);
 [[nodiscard]] int smesh_build_periodic_maps(smesh &mesh);
@@ -54,4 +54,7 @@ int smesh_find_curve_edge(const smesh &mesh, int a, int b);
 bool smesh_vertices_share_element(const smesh &mesh, int a, int b);
 
 // Gives the current pass stamp to every element around an end of an edge.
-void smesh_stamp_elements_near_edges(smesh &mesh);
+[[nodiscard]] int smesh_stamp_elements_near_edges(smesh &mesh);
+
+// Passes begin to count anew, and nothing has changed since.
+void smesh_reset_stamps(smesh &mesh);

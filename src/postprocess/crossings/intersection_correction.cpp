@@ -39,11 +39,11 @@ struct correction {
     int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
     mpp_first_crossings crossings{};
-    int crossing_count = 0;   // of triangles and wire edges, then
-    int first_count = 0;      // of elements that crossed in the first cycle
-    int first_repairs = 0;    // of elements that it changed
-    bool found_any = false;   // crossing, in any cycle
-    smesh_backup before{};    // the first repair
+    int crossing_count = 0; // of triangles and wire edges, then
+    int first_count = 0;    // of elements that crossed in the first cycle
+    int first_repairs = 0;  // of elements that it changed
+    bool found_any = false; // crossing, in any cycle
+    smesh_backup before{};  // the first repair
     buffer<mpp_known_foot> feet{};
     bool interrupted = false; // by the user: nothing is reported
     bool late = false;        // out of time: only the report is left
@@ -399,7 +399,9 @@ static int scan_elements(correction &c, bool &any)
         if (!is_live(element) || element.corner_count != 3 || element.pass_stamp < c.last_stamp)
             continue;
         any = true;
-        if (c.params.cycle > 1 || (c.crossing_count > 0 && c.crossings.may_cross(c.mesh, e)))
+        if (c.params.cycle == 1 && c.crossing_count == 0) // the first look has seen them all
+            return status_ok;
+        if (c.params.cycle > 1 || c.crossings.may_cross(c.mesh, e))
             TRY(scan_element(c, e, count));
     }
     return status_ok;
@@ -481,13 +483,10 @@ static int set_up(smesh &mesh)
 {
     constexpr int keys = 10;
     mesh.intersection_count = 0;
-    mesh.pass_stamp = 1;
-    for (smesh_element &element : mesh.elements) {
-        element.pass_stamp = 1;
-        element.flags &= ~smesh_element_intersecting;
-    }
-    for (smesh_edge &edge : mesh.edges)
-        edge.pass_stamp = 1;
+    smesh_reset_stamps(mesh);
+    for (smesh_element &element : mesh.elements)
+        if (element.flags & smesh_element_intersecting)
+            element.flags &= ~smesh_element_intersecting;
     return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
 }
 

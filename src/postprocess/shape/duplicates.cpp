@@ -12,7 +12,7 @@ static bool may_split(const smesh_element &element)
 static bool have_same_corners(const smesh_element &p, const smesh_element &q)
 {
     const int *a = p.corners, *b = q.corners;
-    return p.corner_count == q.corner_count &&
+    return p.corner_count == q.corner_count && (a[0] ^ a[1] ^ a[2] ^ a[3]) == (b[0] ^ b[1] ^ b[2] ^ b[3]) &&
            (p.corner_count == 4 ? quad_corners{a[0], a[1], a[2], a[3]} == quad_corners{b[0], b[1], b[2], b[3]}
                                 : unordered_triple{a[0], a[1], a[2]} == unordered_triple{b[0], b[1], b[2]});
 }

@@ -20,14 +20,24 @@ static vec3 normal_of(const smesh &mesh, const smesh_element &element)
 
 // Few elements are held against the surface: those that lean away from their neighbours, and those at the curves,
 // since a mesh may pass smoothly over the border of a surface that turns over there.
-static int find_folded(const smesh &mesh, buffer<int> &folded)
+static int find_folded(smesh &mesh, buffer<int> &folded)
 {
     buffer<smesh_normal_fan> around;
+    buffer<char> suspects; // vertex v at v
+    TRY(smesh_make_normals(mesh));
     TRY(smesh_make_normal_fans(mesh, around));
-    for (const smesh_element &element : mesh.elements)
-        for (int k = 0; is_live(element) && k < element.corner_count; k++)
-            around[element.corners[k]].add(normal_of(mesh, element));
-    const auto is_suspect = [&](int corner) { return around[corner].is_suspect(); };
+    for (smesh_element &element : mesh.elements) {
+        if (!is_live(element))
+            continue;
+        smesh_triangle_complete_normal(mesh, element);
+        const vec3 normal = normal_of(mesh, element);
+        for (int k = 0; k < element.corner_count; k++)
+            around[element.corners[k]].add(normal);
+    }
+    TRY(suspects.resize_for_overwrite(around.count));
+    for (int v = 0; v < around.count; v++)
+        suspects[v] = around[v].is_suspect();
+    const auto is_suspect = [&](int corner) { return suspects[corner]; };
     for (int i = 1; i <= mesh.elements.count; i++) {
         const int *corners = mesh.element(i).corners;
         if (is_live(mesh.element(i)) && std::any_of(corners, corners + mesh.element(i).corner_count, is_suspect))
@@ -178,7 +188,6 @@ int mpp_coarsen_around_folds(smesh &mesh)
 {
     buffer<int> folded;
     buffer<bool> stays; // by vertex
-    TRY(smesh_complete_triangle_normals(mesh));
     TRY(find_folded(mesh, folded));
     if (folded.empty())
         return status_ok;

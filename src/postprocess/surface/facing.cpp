@@ -86,9 +86,12 @@ int smesh_keep_folded(const smesh &mesh, buffer<int> &elements)
     TRY(is_corner.resize(supports));
     TRY(is_folded.resize(elements.count));
     TRY(outside.resize(supports));
-    for (const int i : elements)
-        for (int k = 0; face_of(mesh, mesh.element(i)) && k < mesh.element(i).corner_count; k++)
-            is_corner[smesh_corner_support(mesh, mesh.element(i), k)] = 1;
+    const auto mark_corners = [&](int i) {
+        const smesh_element &element = mesh.element(elements[i]);
+        for (int k = 0; face_of(mesh, element) && k < element.corner_count; k++)
+            std::atomic_ref(is_corner[smesh_corner_support(mesh, element, k)]).store(1, std::memory_order_relaxed);
+    };
+    smesh_in_parallel(mesh, elements.count, mark_corners, asks_cad);
     const auto find_outside = [&](int s) {
         if (is_corner[s])
             add_outside(mesh.vertex_supports[s].face(), mesh.vertex_supports[s].uv, outside[s]);

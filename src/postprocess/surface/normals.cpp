@@ -40,23 +40,19 @@ void smesh_triangle_update_normal(smesh &mesh, smesh_element &element)
     element.flags = valid ? element.flags | smesh_element_normal_valid : element.flags & ~smesh_element_normal_valid;
 }
 
-static int update_normals(smesh &mesh, bool all)
+void smesh_triangle_complete_normal(smesh &mesh, smesh_element &element)
 {
-    TRY(smesh_make_normals(mesh));
-    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
-        smesh_element &element = mesh.elements[i];
-        if (is_live(element) && element.corner_count == 3 && (all || !(element.flags & smesh_element_normal_valid)))
-            smesh_triangle_update_normal(mesh, element);
-    });
-    return status_ok;
+    if (is_live(element) && element.corner_count == 3 && !(element.flags & smesh_element_normal_valid))
+        smesh_triangle_update_normal(mesh, element);
 }
 
 int smesh_update_triangle_normals(smesh &mesh)
 {
-    return update_normals(mesh, true);
-}
-
-int smesh_complete_triangle_normals(smesh &mesh)
-{
-    return update_normals(mesh, false);
+    TRY(smesh_make_normals(mesh));
+    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
+        smesh_element &element = mesh.elements[i];
+        if (is_live(element) && element.corner_count == 3)
+            smesh_triangle_update_normal(mesh, element);
+    });
+    return status_ok;
 }

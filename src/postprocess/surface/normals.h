@@ -15,6 +15,8 @@ bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 
 // Refreshes the normal that is kept of a triangle, or its flag when the triangle has none.
 void smesh_triangle_update_normal(smesh &mesh, smesh_element &element);
 
-// Refreshes those of all triangles, or finds those that are missing.
+// Finds it when it is missing. Elements need room for their normals.
+void smesh_triangle_complete_normal(smesh &mesh, smesh_element &element);
+
+// Refreshes those of all triangles.
 [[nodiscard]] int smesh_update_triangle_normals(smesh &mesh);
-[[nodiscard]] int smesh_complete_triangle_normals(smesh &mesh);

@@ -482,6 +482,8 @@ static void settle(projection &p, int vertex)
 
 static int settle_all(projection &p)
 {
+    if (std::none_of(p.mesh.vertices.begin(), p.mesh.vertices.end(), is_awaited))
+        return status_ok;
     std::mutex lock; // of the counts
     return smesh_visit_vertices_with_cad(p.mesh, [&](int begin, int end) {
         projection own{p.mesh, 1, {}, {}, p.tolerance};
