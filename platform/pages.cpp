@@ -29,7 +29,7 @@ constexpr size_t shared_mapping = 4 * large_page; // for blocks of up to half of
 constexpr int most_spares = 1000;
 
 std::atomic<int> keepers = 0;
-std::atomic<size_t> asked = 0;  // by blocks, since there are keepers, up to a large page
+std::atomic<size_t> asked = 0;  // of the heap, since there are keepers
 short_lock lock;                // of the spares
 page_range spares[most_spares]; // by address; no two touch
 int spare_count = 0;
@@ -216,10 +216,13 @@ bool pages_are_kept()
     return keepers > 0;
 }
 
-// Small runs are better off on the heap: they would not fill the first large page.
+// Small runs are better off on the heap, whose pages an earlier one has touched. A block that the heap would map for
+// itself has none of those.
 bool pages_suit(size_t bytes)
 {
-    return bytes >= large_page || (keepers > 0 && (asked > large_page || (asked += bytes) > large_page));
+    constexpr size_t small_run = large_page / 4, mapped_by_heap = large_page / 16;
+    return bytes >= large_page ||
+           (keepers > 0 && (bytes >= mapped_by_heap || asked > small_run || (asked += bytes) > small_run));
 }
 
 bool pages_drop_spares()
