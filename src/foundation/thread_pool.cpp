@@ -76,8 +76,7 @@ static void thread_pool_worker(thread_pool *pool)
         callbacks.stop(callbacks.stop_data);
 }
 
-// Starts workers until there are n.
-static int thread_pool_grow(thread_pool &pool, int n)
+int thread_pool_grow(thread_pool &pool, int n)
 {
     while (pool.threads.count() < n) {
         owned<std::thread> thread = owned<std::thread>::make();
@@ -93,13 +92,18 @@ static int thread_pool_grow(thread_pool &pool, int n)
     return status_ok;
 }
 
+static owned<thread_pool> new_empty_pool(const thread_callbacks &callbacks)
+{
+    owned<thread_pool> pool = owned<thread_pool>::make();
+    if (pool)
+        pool->callbacks = callbacks;
+    return pool;
+}
+
 owned<thread_pool> thread_pool_new(int n, const thread_callbacks &callbacks)
 {
-    owned<thread_pool> pool = n > 0 ? owned<thread_pool>::make() : nullptr;
-    if (!pool)
-        return nullptr;
-    pool->callbacks = callbacks;
-    return thread_pool_grow(*pool, n) == status_ok ? std::move(pool) : nullptr; // the destructor ends those that run
+    owned<thread_pool> pool = n > 0 ? new_empty_pool(callbacks) : nullptr;
+    return pool && thread_pool_grow(*pool, n) == status_ok ? std::move(pool) : nullptr; // which ends those that run
 }
 
 owned<thread_pool> thread_pool_new_plain(int n)
@@ -151,6 +155,7 @@ void thread_pool_begin_step(thread_pool &pool, int workers, thread_job step, voi
     else
         for (int i = 0; i < workers; i++)
             pool.news.notify_one();
+    (void)thread_pool_grow(pool, workers); // the others do without those that cannot be had
 }
 
 void thread_pool_end_step(thread_pool &pool)
@@ -180,10 +185,8 @@ kept_workers::~kept_workers()
     kept = outer;
 }
 
-step_workers::step_workers(int n, const thread_callbacks &callbacks)
+step_workers::step_workers(const thread_callbacks &callbacks)
 {
-    if (n <= 0)
-        return;
     if (kept)
         forget_lost_workers(*kept);
     for (int i = 0; kept && i < 2 && !pool; i++) {
@@ -191,15 +194,15 @@ step_workers::step_workers(int n, const thread_callbacks &callbacks)
         if (kept->in_use[i] || (candidate && candidate->callbacks != callbacks))
             continue; // a step within another one has its own
         if (!candidate)
-            candidate = thread_pool_new(n, callbacks);
-        if (!candidate || thread_pool_grow(*candidate, n) != status_ok)
+            candidate = new_empty_pool(callbacks);
+        if (!candidate)
             return;
         pool = candidate.get();
         in_use_ = &kept->in_use[i];
         *in_use_ = true;
     }
     if (!pool) {
-        own_ = thread_pool_new(n, callbacks);
+        own_ = new_empty_pool(callbacks);
         pool = own_.get();
     }
 }

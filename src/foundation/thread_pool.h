@@ -61,13 +61,17 @@ struct thread_pool {
 [[nodiscard]] owned<thread_pool> thread_pool_new(int n, const thread_callbacks &callbacks);
 [[nodiscard]] owned<thread_pool> thread_pool_new_plain(int n); // without callbacks
 
+// Starts workers until there are n.
+[[nodiscard]] int thread_pool_grow(thread_pool &pool, int n);
+
 // Queues a job; -5 when memory ran out, and then it is not queued.
 [[nodiscard]] int thread_pool_submit(thread_pool &pool, thread_job function, void *argument);
 
 // Waits for a finished job and answers its argument. To be called once for every job submitted.
 void *thread_pool_take(thread_pool &pool);
 
-// Calls so many workers to one step, each with the same argument. It has to end before the next one begins.
+// Calls so many workers to one step, each with the same argument. Those that are started for it join as they come. It
+// has to end before the next one begins.
 void thread_pool_begin_step(thread_pool &pool, int workers, thread_job step, void *argument);
 
 // Waits for those that joined the step; nobody does from now on.
@@ -86,12 +90,12 @@ struct kept_workers {
     ~kept_workers();
 };
 
-// At least so many workers for one step of the calling thread: those that it keeps, or else new ones. In the end the
-// jobs that nobody began are dropped, and the others waited for.
+// The workers for one step of the calling thread: those that it keeps, or else new ones, which are none at first. In
+// the end the jobs that nobody began are dropped, and the others waited for.
 struct step_workers {
-    thread_pool *pool = nullptr; // null when one could not be started
+    thread_pool *pool = nullptr; // null when memory is out
 
-    step_workers(int n, const thread_callbacks &callbacks);
+    explicit step_workers(const thread_callbacks &callbacks);
     step_workers(const step_workers &) = delete;
     ~step_workers();
 
@@ -112,7 +116,11 @@ void run_in_parallel(int threads, int count, const function &work, const thread_
             work(i);
     };
     const int helpers = std::min(threads, count) - 1;
-    const step_workers workers(helpers, callbacks);
+    if (helpers <= 0) {
+        take_part();
+        return;
+    }
+    const step_workers workers(callbacks);
     if (workers.pool)
         thread_pool_begin_step(
             *workers.pool, helpers, [](void *part) { (*static_cast<decltype(take_part) *>(part))(); },

@@ -225,9 +225,10 @@ int surface_mesher_run_threaded(dcm &model)
 
     records<surface_mesher_job> jobs; // however the stage ends, the workers are done before these go
     TRY(jobs.make(list.count));
-    const step_workers workers(std::min(run.max_number_of_threads, list.count), run.on_thread);
+    const step_workers workers(run.on_thread);
     if (!workers.pool)
         return status_no_memory;
+    TRY(thread_pool_grow(*workers.pool, std::min(run.max_number_of_threads, list.count)));
     int running = 0;
     for (int i = 0; i < list.count; i++) {
         dcm_face &face = model.faces[list[i].id];

@@ -107,8 +107,9 @@ TEST(kept_workers, serve_all_steps_and_end_with_their_record)
         EXPECT_EQ(count_together(1000, callbacks), 1000);
         EXPECT_EQ(stopped, 0);
         {
-            const step_workers more(5, callbacks);
+            const step_workers more(callbacks);
             ASSERT_TRUE(more.pool);
+            ASSERT_EQ(thread_pool_grow(*more.pool, 5), 0);
         }
     }
     EXPECT_EQ(started, 5);
@@ -148,8 +149,9 @@ TEST(kept_workers, end_a_step_without_the_jobs_that_nobody_began)
     std::atomic<bool> begun = false;
     std::atomic<int> done = 0;
     {
-        const step_workers one(1, {});
+        const step_workers one({});
         ASSERT_TRUE(one.pool);
+        ASSERT_EQ(thread_pool_grow(*one.pool, 1), 0);
         ASSERT_EQ(thread_pool_submit(
                       *one.pool,
                       [](void *data) {
