@@ -109,11 +109,17 @@ static int take_support_vertices(kordo_curve &curve, orvel_cad_edge *edge, int &
     return status_ok;
 }
 
-static int sample_edge(kordo_curve &curve, orvel_cad_edge *edge, int number)
+int kordo_edge_make_curve(kordo_face &face, int number, owned<kordo_curve> &made)
 {
-    kordo_face &face = *curve.face;
+    orvel_cad_edge *edge = nullptr;
     int32_t well_defined = 0;
     double tmin = 0, tmax = 0;
+    TRY(orvel_cad_face_get_edge(face.cad_face, number, &edge));
+    made = kordo_curve_new(face, edge);
+    if (!made)
+        return status_no_memory;
+    kordo_curve &curve = *made;
+    curve.index_in_face = number - 1;
     TRY(orvel_cad_edge_get_wdef(edge, &well_defined));
     TRY(orvel_cad_edge_get_range(edge, &tmin, &tmax));
     int count = 0;
@@ -122,11 +128,8 @@ static int sample_edge(kordo_curve &curve, orvel_cad_edge *edge, int number)
     kordo_trace(*face.model, 100, "%s @%ld : %ld\n", how, face.face_id, number);
     if (count != 0)
         return status_ok;
-    int done = 0;
-    TRY(kordo_curve_discretize(curve, tmin, tmax, done));
-    if (!done)
-        face.flags |= kordo_face_to_discard;
-    return status_ok;
+    int done = 0; // or else the curve is marked
+    return kordo_curve_discretize(curve, tmin, tmax, done);
 }
 
 // ---- Imposed points ----
@@ -249,24 +252,6 @@ template <class function> static int for_every_edge(const kordo_face &face, cons
     return status_ok;
 }
 
-static int add_edge_curves(kordo_face &face)
-{
-    return for_every_edge(face, [&](orvel_cad_edge *edge, int) {
-        owned<kordo_curve> curve = kordo_curve_new(face, edge);
-        if (!curve)
-            return status_no_memory;
-        curve->index_in_face = face.curves.count();
-        return face.curves.append(std::move(curve));
-    });
-}
-
-int kordo_face_sample_edge_curves(kordo_face &face)
-{
-    TRY(add_edge_curves(face));
-    return for_every_edge(
-        face, [&](orvel_cad_edge *edge, int number) { return sample_edge(*face.curves[number - 1], edge, number); });
-}
-
 static int add_point_curve(kordo_face &face, orvel_cad_point *point)
 {
     owned<kordo_curve> curve = kordo_curve_new(face, nullptr);
@@ -296,6 +281,8 @@ int kordo_face_finish_curves(kordo_face &face)
 {
     const auto finish = [&](orvel_cad_edge *edge, int number) {
         kordo_curve &curve = *face.curves[number - 1];
+        if (curve.flags & kordo_curve_not_discretized)
+            face.flags |= kordo_face_to_discard;
         TRY(read_edge_properties(curve, edge));
         TRY(read_end_properties(curve, edge));
         curve.lt1 = curve.xyz_length;

@@ -109,9 +109,33 @@ static void measure_face(kordo_face &face, int64_t &count)
     }
 }
 
+// One face may have most of the edges, so they are shared out one by one.
+static int sample_edges(kordo_model &model)
+{
+    struct edge_of_face {
+        kordo_face *face;
+        int number;
+    };
+    constexpr int a_thread = 4; // fewer are not worth one
+    buffer<edge_of_face> edges;
+    records<owned<kordo_curve>> curves;
+    for (kordo_face *face : model.faces) {
+        int32_t count = 0;
+        TRY(orvel_cad_face_get_edge_count(face->cad_face, &count));
+        for (int number = 1; number <= count; number++)
+            TRY(edges.append({face, number}));
+    }
+    TRY(curves.make(edges.count));
+    TRY(kordo_in_parallel(model, edges.count, a_thread,
+                          [&](int i) { return kordo_edge_make_curve(*edges[i].face, edges[i].number, curves[i]); }));
+    for (int i = 0; i < edges.count; i++)
+        TRY(edges[i].face->curves.append(std::move(curves[i])));
+    return status_ok;
+}
+
 static int sample_faces(kordo_model &model, int64_t &count)
 {
-    TRY(kordo_visit_faces(model, 1, kordo_face_sample_edge_curves));
+    TRY(sample_edges(model));
     for (kordo_face *face : model.faces)
         TRY(kordo_face_finish_curves(*face));
     model.box.clear();

@@ -15,9 +15,11 @@
 // Gives a face that is open without them the periods of its surface, once its boxes are known.
 [[nodiscard]] int kordo_face_find_periods(kordo_face &face);
 
-// Make the curves of a face in two steps. The first one takes most of the time, in the caller's functions, and changes
-// nothing but the face: it may run for several at once.
-[[nodiscard]] int kordo_face_sample_edge_curves(kordo_face &face);
+// Samples an edge of a face, by its number from 1: most of the build's time, in the caller's functions. It changes
+// nothing but the new curve, so it may run for several at once.
+[[nodiscard]] int kordo_edge_make_curve(kordo_face &face, int number, owned<kordo_curve> &made);
+
+// Reads what else the CAD tells of a face that has the curves of its edges, and adds those of its points.
 [[nodiscard]] int kordo_face_finish_curves(kordo_face &face);
 
 // Samples a wire.
