@@ -1,5 +1,6 @@
 // Reads the caller's CAD into the model of a run: faces with their edges and embedded points, polygonal faces, free
 // wires, and one model point for every CAD vertex.
+#include "foundation/parallel_steps.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
 #include "sizing/cad_properties.h"
@@ -90,16 +91,13 @@ static int import_support(dcm_face &face, dcm_edge &edge)
     return status_ok;
 }
 
-static int dcm_edge_init(dcm_face &face, int index, orvel_cad_edge *cad)
+static int dcm_edge_init(dcm_face &face, dcm_edge &edge, orvel_cad_edge *cad)
 {
-    dcm &model = *face.model;
-    dcm_edge &edge = face.edges[index];
     if (!cad)
         return status_error;
     edge.face = &face;
     edge.cad = cad;
     TRY(orvel_cad_edge_get_id(cad, &edge.id));
-    TRY(hash_stored(multimap_insert(model.curves, edge.id, {face.index, index})));
     TRY(orvel_cad_edge_get_extremities(cad, &edge.vertex_ids[0], &edge.vertex_ids[1]));
     TRY(orvel_cad_edge_get_uv_extremities(cad, &edge.uv_extremities[0], &edge.uv_extremities[1]));
     TRY(import_support(face, edge));
@@ -112,14 +110,6 @@ static int dcm_edge_init(dcm_face &face, int index, orvel_cad_edge *cad)
     edge.coorientation = one_or_minus_one(coorientation);
     edge.flags = dcm_edge_remesh | (degenerated ? dcm_edge_degenerated : 0) | (internal ? dcm_edge_both_sides : 0) |
                  (is_free ? dcm_edge_unsized : 0);
-    if (model.dcad) {
-        orvel_dcad_edge_discretization *imposed = nullptr;
-        TRY(orvel_dcad_query_edge_discretization(model.dcad, cad, &imposed));
-        if (imposed) {
-            edge.flags |= dcm_edge_imposed;
-            model.flags |= dcm_imposed;
-        }
-    }
     return status_ok;
 }
 
@@ -227,7 +217,7 @@ static int import_edges(dcm_face &face)
     for (int i = 0; i < edge_count; i++) {
         orvel_cad_edge *cad = nullptr;
         TRY(orvel_cad_face_get_edge(face.cad, i + 1, &cad));
-        TRY(dcm_edge_init(face, i, cad));
+        TRY(dcm_edge_init(face, face.edges[i], cad));
         const dcm_edge &edge = face.edges[i];
         if (edge.flags & dcm_edge_both_sides)
             face.flags |= dcm_face_both_sides;
@@ -243,6 +233,7 @@ static int import_edges(dcm_face &face)
     return status_ok;
 }
 
+// Changes nothing but the face.
 static int import_face(dcm &model, int index)
 {
     dcm_face &face = model.faces[index];
@@ -257,8 +248,6 @@ static int import_face(dcm &model, int index)
     face.orientation = one_or_minus_one(orientation);
     TRY(import_edges(face));
     TRY(import_embedded_points(face));
-    widen(face.min, model.min, model.max);
-    widen(face.max, model.min, model.max);
     if (model.run->tight_uv_mode || model.run->params.geometric_mode != size_mode_none)
         dcm_face_sample_surface(face);
     face.flags |= dcm_face_to_mesh;
@@ -292,8 +281,29 @@ static int find_fixed_sides(dcm &model, const dcm_face &face)
     return status_ok;
 }
 
+// Makes a face known to the model, with what this knows of its edges.
+static int enter_face(dcm &model, dcm_face &face)
+{
+    widen(face.min, model.min, model.max);
+    widen(face.max, model.min, model.max);
+    for (int i = 0; i < face.edges.count; i++) {
+        dcm_edge &edge = face.edges[i];
+        orvel_dcad_edge_discretization *imposed = nullptr;
+        TRY(hash_stored(multimap_insert(model.curves, edge.id, {face.index, i})));
+        if (model.dcad)
+            TRY(orvel_dcad_query_edge_discretization(model.dcad, edge.cad, &imposed));
+        if (imposed) {
+            edge.flags |= dcm_edge_imposed;
+            model.flags |= dcm_imposed;
+        }
+    }
+    return find_fixed_sides(model, face);
+}
+
 static int import_faces(dcm &model)
 {
+    constexpr int a_thread = 20; // fewer are not worth one
+    const veldra_process &run = *model.run;
     int32_t count = 0;
     int edge_count = 0;
     TRY(orvel_cad_get_face_count(model.cad, &count));
@@ -302,11 +312,11 @@ static int import_faces(dcm &model)
     TRY(count_face_edges(model.cad, count, edge_count));
     TRY(multimap_init(model.curves, std::max(count, edge_count), edge_count, 2, 1));
     TRY(model.faces.make(count));
-    for (int i = 0; i < count; i++) {
-        TRY(veldra_check_interrupt(*model.run));
-        TRY(import_face(model, i));
-        TRY(find_fixed_sides(model, model.faces[i]));
-    }
+    TRY(try_in_parallel(
+        run.params.thread_safe ? std::min(run.max_number_of_threads, count / a_thread) : 1, count,
+        [&] { return veldra_check_interrupt(run); }, [&](int i) { return import_face(model, i); }, run.on_thread));
+    for (dcm_face &face : model.faces)
+        TRY(enter_face(model, face));
     return status_ok;
 }
 

@@ -4,7 +4,7 @@
 // that a gradation or an update left at the points of the curve.
 #include "sizing/line_maps.h"
 
-#include "foundation/parallel_steps.h"
+#include "sizing/curve_threads.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
@@ -298,17 +298,10 @@ static void bound_ends(dcm &model, const dcm_curve_spec &spec)
     bound_vertex(model, ends_of(spec)[1], spec.backmap_sizes.back());
 }
 
-// Samples all curves, on several threads where the CAD allows it and no sizes are asked of the caller.
 static int sample_curves(dcm &model)
 {
-    constexpr int a_thread = 20; // fewer are not worth one
-    const veldra_process &run = *model.run;
-    const bool on_threads = run.params.thread_safe && run.params.physical_mode != size_mode_local;
-    const int count = model.curve_specs.count;
-    TRY(try_in_parallel(
-        on_threads ? std::min(run.max_number_of_threads, count / a_thread) : 1, count,
-        [&] { return veldra_check_interrupt(run); }, [&](int i) { return sample_curve(model, model.curve_specs[i]); },
-        run.on_thread));
+    TRY(size_curves_in_parallel(*model.run, model.curve_specs.count,
+                                [&](int i) { return sample_curve(model, model.curve_specs[i]); }));
     for (const dcm_curve_spec &spec : model.curve_specs)
         bound_ends(model, spec);
     return status_ok;

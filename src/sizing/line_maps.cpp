@@ -4,6 +4,7 @@
 #include "sizing/line_maps.h"
 
 #include "sizing/cad_properties.h"
+#include "sizing/curve_threads.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
@@ -112,49 +113,47 @@ static void lower_to_backmap(dcm &model, const dcm_curve_spec &spec, const buffe
     });
 }
 
-// The points that lie between the ends of a curve, which have the sizes of their vertices.
-static int sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
-                            const buffer<double> &abscissae, const buffer<curve_point> &inner)
+// The points that lie between the ends of a curve.
+static int inner_sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
+                                  const buffer<curve_point> &inner)
 {
-    const int *ends = spec.reference ? spec.reference->vertex_points : spec.wire->vertex_points;
     buffer<aniso_metric> sizes;
     TRY(size_curve(model, spec, inner, sizes));
     for (int k = 0; k < sizes.count; k++)
         model.sizes[points[k + 1]] = sizes[k];
+    return status_ok;
+}
+
+// Its ends, which have the sizes of their vertices.
+static void finish_sizes_from_rules(dcm &model, const dcm_curve_spec &spec, const buffer<int> &points,
+                                    const buffer<double> &abscissae)
+{
+    const int *ends = spec.reference ? spec.reference->vertex_points : spec.wire->vertex_points;
     model.sizes[points[0]] = model.vertex_points[ends[0]].size;
     model.sizes[points.back()] = model.vertex_points[ends[1]].size;
     if (!model.run->params.graded() && !model.run->params.anisotropic())
         lower_to_backmap(model, spec, points, abscissae);
-    return status_ok;
 }
 
 static int edge_sizes_from_rules(dcm &model, const dcm_edge &edge)
 {
     buffer<curve_point> inner;
+    TRY(inner.reserve_exact(edge.points.count));
     for (int k = 1; k < edge.points.count - 1; k++) {
         const dcm_edge_point &point = edge.discretization.points[k];
         TRY(inner.append({point.t, point.uv, model.xyz[edge.points[k]]}));
     }
-    return sizes_from_rules(model, model.curve_specs[edge.curve_index], edge.points, edge.discretization.abscissae,
-                            inner);
+    return inner_sizes_from_rules(model, model.curve_specs[edge.curve_index], edge.points, inner);
 }
 
 static int wire_sizes_from_rules(dcm &model, const dcm_wire &wire)
 {
+    const dcm_curve_spec &spec = model.curve_specs[wire.curve_index];
     buffer<curve_point> inner;
     for (int k = 1; k < wire.points.count - 1; k++)
         TRY(inner.append({wire.t[k], {}, model.xyz[wire.points[k]]}));
-    return sizes_from_rules(model, model.curve_specs[wire.curve_index], wire.points, wire.abscissae, inner);
-}
-
-static int dcm_edge_line_maps_from_cad(dcm &model, const dcm_edge &reference)
-{
-    const line_source source = source_of(model);
-    if (source == line_source::none || !(reference.flags & dcm_edge_remesh))
-        return status_ok;
-    if (source == line_source::rules)
-        return edge_sizes_from_rules(model, reference);
-    edge_sizes_from_backmap(model, reference);
+    TRY(inner_sizes_from_rules(model, spec, wire.points, inner));
+    finish_sizes_from_rules(model, spec, wire.points, wire.abscissae);
     return status_ok;
 }
 
@@ -250,12 +249,30 @@ static bool is_imposed(const dcm_wire &wire)
     return wire.flags & (dcm_wire_imposed | dcm_wire_required_count);
 }
 
+// The sizes wanted at the points of all edges. Each has its inner points to itself, but shares its ends.
+static int dcm_edge_line_maps_from_cad(dcm &model)
+{
+    const line_source source = source_of(model);
+    buffer<const dcm_edge *> edges;
+    for (const dcm_curve_spec &spec : model.curve_specs)
+        if (source != line_source::none && spec.reference && (spec.reference->flags & dcm_edge_remesh))
+            TRY(edges.append(spec.reference));
+    if (source == line_source::rules)
+        TRY(size_curves_in_parallel(*model.run, edges.count,
+                                    [&](int i) { return edge_sizes_from_rules(model, *edges[i]); }));
+    for (const dcm_edge *edge : edges)
+        if (source == line_source::backmap)
+            edge_sizes_from_backmap(model, *edge);
+        else
+            finish_sizes_from_rules(model, model.curve_specs[edge->curve_index], edge->points,
+                                    edge->discretization.abscissae);
+    return status_ok;
+}
+
 // Imposed ones come last: their sizes hold at the vertices that they share.
 static int dcm_compute_edge_line_maps(dcm &model)
 {
-    for (const dcm_curve_spec &spec : model.curve_specs)
-        if (spec.reference)
-            TRY(dcm_edge_line_maps_from_cad(model, *spec.reference));
+    TRY(dcm_edge_line_maps_from_cad(model));
     for (const dcm_curve_spec &spec : model.curve_specs)
         if (spec.reference && (model.flags & dcm_imposed) && is_imposed(*spec.reference))
             TRY(dcm_edge_line_maps_from_dcad(model, *spec.reference));

@@ -274,6 +274,7 @@ TEST(threads, are_set_up_before_they_ask_the_cad)
             on.session, [](void *) { return is_set_up = true, 0; }, nullptr);
         on.set("max_number_of_threads", "4");
         on.set("global_physical_size", size);
+        on.set("geometric_size_mode", "global"); // by the surfaces, which are looked at for it
         is_set_up = true;
         EXPECT_EQ(on.compute(), 0) << on.said;
         EXPECT_EQ(unprepared, 0) << on.model->name;

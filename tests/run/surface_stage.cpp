@@ -224,8 +224,11 @@ TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
         at.run.params.physical_mode = size_mode_local;
         at.run.params.sizes.xyz_size.call = counted_questions::answer;
         at.run.params.sizes.xyz_size.data = &questions;
-        EXPECT_EQ(at.set_up(), 0);
-        status = pass_loop_run(at.run);
+        {
+            const kept_workers workers; // for all stages, as in a compute call
+            EXPECT_EQ(at.set_up(), 0);
+            status = pass_loop_run(at.run);
+        }
         EXPECT_EQ(at.started, 4);
         EXPECT_EQ(at.stopped, 4);
         return questions.asked.load();
