@@ -223,12 +223,15 @@ TEST(uv_cleaning, attaches_loose_ends_and_removes_hairs)
 // Its neighbours on the other faces go on to the corner.
 TEST(uv_cleaning, keeps_a_corner_that_the_next_edge_misses_by_more_than_sticks_out)
 {
-    kordo_fixture fixture;
-    kordo_face &face = *add_kordo_face(
-        fixture, {}, {{{0, 0}, {0.1, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {0, 1}}, {{0, 1}, {0.002, 0.009}}});
-    number_kordo_model(fixture);
-    merge_ends(face);
-    ASSERT_EQ(kordo_face_identify_uv_topology(face), 0);
-    EXPECT_TRUE(kordo_face_boundary_is_closed(face));
-    EXPECT_EQ(face.curves[0]->xyz_length, 1);
+    for (const double u : {1, 4}) { // over a length of 1
+        kordo_fixture fixture;
+        kordo_face &face = *add_kordo_face(
+            fixture, {.x = {1 / u, 0, 0}},
+            {{{0, 0}, {0.1 * u, 0}, {u, 0}}, {{u, 0}, {u, 1}}, {{u, 1}, {0, 1}}, {{0, 1}, {0.008 * u, 0.009}}});
+        number_kordo_model(fixture);
+        merge_ends(face);
+        ASSERT_EQ(kordo_face_identify_uv_topology(face), 0);
+        EXPECT_TRUE(kordo_face_boundary_is_closed(face));
+        EXPECT_DOUBLE_EQ(face.curves[0]->xyz_length, 1) << u;
+    }
 }

@@ -239,7 +239,7 @@ static bool is_inside(const kordo_curve &curve, const curve_place &place)
 }
 
 // Attaches a loose end to the inside of the curve whose end is nearest, when that end sticks out by more than the gap
-// between them: the curve is cut there, and its part beyond vanishes.
+// between them, in space: the curve is cut there, and its part beyond vanishes.
 static int attach_to_curve(uv_search &search, const curve_end &from)
 {
     kordo_face &face = search.face;
@@ -253,9 +253,11 @@ static int attach_to_curve(uv_search &search, const curve_end &from)
     if (!(project_on_curve(*other.curve, uv, place) < square(attached_gap * face.uv_diagonal)) ||
         !is_inside(*other.curve, place))
         return status_ok;
-    const vec2 a = other.curve->samples[place.segment].uv, b = other.curve->samples[place.segment + 1].uv;
-    const vec2 foot = a + place.t * (b - a);
-    if (!within(uv - foot, attached_gap * face.uv_extents) || length2(other.uv() - foot) <= length2(uv - foot))
+    const curve_sample &a = other.curve->samples[place.segment], &b = other.curve->samples[place.segment + 1];
+    const vec2 foot = a.uv + place.t * (b.uv - a.uv);
+    const double gap2 = length2(from.xyz() - (a.xyz + place.t * (b.xyz - a.xyz)));
+    const bool sticks_out = near.uv_xyz2 > 2 * gap2; // the way to that end goes across the gap and along the curve
+    if (!within(uv - foot, attached_gap * face.uv_extents) || !sticks_out)
         return status_ok;
     kordo_trace(*face.model, 70, "face @ %ld : curve %ld ends on curve %ld\n", face.face_id, from.curve->xyz_edge_id,
                 other.curve->xyz_edge_id);
