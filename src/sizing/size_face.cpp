@@ -118,9 +118,11 @@ float size_to_show_shape(const dcm_face &face)
         if (cad_eval_face_curvatures(face, uv, at) != status_ok || !std::isfinite(at.curvature[0] + at.curvature[1]))
             continue;
         curvatures[count++] = 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
-        bend += {length(at.at.suu) / length2(at.at.su), length(at.at.svv) / length2(at.at.sv)};
-        turn += {length(at.at.suu) / length(at.at.su) * face.uv_extent.x,
-                 length(at.at.svv) / length(at.at.sv) * face.uv_extent.y};
+        // Only across the lines: along straight ones, too, the parameter may grow unevenly.
+        const vec2 turning = {length(cross(at.at.su, at.at.suu)) / length2(at.at.su),
+                              length(cross(at.at.sv, at.at.svv)) / length2(at.at.sv)};
+        bend += {turning.x / length(at.at.su), turning.y / length(at.at.sv)};
+        turn += {turning.x * face.uv_extent.x, turning.y * face.uv_extent.y};
     }
     if (count == 0)
         return INFINITY;

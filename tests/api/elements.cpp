@@ -287,6 +287,40 @@ static cad_model_ptr whole_pipe(orvel_context *context, const model_options &)
     return model;
 }
 
+// The height grows ever faster, from 0 to 20.
+static int evaluate_uneven_pipe(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3],
+                                double duv[3], double dvv[3], void *data)
+{
+    const double place[2] = {uv[0], uv[1] * (8 + 12 * uv[1])};
+    const int status = evaluate_model_surface(place, xyz, du, dv, duu, duv, dvv, data);
+    if (dv)
+        dv[2] = 8 + 24 * uv[1];
+    if (dvv)
+        dvv[2] = 24;
+    return status;
+}
+
+TEST(elements, are_as_large_as_wanted_along_half_pipes_with_uneven_parameters)
+{
+    const session_on_model::maker half_pipe = [](orvel_context *context, const model_options &) {
+        static model_surface pipe{.kind = model_surface::cylinder};
+        static function_edge sides[] = {{{0, 0}, {3.4, 0}}, {{3.4, 0}, {3.4, 1}}, {{3.4, 1}, {0, 1}}, {{0, 1}, {0, 0}}};
+        cad_model_ptr model = empty_model(context, {});
+        orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_uneven_pipe, &pipe);
+        for (int i = 0; i < 4; i++)
+            sides[i].add_to(face, i + 1, i + 1, (i + 1) % 4 + 1);
+        return model;
+    };
+    session_on_model on(half_pipe);
+    on.set("element_generation", "quad_dominant");
+    on.set("global_physical_size", "4");
+    on.set("max_size", "4");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t quadrangles = 0;
+    orvel_mesh_get_quadrangle_count(on.mesh(), &quadrangles);
+    EXPECT_LE(quadrangles, 20);
+}
+
 // A pipe or a bead is bent more sharply than the sizes can follow: a few rows along it show what it is.
 TEST(elements, stand_in_rows_along_narrow_bends)
 {
