@@ -74,12 +74,13 @@ static int find_points_with_vertices(const dcm &model, buffer<int> &points)
     return status_ok;
 }
 
-static int synchronise_periodic_sizes(dcm &model)
+// Leaves the sizes of a model without periodicities alone.
+static int synchronise_periodic_sizes(dcm &model, buffer<aniso_metric> &sizes)
 {
     double change = 0;
     if (!model.run->params.anisotropic())
-        return periodic_mesh_sync_iso_sizes(model, model.sizes.data, change);
-    return periodic_mesh_sync_aniso_sizes(model, model.sizes.data, nullptr, 0, change);
+        return periodic_mesh_sync_iso_sizes(model, sizes.data, change);
+    return periodic_mesh_sync_aniso_sizes(model, sizes.data, nullptr, 0, change);
 }
 
 // Takes the size that a vertex of the caller's mesh was given, when it was.
@@ -128,7 +129,7 @@ int pass_update_point_sizes(dcm &model, bool first)
         TRY(take_vertex_sizes(model));
     for (int point = 0; point < model.point_count(); point++)
         TRY(size_take_update(params, model.xyz[point], false, model.sizes[point]));
-    return model.flags & dcm_periodic ? synchronise_periodic_sizes(model) : status_ok;
+    return synchronise_periodic_sizes(model, model.sizes);
 }
 
 // ---- What changes ----
@@ -165,6 +166,7 @@ int pass_begin_update(dcm &model, bool &changed)
             model.sizes[point] = model.boundary_sizes[point];
     buffer<aniso_metric> reference;
     TRY(reference.copy_from(model.sizes));
+    TRY(synchronise_periodic_sizes(model, reference)); // as the new ones will be
     TRY(pass_update_point_sizes(model, true));
     TRY(find_overlooked_sizes(model, reference));
     changed = false;

@@ -189,7 +189,7 @@ static int ask_sizes(const dcm &model, const dcm_curve_spec &spec, buffer<size_s
             while (j < spec.backmap_abscissae.count - 1 && spec.backmap_abscissae[j] < sample.abscissa)
                 j++;
             sample.size = dcm_backmap_size(params, spec, j, sample.abscissa);
-            TRY(size_take_update(params, sample.place.xyz, size_points_are_lowered(model), sample.size));
+            TRY(size_take_update(params, sample.place.xyz, model.run->flags & run_graded, sample.size));
         }
         return status_ok;
     }

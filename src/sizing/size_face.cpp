@@ -432,7 +432,7 @@ int size_place_update(size_place &place, aniso_metric &size)
             continue;
         }
         TRY(turn_back(image, there, place, wanted));
-        size_combine_metrics(params, wanted, size, size);
+        size_combine_metrics(params, size, wanted, size);
     }
     return status_ok;
 }

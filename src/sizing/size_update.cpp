@@ -48,11 +48,6 @@ int size_take_update(const veldra_params &params, const vec3 &xyz, bool lowered,
     return status_ok;
 }
 
-bool size_points_are_lowered(const dcm &model)
-{
-    return (model.run->flags & run_graded) || (model.flags & dcm_periodic);
-}
-
 aniso_metric size_mean_metric(const aniso_metric *const metrics[], const double weights[], int count)
 {
     const auto claim = [&](int k) { return weights[k] + (metric_is_isotropic(*metrics[k]) ? 0 : 1); };

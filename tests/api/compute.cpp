@@ -660,19 +660,20 @@ static int flat_around_a_point(const double *xyz, double *metric, void *)
     return 0;
 }
 
-// A function in space gives the very mesh of a compute call, whatever there was before.
+// A function in space gives the very mesh of a compute call, whatever there was before, and gives it again.
 TEST(update, ends_at_the_mesh_of_a_compute_call)
 {
     const auto sizes = [](const double *xyz, double *size, void *) { return *size = size_around_a_point(xyz), 0; };
     const struct {
         session_on_model::maker make;
         const char *gradation;
-    } cases[] = {{model_torus, "0"}, {model_sphere, "0"}, {model_sphere, "1.5"}};
+        double scale = 1;
+    } cases[] = {{model_torus, "0"}, {model_sphere, "0"}, {model_sphere, "1.5"}, {model_periodic_box, "0", 5}};
     for (const auto &c : cases)
         for (const bool anisotropic : {false, true}) {
-            std::vector<double> places[2];
-            for (const bool updated : {false, true}) {
-                session_on_model on(c.make);
+            std::vector<double> places[3]; // after so many updates
+            for (const int updates : {0, 1, 2}) {
+                session_on_model on(c.make, {.scale = c.scale});
                 orvel_sizemap *map = anisotropic ? on.new_sizemap(sizemap::metric_in_space, flat_around_a_point)
                                                  : on.new_sizemap(sizemap::in_space, sizes);
                 on.set("updatable_meshing_mode", "yes");
@@ -680,17 +681,18 @@ TEST(update, ends_at_the_mesh_of_a_compute_call)
                 on.set("gradation", c.gradation);
                 on.set("max_size", "2");
                 on.set("global_physical_size", "2");
-                on.set("physical_size_mode", updated ? "global" : "local");
-                if (!updated)
+                on.set("physical_size_mode", updates ? "global" : "local");
+                if (!updates)
                     orvel_veldra_set_sizemap(on.session, map);
                 ASSERT_EQ(on.compute(), 0);
-                if (updated)
+                for (int i = 0; i < updates; i++)
                     update(on, map);
-                places[updated].resize(3 * static_cast<size_t>(on.vertex_count()));
+                places[updates].resize(3 * static_cast<size_t>(on.vertex_count()));
                 for (int v = 1; v <= on.vertex_count(); v++)
-                    orvel_mesh_get_vertex_coordinates(on.mesh(), v, &places[updated][3 * static_cast<size_t>(v - 1)]);
+                    orvel_mesh_get_vertex_coordinates(on.mesh(), v, &places[updates][3 * static_cast<size_t>(v - 1)]);
             }
-            EXPECT_EQ(places[1], places[0]) << anisotropic << ' ' << c.gradation;
+            for (const int updates : {1, 2})
+                EXPECT_EQ(places[updates], places[0]) << updates << ' ' << anisotropic << ' ' << c.gradation;
         }
 }
 
