@@ -228,7 +228,9 @@ int surface_mesher_run_threaded(dcm &model)
     const step_workers workers(run.on_thread);
     if (!workers.pool)
         return status_no_memory;
-    TRY(thread_pool_grow(*workers.pool, std::min(run.max_number_of_threads, list.count)));
+    const int grown = thread_pool_grow(*workers.pool, std::min(run.max_number_of_threads, list.count));
+    if (workers.pool->threads.count() == 0) // or else those that could be had do all the work
+        return grown;
     int running = 0;
     for (int i = 0; i < list.count; i++) {
         dcm_face &face = model.faces[list[i].id];

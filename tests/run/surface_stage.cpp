@@ -241,6 +241,30 @@ TEST_F(surface_stage, an_interruption_drops_the_queued_faces)
     EXPECT_LT(part, 0.5 * whole);
 }
 
+// The system may have no more threads to give than there are already.
+TEST_F(surface_stage, does_with_the_workers_that_can_be_had)
+{
+    const cad_model_ptr cad = model_tiles(context, 5);
+    model_run at(context, *cad, {.size = 0.05, .threads = 4});
+    ASSERT_EQ(at.set_up(), 0);
+    const kept_workers workers;
+    {
+        const step_workers one(at.run.on_thread);
+        ASSERT_TRUE(one.pool);
+        ASSERT_EQ(thread_pool_grow(*one.pool, 1), 0);
+    }
+    pthread_attr_t usual, endless_stack;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    ASSERT_EQ(pthread_getattr_default_np(&endless_stack), 0);
+    ASSERT_EQ(pthread_attr_setstacksize(&endless_stack, size_t{1} << 50), 0);
+    ASSERT_EQ(pthread_setattr_default_np(&endless_stack), 0);
+    const int status = pass_loop_run(at.run);
+    ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(at.started, 1);
+    EXPECT_EQ(at.check(0.05, 0.01 * cad->diagonal), "");
+}
+
 TEST_F(surface_stage, interruptions_at_any_poll_end_cleanly)
 {
     const cad_model_ptr cad = model_tiles(context, 5);
