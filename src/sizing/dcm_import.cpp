@@ -1,6 +1,5 @@
 // Reads the caller's CAD into the model of a run: faces with their edges and embedded points, polygonal faces, free
 // wires, and one model point for every CAD vertex.
-#include "foundation/parallel_steps.h"
 #include "sizing/boundary_layer.h"
 #include "sizing/cad_eval.h"
 #include "sizing/cad_properties.h"
@@ -8,6 +7,7 @@
 #include "sizing/dcm_specs.h"
 #include "sizing/process.h"
 #include "sizing/size_face.h"
+#include "sizing/size_threads.h"
 
 #include <algorithm>
 
@@ -302,8 +302,6 @@ static int enter_face(dcm &model, dcm_face &face)
 
 static int import_faces(dcm &model)
 {
-    constexpr int a_thread = 20; // fewer are not worth one
-    const veldra_process &run = *model.run;
     int32_t count = 0;
     int edge_count = 0;
     TRY(orvel_cad_get_face_count(model.cad, &count));
@@ -312,9 +310,8 @@ static int import_faces(dcm &model)
     TRY(count_face_edges(model.cad, count, edge_count));
     TRY(multimap_init(model.curves, std::max(count, edge_count), edge_count, 2, 1));
     TRY(model.faces.make(count));
-    TRY(try_in_parallel(
-        run.params.thread_safe ? std::min(run.max_number_of_threads, count / a_thread) : 1, count,
-        [&] { return veldra_check_interrupt(run); }, [&](int i) { return import_face(model, i); }, run.on_thread));
+    TRY(size_in_parallel(*model.run, model.run->params.thread_safe, count,
+                         [&](int i) { return import_face(model, i); }));
     for (dcm_face &face : model.faces)
         TRY(enter_face(model, face));
     return status_ok;

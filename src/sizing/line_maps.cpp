@@ -4,11 +4,11 @@
 #include "sizing/line_maps.h"
 
 #include "sizing/cad_properties.h"
-#include "sizing/curve_threads.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_face.h"
 #include "sizing/size_rules.h"
+#include "sizing/size_threads.h"
 #include "sizing/size_update.h"
 
 #include <algorithm>

@@ -255,13 +255,30 @@ static int size_physical_iso_at_point(size_place &place, float &size)
     return status_ok;
 }
 
+static int lower_to_physical(size_place &place, float &size)
+{
+    float physical = size;
+    TRY(size_physical_iso_at_point(place, physical));
+    size = std::min(size, physical);
+    return status_ok;
+}
+
 static int own_size(size_place &place, float &size)
 {
     size = static_cast<float>(params_of(place.face).max_size);
     TRY(size_geometric_iso_at_point(place, size));
-    float physical = size;
-    TRY(size_physical_iso_at_point(place, physical));
-    size = std::min(size, physical);
+    return lower_to_physical(place, size);
+}
+
+// Lowers the size of a place to what ask(there, wanted) tells of its images.
+static int lower_to_images(const size_place &place, float &size, int (*ask)(size_place &, float &))
+{
+    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
+        size_place there{*image.face, place_on(image, place.uv)};
+        float wanted = size;
+        TRY(ask(there, wanted));
+        size = std::min(size, wanted);
+    }
     return status_ok;
 }
 
@@ -269,29 +286,13 @@ int size_place_iso(size_place &place, float &size)
 {
     TRY(own_size(place, size));
     size = size_lower_to_show_shape(place.face, size);
-    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
-        size_place there{*image.face, place_on(image, place.uv)};
-        float wanted = size;
-        TRY(own_size(there, wanted));
-        size = std::min(size, wanted);
-    }
-    return status_ok;
+    return lower_to_images(place, size, own_size);
 }
 
 int size_place_lower_to_given(size_place &place, float &size)
 {
-    const auto lower = [&](size_place &at) {
-        float given = size;
-        TRY(size_physical_iso_at_point(at, given));
-        size = std::min(size, given);
-        return status_ok;
-    };
-    TRY(lower(place));
-    for (const dcm_face_image &image : images_with_other_sizes(place.face)) {
-        size_place there{*image.face, place_on(image, place.uv)};
-        TRY(lower(there));
-    }
-    return status_ok;
+    TRY(lower_to_physical(place, size));
+    return lower_to_images(place, size, lower_to_physical);
 }
 
 static int size_face_physical_metric(size_place &place, int &in_layer, aniso_metric &out)
