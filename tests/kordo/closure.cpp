@@ -55,7 +55,8 @@ static int close_sides(kordo_face &face)
 {
     int close_u = 0, close_v = 0;
     TRY(kordo_face_fit_surface_range(face));
-    TRY(kordo_face_fix_degenerate_sides(face));
+    TRY(kordo_face_find_degenerate_sides(face));
+    TRY(kordo_face_cut_at_degenerate_sides(face));
     kordo_face_set_orientation_flag(face);
     TRY(kordo_face_size_from_surface(face));
     TRY(kordo_face_classify_sides(face, false, &close_u, &close_v));

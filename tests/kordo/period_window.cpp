@@ -64,7 +64,8 @@ TEST(period_window, does_not_begin_where_a_curve_passes_a_pole)
     for (int end = 0; end < 2; end++)
         ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[1], end).xyz), 0);
     ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
-    ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
+    ASSERT_EQ(kordo_face_find_degenerate_sides(face), 0);
+    ASSERT_EQ(kordo_face_cut_at_degenerate_sides(face), 0);
     vec2 origin;
     ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
     const double begin = origin.x - turn * std::floor(origin.x / turn);

@@ -97,7 +97,8 @@ TEST(sides, tell_what_to_close)
             int close_u = -1, close_v = -1;
             ASSERT_EQ(kordo_face_merge_close_points(face), 0);
             ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
-            ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
+            ASSERT_EQ(kordo_face_find_degenerate_sides(face), 0);
+            ASSERT_EQ(kordo_face_cut_at_degenerate_sides(face), 0);
             kordo_face_set_orientation_flag(face);
             ASSERT_EQ(kordo_face_classify_sides(face, false, &close_u, &close_v), 0);
             EXPECT_EQ(std::string(close_u ? "u" : "") + (close_v ? "v" : ""), c.sides[use]) << c.what << use;

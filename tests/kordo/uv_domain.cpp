@@ -22,7 +22,14 @@ static std::vector<kordo_polyline> before_pole(int n)
             kordo_segment({1, pi / 2}, {0, 0}, n)};
 }
 
-TEST(uv_domain, closes_faces_of_all_surfaces)
+struct face_case {
+    const char *what;
+    model_surface surface;
+    std::vector<kordo_polyline> curves;
+    double area; // 0 when nothing is enclosed
+};
+
+static std::vector<face_case> faces_of_all_surfaces()
 {
     constexpr int n = 40;
     const model_surface plane, cylinder{.kind = model_surface::cylinder}, cone{.kind = model_surface::cone},
@@ -45,12 +52,7 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
     std::vector<kordo_polyline> open_hole = kordo_rectangle({0, 0}, {10, 10});
     open_hole.insert(open_hole.end(), {{{4, 4}, {4, 4.6}}, {{4, 4.6}, {4.3, 4.6}}, {{4.3, 4.6}, {4.3, 4}}});
     const kordo_polyline up = kordo_segment({turn + 1e-5, -pi / 2}, {turn + 1e-5, pi / 2}, n);
-    const struct {
-        const char *what;
-        const model_surface &surface;
-        std::vector<kordo_polyline> curves;
-        double area;
-    } cases[] = {
+    return {
         {"a rectangle", plane, kordo_rectangle({0, 0}, {2, 1}), 2},
         {"a rectangle without a short side", plane, {{{0, 0}, {2, 0}}, {{2, 0}, {2, 1}}, {{2, 1}, {0, 1}}}, 0},
         {"a strip without a short side", plane, {{{0, 0}, {20, 0}}, {{20, 0}, {20, 1}}, {{20, 1}, {0, 1}}}, 20},
@@ -76,7 +78,11 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
         {"a band round a torus", torus, {forth, back}, turn},
         {"the other band round a torus", torus, {moved(forth, {0, 1}), moved(back, {0, -1})}, turn * (turn - 1)},
     };
-    for (const auto &[what, surface, curves, area] : cases) {
+}
+
+TEST(uv_domain, closes_faces_of_all_surfaces)
+{
+    for (const auto &[what, surface, curves, area] : faces_of_all_surfaces()) {
         SCOPED_TRACE(what);
         kordo_fixture fixture;
         kordo_face &face = *add_kordo_face(fixture, surface, curves);
@@ -88,6 +94,45 @@ TEST(uv_domain, closes_faces_of_all_surfaces)
         EXPECT_EQ(fixture.model.removed_undefined_count, area == 0);
         EXPECT_NEAR(kordo_enclosed_area(face), area, 0.01);
     }
+}
+
+// Threads begin with the faces in any order. Ids and messages, down to the last trace, are those of one face after the
+// other.
+TEST(uv_domain, does_not_tell_how_far_faces_came_by_themselves)
+{
+    std::string made[2];
+    message_texts said[2];
+    int finished = 0;
+    for (const bool begin : {false, true}) {
+        kordo_fixture f;
+        for (const face_case &c : faces_of_all_surfaces())
+            add_kordo_face(f, c.surface, c.curves);
+        number_kordo_model(f);
+        f.process->options.verbose_level = 100;
+        std::vector<kordo_uv_path> begun(f.model.faces.count());
+        for (int i = f.model.faces.count(); begin && i-- > 0;) {
+            ASSERT_EQ(kordo_face_begin_uv_domain(*f.model.faces[i], begun[i]), 0);
+            finished += (f.model.faces[i]->flags & kordo_face_uv_ok) != 0;
+        }
+        for (int i = 0; i < f.model.faces.count(); i++)
+            ASSERT_EQ(kordo_face_process_uv_domain(*f.model.faces[i], std::move(begun[i])), 0);
+        for (const kordo_face *face : f.model.faces)
+            for (const kordo_curve *curve : face->curves) {
+                made[begin] += std::to_string(face->face_id) + ':' + std::to_string(curve->xyz_edge_id);
+                for (const int end : {0, 1}) {
+                    const vec2 &uv = kordo_curve_end(*curve, end).uv;
+                    made[begin] += ' ' + std::to_string(curve->xyz_vertex_ids[end]) + ' ' +
+                                   std::to_string(kordo_curve_vertex(*curve, end).id) + ' ' +
+                                   std::to_string(kordo_curve_uv_point(*curve, end).id) + ' ' + std::to_string(uv.x) +
+                                   ' ' + std::to_string(uv.y);
+                }
+                made[begin] += '\n';
+            }
+        said[begin] = f.texts;
+    }
+    EXPECT_EQ(made[0], made[1]);
+    EXPECT_EQ(said[0], said[1]);
+    EXPECT_GT(finished, 0);
 }
 
 // A short edge ends far from where the next one begins: a side is missing there, unless both are said to end in one

@@ -52,7 +52,8 @@ TEST(uv_range, is_one_period_and_ends_at_poles)
             number_kordo_model(fixture);
             face.size = curves.empty() ? 1 : face.size;
             ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
-            ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
+            ASSERT_EQ(kordo_face_find_degenerate_sides(face), 0);
+            ASSERT_EQ(kordo_face_cut_at_degenerate_sides(face), 0);
             std::string poles;
             for (int side = 0; side < 4; side++)
                 if (face.range_side[exchanged ? side ^ 2 : side])
@@ -97,7 +98,8 @@ TEST(uv_range, curves_along_a_pole_are_cut)
             *add_kordo_face(fixture, {.kind = model_surface::sphere}, {curve, kordo_segment({0, -1}, {1, -1}, 5)});
         number_kordo_model(fixture);
         ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
-        ASSERT_EQ(kordo_face_fix_degenerate_sides(face), 0);
+        ASSERT_EQ(kordo_face_find_degenerate_sides(face), 0);
+        ASSERT_EQ(kordo_face_cut_at_degenerate_sides(face), 0);
         EXPECT_EQ(check_kordo_model(fixture.model), "");
         size_t found = 0;
         for (const kordo_curve *piece : face.curves) {

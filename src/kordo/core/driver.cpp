@@ -264,15 +264,19 @@ static int report_unbounded(const kordo_face &face)
     return status_ok;
 }
 
-// Every face gets a boundary that is closed in its parameter plane, or the one that the caller gave.
-static int process_uv_domain(kordo_face &face)
+static bool has_boundary_to_repair(const kordo_face &face)
 {
-    const kordo_options &options = face.model->process->options;
-    if (is_made_from_mesh(face))
-        return import_2d_topology(face);
-    if (!options.process_2d_topology)
-        return options.discard_input_2d_topology ? status_ok : import_2d_topology(face);
-    const int status = kordo_face_process_uv_domain(face);
+    return face.model->process->options.process_2d_topology && !is_made_from_mesh(face);
+}
+
+// Every face gets a boundary that is closed in its parameter plane, or the one that the caller gave.
+static int process_uv_domain(kordo_face &face, kordo_uv_path &begun)
+{
+    if (!has_boundary_to_repair(face))
+        return is_made_from_mesh(face) || !face.model->process->options.discard_input_2d_topology
+                   ? import_2d_topology(face)
+                   : status_ok;
+    const int status = kordo_face_process_uv_domain(face, std::move(begun));
     face.curve_uv_grid.reset();
     TRY(carry_on(status));
     return report_unbounded(face);
@@ -310,11 +314,24 @@ static int report_unknown_boundaries(kordo_model &model)
     return status_ok;
 }
 
+// All faces go as far as they can on all threads. Then they take their turns, also those that have vanished on the way.
 static int process_uv_domains(kordo_model &model)
 {
     if (!model.process->options.process_2d_topology)
         TRY(report_unknown_boundaries(model));
-    return for_every_face(model, process_uv_domain);
+    records<kordo_uv_path> begun; // by face
+    TRY(begun.make(model.faces.count()));
+    TRY(kordo_visit_faces(model, faces_a_thread, [&](kordo_face &face) {
+        return kordo_face_is_present(&face) && has_boundary_to_repair(face)
+                   ? kordo_face_begin_uv_domain(face, begun[face.face_id - 1])
+                   : status_ok;
+    }));
+    for (int f = 0; f < model.faces.count(); f++) {
+        TRY(kordo_check_interrupt(*model.process));
+        if (kordo_face_is_present(model.faces[f]) || begun[f].steps > 0)
+            TRY(process_uv_domain(*model.faces[f], begun[f]));
+    }
+    return status_ok;
 }
 
 // Few faces have edges that touch, and these are found first, on all threads.

@@ -77,7 +77,8 @@ int kordo_face_discard(kordo_face &face, int reason)
     if (is_lost && options.use_tessellation_on_missing_patch)
         TRY(keep_tessellation(face));
     face.flags |= kordo_face_removed;
-    model.lost_count += is_lost;
+    if (is_lost)
+        model.lost_count++;
     for (kordo_curve *curve : face.curves) {
         const int edge = kordo_curve_input_edge(*curve);
         if (!options.discard_input_topology && edge)

@@ -394,9 +394,9 @@ struct kordo_model {
     int removed_face_collapsed_count = 0;  // faces of which nothing is left, or with a curve that fails
     int suspect_face_definition_count = 0; // faces closed by the last chance only
     int removed_self_intersection_count = 0, remaining_self_intersection_count = 0; // contacts of edges
-    int required_discretization_conflicts = 0;                                      // edits of imposed curves
+    std::atomic<int> required_discretization_conflicts = 0;                         // edits of imposed curves
     int input_required_point_count = 0;
-    int folded_required_point_count = 0;
+    std::atomic<int> folded_required_point_count = 0;
     int output_required_point_count = 0;
     int inserted_ghost_count = 0;
 

@@ -80,9 +80,10 @@ void kordo_print_summary(const kordo_model &model)
     out.counter("internal_point.count", c.internal_points);
     out.line(10, "   Micro faces : %ld\n", 0);
     out.line(10, "   UV wrong faces : %ld\n", c.uv_wrong_faces);
-    if (model.required_discretization_conflicts != 0)
-        out.line(0, "   Required discretization conflicts : %ld\n", model.required_discretization_conflicts);
-    out.counter("required_discretization_conflict.count", model.required_discretization_conflicts);
+    const int conflicts = model.required_discretization_conflicts;
+    if (conflicts != 0)
+        out.line(0, "   Required discretization conflicts : %ld\n", conflicts);
+    out.counter("required_discretization_conflict.count", conflicts);
 }
 
 // ---- Curves as text ----

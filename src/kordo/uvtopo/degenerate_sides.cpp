@@ -5,6 +5,7 @@
 
 #include "kordo/core/identities.h"
 #include "kordo/uvtopo/sides.h"
+#include "kordo/uvtopo/uv_cleaning_ends.h"
 #include "kordo/xyztopo/curve_edits.h"
 
 #include <algorithm>
@@ -54,11 +55,11 @@ static bool is_degenerate(const kordo_face &face, const kordo_box<vec2> &box, in
     return kordo_face_side_is_degenerate(face, ends[0], ends[1]);
 }
 
-static int find_degenerate_sides(kordo_face &face, kordo_box<vec2> &range)
+int kordo_face_find_degenerate_sides(kordo_face &face)
 {
     kordo_surface_parameters surface;
     TRY(kordo_face_surface_parameters(face, surface));
-    range = surface.range;
+    kordo_box<vec2> range = surface.range;
     bool open[4];
     for (int side = 0; side < 4; side++) {
         double &bound = side % 2 ? range.high[side / 2] : range.low[side / 2];
@@ -297,15 +298,15 @@ static void remove_curves_beyond(kordo_face &face, const side_limits &limits)
     }
 }
 
-int kordo_face_fix_degenerate_sides(kordo_face &face)
+int kordo_face_cut_at_degenerate_sides(kordo_face &face)
 {
-    kordo_box<vec2> range;
-    TRY(find_degenerate_sides(face, range));
-    if (std::none_of(face.box_side, face.box_side + 4, [](int side) { return side != 0; }))
+    if (!has_degenerate_side(face))
         return status_ok;
+    kordo_surface_parameters surface;
+    TRY(kordo_face_surface_parameters(face, surface));
     for (kordo_curve *curve : face.curves)
         if (kordo_curve_is_edge(curve))
-            TRY(remove_samples_beyond(range, *curve));
+            TRY(remove_samples_beyond(surface.range, *curve));
     side_limits limits;
     TRY(cut_runs(face, limits));
     if (!face.model->process->options.quarn_kernel)

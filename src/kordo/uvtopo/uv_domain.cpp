@@ -2,6 +2,8 @@
 // work for the others. A face of a periodic surface is first brought into one window of the period and its curves are
 // cut at the border of the window; its loops are closed along the borders later.
 //
+// Most faces need no window and close without new curves: they get to the end without the others, on any thread.
+//
 // Few steps say whether they succeeded: a face is judged by its boundary alone, closed or not.
 #include "kordo/uvtopo/uv_domain.h"
 
@@ -20,6 +22,7 @@
 #include "kordo/xyztopo/curve_measure.h"
 
 #include <algorithm>
+#include <span>
 
 constexpr int error_text = -1;                                    // code of a message
 constexpr double longer_than_period = 1 + 2 * kordo_border_slack; // in periods
@@ -94,15 +97,32 @@ static void remove_false_points(kordo_face &face)
     }
 }
 
-static int prepare(kordo_face &face)
+static int prepare(kordo_face &face, kordo_uv_path &)
 {
+    face.flags &= ~kordo_face_uv_ok;
+    if (!face.model->process->options.discard_input_2d_topology)
+        TRY(import_topology(face));
     remove_false_points(face);
     STEP(kordo_face_fit_surface_range(face));
     STEP(kordo_face_fix_uv_peaks(face));
     STEP(kordo_face_fix_hidden_periodicity_ends(face));
     STEP(kordo_face_identify_closed_curve_ends(face));
     STEP(kordo_face_rescale_parametrization(face));
-    STEP(kordo_face_fix_degenerate_sides(face));
+    STEP(kordo_face_find_degenerate_sides(face));
+    return status_ok;
+}
+
+// Curves are cut where they run along a degenerate side, and at points of the CAD.
+static bool may_need_cuts(const kordo_face &face, const kordo_uv_path &)
+{
+    return has_degenerate_side(face) ||
+           std::any_of(face.curves.begin(), face.curves.end(),
+                       [](const kordo_curve *curve) { return curve->flags & kordo_curve_point_curve; });
+}
+
+static int classify(kordo_face &face)
+{
+    STEP(kordo_face_cut_at_degenerate_sides(face));
     kordo_face_set_orientation_flag(face);
     STEP(kordo_face_classify_sides(face, false, nullptr, nullptr));
     STEP(close_point_curves(face));
@@ -139,26 +159,37 @@ static int report_window(const kordo_face &face, int status, const char *failure
     return status;
 }
 
-static int choose_window(kordo_face &face)
+// A boundary that closes within one period can stay where it is.
+static int settle(kordo_face &face, kordo_uv_path &path)
 {
+    TRY(classify(face));
     const vec2 period = kordo_face_periods(face);
     if (period.x == 0 && period.y == 0) {
         STEP(kordo_face_fix_hidden_periodicity_inside(face));
         return status_ok;
     }
-    if (!has_period_jump(face) && lies_in_one_period(face, period) && !kordo_face_is_seam_alone(face)) {
-        STEP(kordo_face_reject_reflex(face));
-        STEP(kordo_face_merge_close_points(face));
-        STEP(kordo_face_process_tiny_uv_edges(face));
-        STEP(kordo_face_remove_redundant_point_curves(face));
-        if (kordo_face_boundary_is_closed(face)) {
-            const int to_the_left = kordo_face_orientation(face);
-            if (to_the_left != 0)
-                return carry_on(to_the_left);
-        }
-        if (kordo_face_lies_between_poles(face))
-            return status_ok;
-    }
+    path.needs_window = true;
+    if (has_period_jump(face) || !lies_in_one_period(face, period) || kordo_face_is_seam_alone(face))
+        return status_ok;
+    STEP(kordo_face_reject_reflex(face));
+    STEP(kordo_face_merge_close_points(face));
+    STEP(kordo_face_process_tiny_uv_edges(face));
+    STEP(kordo_face_remove_redundant_point_curves(face));
+    const int to_the_left = kordo_face_boundary_is_closed(face) ? kordo_face_orientation(face) : 0;
+    path.needs_window = to_the_left == 0 && !kordo_face_lies_between_poles(face);
+    return carry_on(to_the_left);
+}
+
+static bool needs_window(const kordo_face &, const kordo_uv_path &path)
+{
+    return path.needs_window;
+}
+
+static int choose_window(kordo_face &face, kordo_uv_path &path)
+{
+    if (!path.needs_window)
+        return status_ok;
+    const vec2 period = kordo_face_periods(face);
     vec2 origin;
     TRY(report_window(face, kordo_face_best_period_origin(face, origin), " unable to find best period origin", period));
     TRY(report_window(face, kordo_face_dissociate_on_period(face, origin), " unable to adjust face on selected period",
@@ -168,7 +199,18 @@ static int choose_window(kordo_face &face)
 
 // ---- What comes after ----
 
-static int clean(kordo_face &face)
+// The sides along which loops stop, at the border of the period or at a degenerate side.
+static int find_sides_to_close(kordo_face &face, kordo_uv_path &path)
+{
+    const vec2 period = kordo_face_periods(face);
+    if (period.x == 0 && period.y == 0 && !has_degenerate_side(face))
+        return status_ok;
+    STEP(kordo_face_size_from_surface(face));
+    STEP(kordo_face_classify_sides(face, false, &path.close[0], &path.close[1]));
+    return status_ok;
+}
+
+static int clean(kordo_face &face, kordo_uv_path &path)
 {
     if (!is_removed(face))
         STEP(kordo_face_rescale_parametrization(face));
@@ -181,20 +223,19 @@ static int clean(kordo_face &face)
         STEP(kordo_face_fill_degenerate_gaps(face));
     STEP(kordo_face_remove_curve_cycles(face));
     STEP(kordo_face_fold_inner_curves(face));
-    return status_ok;
+    return find_sides_to_close(face, path);
 }
 
-// Closes loops that stop at the border of the period or at a degenerate side.
-static int close_along_sides(kordo_face &face)
+static bool needs_closing(const kordo_face &, const kordo_uv_path &path)
 {
-    const vec2 period = kordo_face_periods(face);
-    if (period.x == 0 && period.y == 0 && !has_degenerate_side(face))
+    return path.close[0] || path.close[1];
+}
+
+static int close_along_sides(kordo_face &face, kordo_uv_path &path)
+{
+    if (!needs_closing(face, path))
         return status_ok;
-    int close_u = 0, close_v = 0;
-    STEP(kordo_face_size_from_surface(face));
-    STEP(kordo_face_classify_sides(face, false, &close_u, &close_v));
-    if (!close_u && !close_v)
-        return status_ok;
+    auto &[close_u, close_v] = path.close;
     STEP(kordo_face_trim_surface_range(face));
     STEP(kordo_face_classify_sides(face, true, &close_u, &close_v));
     STEP(kordo_face_close_uv_domain(face, close_u, close_v));
@@ -204,7 +245,7 @@ static int close_along_sides(kordo_face &face)
     return status_ok;
 }
 
-static int finish_boundary(kordo_face &face)
+static int finish_boundary(kordo_face &face, kordo_uv_path &)
 {
     STEP(kordo_face_remove_curve_cycles(face));
     if (!is_removed(face) && !kordo_face_boundary_is_closed(face))
@@ -219,32 +260,66 @@ static int finish_boundary(kordo_face &face)
     return status_ok;
 }
 
+// ---- What stays open ----
+
+static bool is_open(const kordo_face &face, const kordo_uv_path &)
+{
+    return !is_removed(face) && (face.flags & kordo_face_to_discard || !(face.flags & kordo_face_uv_ok));
+}
+
+static int rescue_or_discard(kordo_face &face, kordo_uv_path &path)
+{
+    if (!is_open(face, path))
+        return status_ok;
+    if (!(face.flags & kordo_face_to_discard))
+        return kordo_face_attach_or_discard(face);
+    face.model->removed_undefined_count++;
+    return kordo_face_discard(face, kordo_discard_undefined_curves);
+}
+
+static int tidy(kordo_face &face, kordo_uv_path &)
+{
+    if (is_removed(face))
+        return status_ok;
+    STEP(kordo_face_collapse_null_curves(face));
+    STEP(kordo_face_remove_isolated_degenerated(face));
+    return status_ok;
+}
+
 // ---- The whole path ----
 
-int kordo_face_process_uv_domain(kordo_face &face)
+// The steps, and when one may make new ids or look at what became of earlier faces.
+constexpr struct {
+    int (*take)(kordo_face &, kordo_uv_path &);
+    bool (*reaches_out)(const kordo_face &, const kordo_uv_path &) = nullptr;
+} steps[] = {
+    {prepare},
+    {settle, may_need_cuts},
+    {choose_window, needs_window},
+    {clean},
+    {close_along_sides, needs_closing},
+    {finish_boundary},
+    {rescue_or_discard, is_open},
+    {tidy},
+};
+
+int kordo_face_begin_uv_domain(kordo_face &face, kordo_uv_path &path)
 {
-    face.flags &= ~kordo_face_uv_ok;
-    if (!face.model->process->options.discard_input_2d_topology) {
-        TRY(import_topology(face));
-        int32_t from_mesh = 0;
-        if (orvel_cad_face_get_from_tesselation(face.cad_face, &from_mesh) == 0 && from_mesh)
+    const message_hold hold(&path.said);
+    for (const auto &[take, reaches_out] : steps) {
+        if (reaches_out && reaches_out(face, path))
             return status_ok;
+        TRY(take(face, path));
+        path.steps++;
     }
-    TRY(prepare(face));
-    TRY(choose_window(face));
-    TRY(clean(face));
-    TRY(close_along_sides(face));
-    TRY(finish_boundary(face));
-    if (!is_removed(face) && face.flags & kordo_face_to_discard) {
-        face.model->removed_undefined_count++;
-        TRY(kordo_face_discard(face, kordo_discard_undefined_curves));
-    }
-    if (!(face.flags & (kordo_face_removed | kordo_face_uv_ok)))
-        TRY(kordo_face_attach_or_discard(face));
-    if (!is_removed(face)) {
-        STEP(kordo_face_collapse_null_curves(face));
-        STEP(kordo_face_remove_isolated_degenerated(face));
-    }
+    return status_ok;
+}
+
+int kordo_face_process_uv_domain(kordo_face &face, kordo_uv_path begun)
+{
+    message_send_held(begun.said);
+    for (const auto &step : std::span(steps).subspan(begun.steps))
+        TRY(step.take(face, begun));
     return kordo_face_build_seam_records(face);
 }
 

@@ -30,6 +30,8 @@ struct kordo_surface_parameters {
 // Takes the working range back to the curves where these show that the face ends there.
 [[nodiscard]] int kordo_face_trim_surface_range(kordo_face &face);
 
-// Finds the sides of the parameter plane that are single points in space, `box_side` and `range_side`, and takes off
-// the curves what runs along them or beyond.
-[[nodiscard]] int kordo_face_fix_degenerate_sides(kordo_face &face);
+// Finds the sides of the parameter plane that are single points in space: `box_side` and `range_side`.
+[[nodiscard]] int kordo_face_find_degenerate_sides(kordo_face &face);
+
+// Takes off the curves what runs along these sides or beyond.
+[[nodiscard]] int kordo_face_cut_at_degenerate_sides(kordo_face &face);
