@@ -12,15 +12,8 @@ struct distances {
     int count = 0;
 };
 
-static vec3 in_space(const curve_sample &s)
-{
-    return s.xyz;
-}
-
-static vec3 in_parameters(const curve_sample &s)
-{
-    return {s.uv.x, s.uv.y, 0};
-}
+constexpr auto in_space = [](const curve_sample &s) { return s.xyz; };
+constexpr auto in_parameters = [](const curve_sample &s) { return vec3{s.uv.x, s.uv.y, 0}; };
 
 // Measures the inner samples of a against b: all of them, or up to the first one farther away than `enough2`.
 template <class position> static void measure(const kordo_curve &a, const kordo_curve &b, int direction,

@@ -13,7 +13,6 @@
 template <class position>
 double polyline_advance(position point_of, int last, int &at, const vec3 &p, double step2, double near_enough2)
 {
-    const double reach = 2 * std::sqrt(step2);
     double least = INFINITY, passed = 0;
     for (int k = at; k < last; k++) {
         const vec3 a = point_of(k), b = point_of(k + 1);
@@ -25,8 +24,10 @@ double polyline_advance(position point_of, int last, int &at, const vec3 &p, dou
             passed = 0;
             continue;
         }
+        if (least <= near_enough2)
+            break;
         passed += length(b - a);
-        if (least <= near_enough2 || passed > reach)
+        if (passed > 2 * std::sqrt(step2))
             break;
     }
     return least;
