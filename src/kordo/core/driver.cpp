@@ -109,6 +109,14 @@ template <class function> static int for_every_face(kordo_model &model, const fu
     return status_ok;
 }
 
+// The same on all threads, with a quick step that changes its face alone.
+template <class function> static int for_every_face_at_once(const kordo_model &model, const function &step)
+{
+    constexpr int a_thread = 20; // faces; fewer are not worth one
+    return kordo_visit_faces(model, a_thread,
+                             [&](kordo_face &face) { return kordo_face_is_present(&face) ? step(face) : status_ok; });
+}
+
 // ---- Model and tolerances ----
 
 static void drop_model(kordo_process &process)
@@ -221,8 +229,6 @@ static int enforce_periodicity(kordo_model &model)
 
 // ---- Phases over the faces ----
 
-constexpr int faces_a_thread = 20; // of quick steps; fewer are not worth one
-
 static int import_2d_topology(kordo_face &face)
 {
     const int status = kordo_face_import_2d_topology(face);
@@ -321,10 +327,8 @@ static int process_uv_domains(kordo_model &model)
         TRY(report_unknown_boundaries(model));
     records<kordo_uv_path> begun; // by face
     TRY(begun.make(model.faces.count()));
-    TRY(kordo_visit_faces(model, faces_a_thread, [&](kordo_face &face) {
-        return kordo_face_is_present(&face) && has_boundary_to_repair(face)
-                   ? kordo_face_begin_uv_domain(face, begun[face.face_id - 1])
-                   : status_ok;
+    TRY(for_every_face_at_once(model, [&](kordo_face &face) {
+        return has_boundary_to_repair(face) ? kordo_face_begin_uv_domain(face, begun[face.face_id - 1]) : status_ok;
     }));
     for (int f = 0; f < model.faces.count(); f++) {
         TRY(kordo_check_interrupt(*model.process));
@@ -339,10 +343,8 @@ static int process_geometry(kordo_model &model)
 {
     buffer<bool> touching; // by face
     TRY(touching.resize(model.faces.count() + 1));
-    TRY(kordo_visit_faces(model, faces_a_thread, [&](kordo_face &face) {
-        return kordo_face_is_present(&face) && !is_made_from_mesh(face)
-                   ? kordo_face_has_contacts(face, touching[face.face_id])
-                   : status_ok;
+    TRY(for_every_face_at_once(model, [&](kordo_face &face) {
+        return is_made_from_mesh(face) ? status_ok : kordo_face_has_contacts(face, touching[face.face_id]);
     }));
     return for_every_face(model, [&](kordo_face &face) {
         if (face.curves.count() == 0 && !is_made_from_mesh(face))
@@ -353,23 +355,17 @@ static int process_geometry(kordo_model &model)
 
 static int smooth_supports(kordo_model &model)
 {
-    int first_failure = status_ok;
-    TRY(for_every_face(model, [&](kordo_face &face) {
-        for (kordo_curve *curve : face.curves) {
-            const int status = kordo_curve_is_edge(curve) ? kordo_curve_smooth_support(*curve) : status_ok;
-            if (first_failure == status_ok)
-                first_failure = status;
-        }
+    return for_every_face_at_once(model, [](kordo_face &face) {
+        for (kordo_curve *curve : face.curves)
+            if (kordo_curve_is_edge(curve))
+                TRY(kordo_curve_smooth_support(*curve));
         return status_ok;
-    }));
-    return first_failure;
+    });
 }
 
 static int analyse_surfaces(kordo_model &model)
 {
-    return kordo_visit_faces(model, faces_a_thread, [](kordo_face &face) {
-        return kordo_face_is_present(&face) ? kordo_face_analyse_plane(face) : status_ok;
-    });
+    return for_every_face_at_once(model, kordo_face_analyse_plane);
 }
 
 // ---- Topology in space ----

@@ -112,12 +112,16 @@ static int prepare(kordo_face &face, kordo_uv_path &)
     return status_ok;
 }
 
+static bool has_point_curves(const kordo_face &face)
+{
+    return std::any_of(face.curves.begin(), face.curves.end(),
+                       [](const kordo_curve *curve) { return curve->flags & kordo_curve_point_curve; });
+}
+
 // Curves are cut where they run along a degenerate side, and at points of the CAD.
 static bool may_need_cuts(const kordo_face &face, const kordo_uv_path &)
 {
-    return has_degenerate_side(face) ||
-           std::any_of(face.curves.begin(), face.curves.end(),
-                       [](const kordo_curve *curve) { return curve->flags & kordo_curve_point_curve; });
+    return has_degenerate_side(face) || has_point_curves(face);
 }
 
 static int classify(kordo_face &face)
@@ -328,7 +332,7 @@ int kordo_face_process_uv_domain(kordo_face &face, kordo_uv_path begun)
 int kordo_remove_bad_internal_points(kordo_model &model)
 {
     for (kordo_face *face : model.faces) {
-        if (!face || is_removed(*face))
+        if (is_removed(*face) || !has_point_curves(*face))
             continue;
         kordo_box<vec2> box;
         for (const kordo_curve *curve : face->curves) {
