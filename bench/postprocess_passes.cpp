@@ -3,7 +3,6 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/postprocess.h"
-#include "postprocess/surface/normals.h"
 #include "support/smesh_model.h"
 
 #include <benchmark/benchmark.h>
@@ -24,7 +23,7 @@ static void measure(benchmark::State &state, make_model make, int (*work)(smesh 
             mesh->option_flags = smesh_option_optimisation | smesh_option_correct_intersections |
                                  smesh_option_tiny_edge_avoid_intersections | smesh_option_respect_geometry;
             mesh->optimisation_level = 1;
-            if (make_grid_smesh(*mesh, context, model->cad, n) != 0 || smesh_update_triangle_normals(*mesh) != 0)
+            if (make_grid_smesh(*mesh, context, model->cad, n) != 0)
                 state.SkipWithError("no mesh");
             state.ResumeTiming();
             if (work(*mesh) != 0)

@@ -8,6 +8,7 @@
 #include "postprocess/surface/face_grid.h"
 #include "postprocess/surface/normals.h"
 #include "run/smesh_parallel.h"
+#include "run/smesh_setup.h"
 
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
 constexpr double box_tolerance = 1e-10; // of the diagonal of the mesh: boxes so near may touch

@@ -6,7 +6,6 @@
 #include "foundation/interrupt.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
-#include "postprocess/surface/normals.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
 
@@ -221,7 +220,6 @@ static int run(smesh &mesh, int (*pass)(smesh &))
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
     TRY(run(mesh, smesh_prepare));
-    TRY(smesh_update_triangle_normals(mesh));
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
                                                                  : mpp_correct_pinches(mesh));

@@ -3,6 +3,7 @@
 
 #include "run/smesh_setup.h"
 
+#include "foundation/geometry.h"
 #include "foundation/multimap_fill.h"
 #include "run/smesh_parallel.h"
 #include "sizing/cad_properties.h"
@@ -134,60 +135,36 @@ int smesh_setup(smesh &mesh, bool cad_input)
     return status_ok;
 }
 
-static bool has_imposed_records(const smesh &mesh)
-{
-    const auto imposed = [](const auto &record) {
-        return is_live(record) && (kind(record) == smesh_kind_imposed_count || kind(record) == smesh_kind_required);
-    };
-    return std::any_of(mesh.edges.begin(), mesh.edges.end(), imposed) ||
-           std::any_of(mesh.vertices.begin(), mesh.vertices.end(), imposed);
-}
-
-int smesh_prepare(smesh &mesh)
-{
-    for (smesh_element &element : mesh.elements)
-        if (!has_setup_supports(element))
-            element.setup_support_count = element.supports.count;
-    for (smesh_edge &edge : mesh.edges)
-        edge.setup_support_count = edge.supports.count;
-    if (!(mesh.option_flags & smesh_built_incidence))
-        TRY(smesh_build_incidence_maps(mesh));
-    if (!(mesh.option_flags & smesh_built_edge_count))
-        TRY(smesh_count_edge_incidence(mesh));
-    if (!(mesh.option_flags & smesh_built_qualities))
-        smesh_compute_qualities(mesh);
-    if (!(mesh.state_flags & smesh_state_kinds_scanned)) {
-        mesh.state_flags &= ~smesh_state_imposed;
-        mesh.state_flags |= smesh_state_kinds_scanned | (has_imposed_records(mesh) ? smesh_state_imposed : 0);
-    }
-    if (!(mesh.state_flags & smesh_state_periodic_maps))
-        TRY(smesh_build_periodic_maps(mesh));
-    if (!(mesh.state_flags & smesh_state_box))
-        smesh_compute_bbox(mesh);
-    return status_ok;
-}
-
 // ---- Incidence ----
 
-int smesh_build_incidence_maps(smesh &mesh)
+static int map_elements(smesh &mesh, int threads)
 {
-    constexpr int element_chains = 5, edge_chains = 3;
+    constexpr int chains = 5;
     mesh.vertex_elements = {};
-    mesh.vertex_edges = {};
-    const auto for_each_corner = [&mesh](auto visit) {
+    return multimap_fill(mesh.vertex_elements, mesh.vertices.count, chains, threads, [&mesh](auto visit) {
         for (int i = 1; i <= mesh.elements.count; i++) {
             const smesh_element &element = mesh.element(i);
             for (int k = 0; is_live(element) && k < element.corner_count; k++)
                 visit(element.corners[k], i);
         }
-    };
-    const auto for_each_end = [&mesh](auto visit) {
+    });
+}
+
+static int map_edges(smesh &mesh, int threads)
+{
+    constexpr int chains = 3;
+    mesh.vertex_edges = {};
+    return multimap_fill(mesh.vertex_edges, mesh.vertices.count, chains, threads, [&mesh](auto visit) {
         for (int i = 1; i <= mesh.edges.count; i++)
             for (int k = 0; is_live(mesh.edge(i)) && k < 2; k++)
                 visit(mesh.edge(i).vertices[k], i);
-    };
-    TRY(multimap_fill(mesh.vertex_elements, mesh.vertices.count, element_chains, mesh.threads, for_each_corner));
-    TRY(multimap_fill(mesh.vertex_edges, mesh.vertices.count, edge_chains, mesh.threads, for_each_end));
+    });
+}
+
+int smesh_build_incidence_maps(smesh &mesh)
+{
+    TRY(map_elements(mesh, mesh.threads));
+    TRY(map_edges(mesh, mesh.threads));
     mesh.option_flags |= smesh_built_incidence;
     return status_ok;
 }
@@ -236,48 +213,73 @@ int smesh_find_crowded_sides(const smesh &mesh, buffer<int_pair> &sides)
     return status;
 }
 
-// How often a side has a wrong number of elements: for a mesh, and for its curve.
-static int judge_side(smesh &mesh, int a, int b, int elements)
+namespace
 {
-    const bool asks_curve = mesh.state_flags & smesh_state_preserve_manifoldness;
-    if (elements == 2 && !asks_curve)
-        return 0;
-    int last = 0; // the other edges are looked at by other threads
-    for (const int i : multimap_items(mesh.vertex_edges, a))
-        if (joins(mesh.edge(i), a, b) && is_live(mesh.edge(i)))
-            last = std::max(last, i);
-    if (!last)
-        return elements != 2;
-    smesh_edge &edge = mesh.edge(last);
-    const bool is_open = elements != 2 && kind(edge) == smesh_kind_free;
-    if (is_open)
-        edge.flags |= smesh_edge_open;
-    const bool is_crowded = asks_curve && edge.supports.count > 0 && elements > mesh.support(edge, 0).expected_elements;
-    return is_crowded + (elements != 2 && !is_open);
-}
 
-int smesh_count_edge_incidence(smesh &mesh)
-{
-    constexpr int a_thread = 5000; // elements; fewer are not worth one, since each looks at all of them
-    const int vertices = mesh.vertices.count;
-    const int parts = std::max(1, std::min(mesh.threads, mesh.elements.count / a_thread));
-    std::atomic<int> pinched = 0;
-    for (smesh_edge &edge : mesh.edges)
-        if (is_live(edge) && !mesh.has_option(smesh_option_respect_required))
-            set_kind(edge, smesh_kind_free);
-    const auto judge_part = [&](int part) {
-        const auto begin_of = [&](int i) { return static_cast<int>(int64_t{vertices} * i / parts) + 1; };
-        int wrong = 0;
-        TRY(for_each_side(mesh, begin_of(part), begin_of(part + 1),
-                          [&](int a, int b, int elements) { wrong += judge_side(mesh, a, b, elements); }));
-        pinched += wrong;
-        return status_ok;
+// The sides with a wrong number of elements. Threads look for them at once, each from some of the vertices, and then
+// the edges there say whether that is a fault.
+struct side_count {
+    struct side {
+        int a, b, elements;
     };
-    TRY(try_in_parallel(parts, parts, [] { return status_ok; }, judge_part, {}));
-    mesh.pinched_edges = pinched;
-    mesh.option_flags |= smesh_built_edge_count;
-    return status_ok;
-}
+    smesh &mesh;
+    bool asks_curves = mesh.state_flags & smesh_state_preserve_manifoldness;
+    records<buffer<side>> parts{};
+
+    int begin()
+    {
+        constexpr int a_part = 10000; // elements; fewer are not worth one, since each looks at all of them
+        for (smesh_edge &edge : mesh.edges)
+            if (is_live(edge) && !mesh.has_option(smesh_option_respect_required))
+                set_kind(edge, smesh_kind_free);
+        return parts.make(std::max(1, std::min(mesh.threads, mesh.elements.count / a_part)));
+    }
+
+    int find(int part)
+    {
+        const auto begin_of = [&](int i) {
+            return static_cast<int>(int64_t{mesh.vertices.count} * i / parts.count) + 1;
+        };
+        int status = status_ok;
+        TRY(for_each_side(mesh, begin_of(part), begin_of(part + 1), [&](int a, int b, int elements) {
+            if ((asks_curves || elements != 2) && status == status_ok)
+                status = parts[part].append({a, b, elements});
+        }));
+        return status;
+    }
+
+    // How often it is wrong: for a mesh, and for its curve.
+    int judge(const side &s) const
+    {
+        int last = 0;
+        for (const int i : multimap_items(mesh.vertex_edges, s.a))
+            if (joins(mesh.edge(i), s.a, s.b) && is_live(mesh.edge(i)))
+                last = std::max(last, i);
+        if (!last)
+            return s.elements != 2;
+        smesh_edge &edge = mesh.edge(last);
+        const bool is_open = s.elements != 2 && kind(edge) == smesh_kind_free;
+        if (is_open)
+            edge.flags |= smesh_edge_open;
+        const bool is_crowded =
+            asks_curves && edge.supports.count > 0 && s.elements > mesh.support(edge, 0).expected_elements;
+        return is_crowded + (s.elements != 2 && !is_open);
+    }
+
+    // Each judges other edges, and looks at no more than the ends of the rest.
+    void end() const
+    {
+        std::atomic<int> wrong = 0;
+        run_in_parallel(asks_curves ? parts.count : 1, parts.count, [&](int part) {
+            for (const side &s : parts[part])
+                wrong += judge(s);
+        });
+        mesh.pinched_edges = wrong;
+        mesh.option_flags |= smesh_built_edge_count;
+    }
+};
+
+} // namespace
 
 bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind)
 {
@@ -370,6 +372,25 @@ double smesh_element_update_quality(smesh &mesh, int i)
     return element.quality;
 }
 
+static void find_normal(smesh &mesh, const smesh_element &triangle)
+{
+    const auto at = [&](int k) -> const vec3 & { return mesh.vertex(triangle.corners[k]).xyz; };
+    triangle_unit_normal(at(0), at(1), at(2), mesh.normal(triangle));
+}
+
+// Whether there is one where it was looked for.
+static void mark_normal(const smesh &mesh, smesh_element &triangle)
+{
+    triangle.flags = length2(mesh.normal(triangle)) > 0 ? triangle.flags | smesh_element_normal_valid
+                                                        : triangle.flags & ~smesh_element_normal_valid;
+}
+
+void smesh_triangle_update_normal(smesh &mesh, smesh_element &triangle)
+{
+    find_normal(mesh, triangle);
+    mark_normal(mesh, triangle);
+}
+
 double smesh_side_length2(const smesh &mesh, const smesh_element &element, int side)
 {
     return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
@@ -413,12 +434,6 @@ int smesh_longest_side(const smesh &mesh, const smesh_element &element)
         if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
             longest = side;
     return longest;
-}
-
-void smesh_compute_qualities(smesh &mesh)
-{
-    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) { smesh_element_update_quality(mesh, i + 1); });
-    mesh.option_flags |= smesh_built_qualities;
 }
 
 void smesh_compute_bbox(smesh &mesh)
@@ -466,5 +481,99 @@ int smesh_build_periodic_maps(smesh &mesh)
     TRY(map_images(mesh.edges, edges, mesh.edge_images));
     TRY(map_images(mesh.elements, elements, mesh.element_images));
     mesh.state_flags |= smesh_state_periodic_maps | smesh_state_periodic;
+    return status_ok;
+}
+
+// ---- All of it ----
+
+static bool has_imposed_records(const smesh &mesh)
+{
+    const auto imposed = [](const auto &record) {
+        return is_live(record) && (kind(record) == smesh_kind_imposed_count || kind(record) == smesh_kind_required);
+    };
+    return std::any_of(mesh.edges.begin(), mesh.edges.end(), imposed) ||
+           std::any_of(mesh.vertices.begin(), mesh.vertices.end(), imposed);
+}
+
+namespace
+{
+
+// Everything that the records tell without each other's help, as tasks that threads can take at once: first those that
+// take one of them the longest. No task writes what another one reads, and these are the flags above all.
+struct preparation {
+    static constexpr int elements_at_once = 500;
+
+    smesh &mesh;
+    bool wants_maps = !mesh.has_option(smesh_built_incidence);
+    bool wants_count = !mesh.has_option(smesh_built_edge_count);
+    bool wants_images = !(mesh.state_flags & smesh_state_periodic_maps);
+    bool has_imposed = false;
+    side_count sides{mesh};
+
+    int begin()
+    {
+        TRY(smesh_make_normals(mesh));
+        return wants_count ? sides.begin() : status_ok;
+    }
+    int task_count() const
+    {
+        return 3 + sides.parts.count + (mesh.elements.count + elements_at_once - 1) / elements_at_once;
+    }
+    int run(int task)
+    {
+        switch (task) {
+        case 0: return wants_maps ? map_elements(mesh, 1) : status_ok;
+        case 1: return wants_maps ? map_edges(mesh, 1) : status_ok;
+        case 2:
+            has_imposed = has_imposed_records(mesh);
+            return wants_images ? smesh_build_periodic_maps(mesh) : status_ok;
+        default: break;
+        }
+        if (task < 3 + sides.parts.count)
+            return sides.find(task - 3);
+        measure_elements((task - 3 - sides.parts.count) * elements_at_once + 1);
+        return status_ok;
+    }
+    void measure_elements(int first)
+    {
+        for (int i = first; i < first + elements_at_once && i <= mesh.elements.count; i++) {
+            smesh_element_update_quality(mesh, i);
+            if (is_live(mesh.element(i)) && mesh.element(i).corner_count == 3)
+                find_normal(mesh, mesh.element(i));
+        }
+    }
+    void end()
+    {
+        for (smesh_element &element : mesh.elements) {
+            if (!has_setup_supports(element))
+                element.setup_support_count = element.supports.count;
+            if (is_live(element) && element.corner_count == 3)
+                mark_normal(mesh, element);
+        }
+        for (smesh_edge &edge : mesh.edges)
+            edge.setup_support_count = edge.supports.count;
+        mesh.option_flags |= smesh_built_incidence | smesh_built_qualities;
+        if (wants_count)
+            sides.end();
+    }
+};
+
+} // namespace
+
+int smesh_prepare(smesh &mesh)
+{
+    constexpr int a_thread = 1500; // elements; fewer are not worth one
+    preparation prepared{mesh};
+    TRY(prepared.begin());
+    TRY(try_in_parallel(
+        std::min(mesh.threads, mesh.elements.count / a_thread), prepared.task_count(), [] { return status_ok; },
+        [&](int task) { return prepared.run(task); }, {}));
+    prepared.end();
+    if (!(mesh.state_flags & smesh_state_kinds_scanned)) {
+        mesh.state_flags &= ~smesh_state_imposed;
+        mesh.state_flags |= smesh_state_kinds_scanned | (prepared.has_imposed ? smesh_state_imposed : 0);
+    }
+    if (!(mesh.state_flags & smesh_state_box))
+        smesh_compute_bbox(mesh);
     return status_ok;
 }

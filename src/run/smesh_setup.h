@@ -7,15 +7,13 @@
 // curve when the run meshed a CAD.
 [[nodiscard]] int smesh_setup(smesh &mesh, bool cad_input);
 
-// Builds whatever post-processing needs and is missing: incidence maps, elements per edge, qualities, periodic maps,
-// bounding box.
+// Builds whatever post-processing needs and is missing: incidence maps, elements per edge, periodic maps, bounding box.
+// The qualities and normals of elements are found anew.
 [[nodiscard]] int smesh_prepare(smesh &mesh);
 
-// Each builds its structure from scratch. The count of elements per edge needs the incidence maps.
+// Each builds its structure from scratch.
 [[nodiscard]] int smesh_build_incidence_maps(smesh &mesh);
-[[nodiscard]] int smesh_count_edge_incidence(smesh &mesh);
 [[nodiscard]] int smesh_build_periodic_maps(smesh &mesh);
-void smesh_compute_qualities(smesh &mesh);
 void smesh_compute_bbox(smesh &mesh);
 
 // The sides that three live elements or more share.
@@ -30,6 +28,9 @@ double smesh_element_quality(const smesh &mesh, const smesh_element &element);
 
 // Recomputes and stores the quality of a live element.
 double smesh_element_update_quality(smesh &mesh, int element);
+
+// Refreshes the normal that is kept of a triangle, or its flag when the triangle has none.
+void smesh_triangle_update_normal(smesh &mesh, smesh_element &element);
 
 // The squared length of the side from a corner to the next, and the corners from which the shortest and the longest one
 // go.

@@ -2,7 +2,7 @@
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/facing.h"
-#include "postprocess/surface/normals.h"
+#include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"
@@ -23,7 +23,7 @@ struct cone_mesh : context_owner {
     explicit cone_mesh(const face_elements &elements)
     {
         EXPECT_EQ(make_given_smesh(mesh, context, model->cad, {elements}), 0);
-        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
+        EXPECT_EQ(smesh_prepare(mesh), 0);
     }
 
     int folded() const
@@ -100,7 +100,7 @@ TEST(coarse_shape, a_groove_is_no_strip)
                   0);
         for (smesh_vertex &vertex : mesh.vertices)
             vertex.xyz.y -= beside;
-        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
+        EXPECT_EQ(smesh_prepare(mesh), 0);
         for (aniso_metric &wanted : mesh.sizes)
             wanted.size() = 100;
         ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);

@@ -121,7 +121,7 @@ TEST(tiny_edges, go_with_whole_strips_of_quadrangles)
                 v.xyz.x = 4.001;
                 mesh.support(v, 0).uv.x = 4.001;
             }
-        smesh_compute_qualities(mesh);
+        ASSERT_EQ(smesh_prepare(mesh), 0);
         int left = 0, quadrangles = 0, triangles = 0;
         ASSERT_EQ(mpp_remove_tiny_edges(mesh, true, left), 0);
         for (const smesh_element &element : mesh.elements)

@@ -57,7 +57,7 @@ struct sheet : context_owner {
     {
         mesh.vertex(v).xyz = {x, y, 0};
         mesh.support(mesh.vertex(v), 0).uv = {x, y};
-        smesh_compute_qualities(mesh);
+        ASSERT_EQ(smesh_prepare(mesh), 0);
     }
     void add_wire_edge(int a, int b)
     {

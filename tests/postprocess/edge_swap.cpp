@@ -127,6 +127,7 @@ TEST(edge_swap, respects_what_holds_a_side)
              for (const int corner : corners)
                  ASSERT_NE(multimap_insert(k.mesh.vertex_elements, corner, e), 0);
              smesh_element_update_quality(k.mesh, e);
+             smesh_triangle_update_normal(k.mesh, k.mesh.element(e));
          }},
     };
     for (const auto &c : cases) {
@@ -171,7 +172,7 @@ TEST(edge_swap, refuses_what_a_triangle_in_the_way_would_cross)
         ASSERT_EQ(smesh_element_add_empty_support(k.mesh, e), 0);
         k.mesh.element(e).setup_support_count = 1;
         smesh_compute_bbox(k.mesh);
-        smesh_compute_qualities(k.mesh);
+        ASSERT_EQ(smesh_prepare(k.mesh), 0);
         ASSERT_EQ(smesh_build_incidence_maps(k.mesh), 0);
         ASSERT_EQ(smesh_make_element_grid(k.mesh), 0);
         EXPECT_EQ(k.swap({.quality_factor = 1.01, .check_intersections = true}), z < 0);
@@ -223,7 +224,7 @@ TEST(edge_swap, keeps_straight_lines_to_a_pole)
             for (int k = 0; k < v.supports.count; k++)
                 mesh.support(v, k).uv.y = z;
         }
-    smesh_compute_qualities(mesh);
+    ASSERT_EQ(smesh_prepare(mesh), 0);
     for (smesh_element &element : mesh.elements)
         for (int k = 0; k < 3; k++)
             if (const smesh_vertex &v = mesh.vertex(element.corners[k]); v.xyz.z == 2)

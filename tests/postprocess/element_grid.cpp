@@ -105,7 +105,7 @@ TEST(element_grid, finds_each_triangle_near_a_box_once)
             s.mesh.element(1 + round).flags |= smesh_element_deleted;
             ASSERT_EQ(smesh_refill_element_grid(s.mesh), 0);
         }
-        smesh_compute_qualities(s.mesh);
+        ASSERT_EQ(smesh_prepare(s.mesh), 0);
         EXPECT_EQ(check_smesh(s.mesh), "");
         s.expect_same_as_all();
     }

@@ -1,6 +1,5 @@
 // Triangles and edges that cross, overlap or only touch at what they share.
 #include "postprocess/crossings/intersection.h"
-#include "postprocess/surface/normals.h"
 
 #include "foundation/geometry.h"
 #include "run/smesh_setup.h"
@@ -46,11 +45,7 @@ struct soup : hand_made {
         const int p = vertex(a), q = vertex(b), r = vertex(c);
         return element({p, q, r});
     }
-    void finish()
-    {
-        EXPECT_EQ(smesh_prepare(mesh), 0);
-        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
-    }
+    void finish() { EXPECT_EQ(smesh_prepare(mesh), 0); }
     int meet(int a, int b) const { return smesh_triangles_intersect(mesh, mesh.element(a), mesh.element(b)); }
 };
 

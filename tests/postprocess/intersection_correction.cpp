@@ -4,7 +4,6 @@
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
-#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"
@@ -472,7 +471,7 @@ TEST(intersection_correction, puts_a_vertex_back_that_pierces_a_sheet)
     mesh.vertex(pushed).xyz.z += 0.25;
     for (const int i : multimap_items(mesh.vertex_elements, pushed))
         smesh_element_update_quality(mesh, i);
-    EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
+    EXPECT_EQ(smesh_prepare(mesh), 0);
     EXPECT_GT(find_all(mesh).pairs, 0);
     EXPECT_EQ(correct(mesh), 0);
     EXPECT_EQ(find_all(mesh).pairs, 0);

@@ -134,7 +134,7 @@ TEST(original_geometry, takes_every_vertex_and_takes_it_back)
         smesh_vertex &moved = mesh.vertices[mesh.vertices.count / 2];
         moved.xyz = 0.99 * moved.xyz;
         moved.flags &= ~smesh_vertex_on_original; // as smesh_move_vertex leaves it
-        smesh_compute_qualities(mesh);
+        ASSERT_EQ(smesh_prepare(mesh), 0);
         expect_exact();
     }
 }

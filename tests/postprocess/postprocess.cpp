@@ -84,6 +84,7 @@ TEST(swap_pass, improves_a_plane_mesh_however_it_lies)
             for (vec3 *v : {&model->surfaces[0].o, &model->surfaces[0].x, &model->surfaces[0].y, &model->surfaces[0].z})
                 turn(*v);
             smesh_compute_bbox(mesh);
+            ASSERT_EQ(smesh_prepare(mesh), 0);
         }
         const double tolerance = tilted ? 20 : 1e-6; // the corners of the CAD did not turn
         const smesh_watch watch(mesh);

@@ -2,7 +2,6 @@
 #include "postprocess/operators/vertex_move.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/surface/normals.h"
 #include "run/smesh_setup.h"
 #include "support/context_owner.h"
 #include "support/hand_made_smesh.h"
@@ -27,11 +26,7 @@ struct hexagon : hand_made {
             element({1, 2 + k, 2 + (k + 1) % 6});
         mesh.vertex(1).flags |= smesh_vertex_on_original;
     }
-    void finish()
-    {
-        EXPECT_EQ(smesh_prepare(mesh), 0);
-        EXPECT_EQ(smesh_update_triangle_normals(mesh), 0);
-    }
+    void finish() { EXPECT_EQ(smesh_prepare(mesh), 0); }
     bool move(const vec3 &target, const smesh_move_options &options)
     {
         bool moved = false;

@@ -1,5 +1,6 @@
 // The checker finds what it is there for.
 #include "support/smesh_check.h"
+#include "run/smesh_setup.h"
 #include "support/models.h"
 #include "support/smesh_model.h"
 
@@ -35,6 +36,7 @@ TEST(smesh_check, finds_each_fault)
              smesh_element_support &support = m.support(m.element(1), 0);
              std::swap(m.element(1).corners[0], m.element(1).corners[1]);
              std::swap(support.corners[0], support.corners[1]);
+             smesh_triangle_update_normal(m, m.element(1));
          }},
     };
     orvel_context *context = orvel_context_new();

@@ -68,7 +68,8 @@ TEST(smesh_setup, sides_with_a_wrong_number_of_elements_are_counted)
         // A deleted element counts no more.
         if (c.elements == 3 && c.edge_kind < 0) {
             m.mesh.element(3).flags |= smesh_element_deleted;
-            ASSERT_EQ(smesh_count_edge_incidence(m.mesh), 0);
+            m.mesh.option_flags &= ~smesh_built_edge_count;
+            ASSERT_EQ(smesh_prepare(m.mesh), 0);
             EXPECT_EQ(m.mesh.pinched_edges, 0);
         }
     }

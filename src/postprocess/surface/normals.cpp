@@ -1,7 +1,7 @@
 #include "postprocess/surface/normals.h"
 
 #include "foundation/geometry.h"
-#include "run/smesh_parallel.h"
+#include "run/smesh_setup.h"
 
 bool smesh_triangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal)
 {
@@ -33,26 +33,8 @@ bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 
                                      : smesh_quadrangle_normal(at(0), at(1), at(2), at(3), normal);
 }
 
-void smesh_triangle_update_normal(smesh &mesh, smesh_element &element)
-{
-    const bool valid = smesh_triangle_normal(mesh.vertex(element.corners[0]).xyz, mesh.vertex(element.corners[1]).xyz,
-                                             mesh.vertex(element.corners[2]).xyz, mesh.normal(element));
-    element.flags = valid ? element.flags | smesh_element_normal_valid : element.flags & ~smesh_element_normal_valid;
-}
-
 void smesh_triangle_complete_normal(smesh &mesh, smesh_element &element)
 {
     if (is_live(element) && element.corner_count == 3 && !(element.flags & smesh_element_normal_valid))
         smesh_triangle_update_normal(mesh, element);
-}
-
-int smesh_update_triangle_normals(smesh &mesh)
-{
-    TRY(smesh_make_normals(mesh));
-    smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
-        smesh_element &element = mesh.elements[i];
-        if (is_live(element) && element.corner_count == 3)
-            smesh_triangle_update_normal(mesh, element);
-    });
-    return status_ok;
 }

@@ -12,11 +12,5 @@ bool smesh_quadrangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, const 
 // The unit normal of an element by its corners; false when it has none.
 bool smesh_element_normal(const smesh &mesh, const smesh_element &element, vec3 &normal);
 
-// Refreshes the normal that is kept of a triangle, or its flag when the triangle has none.
-void smesh_triangle_update_normal(smesh &mesh, smesh_element &element);
-
-// Finds it when it is missing. Elements need room for their normals.
+// Finds the normal that is kept of a triangle when it is missing. Elements need room for their normals.
 void smesh_triangle_complete_normal(smesh &mesh, smesh_element &element);
-
-// Refreshes those of all triangles.
-[[nodiscard]] int smesh_update_triangle_normals(smesh &mesh);
