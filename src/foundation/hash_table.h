@@ -1,8 +1,8 @@
 // Chained hash tables that number their keys 1, 2, 3 ... in the order of their first insertion; 0 stands for "none".
 //
 // One template serves all of them: a table has a key type and, when it is a map, a value that every key carries. It
-// stands by value in other records, or comes on the heap from `..._new`. Buckets are added when there are more keys
-// than buckets; `..._resize` saves the time for that where the number of keys is known before.
+// stands by value in other records, or comes on the heap from `..._new`. A few keys need no buckets, which are added
+// when there are more keys than buckets; `..._resize` saves the time for that where the number of keys is known before.
 //
 // An insertion answers the key's id, new or old, and 0 when memory ran out, which it can't where room was made before:
 //     TRY(hash_stored(hash_insert(set, key)));
@@ -196,11 +196,30 @@ template <class table> [[nodiscard]] owned<table> hash_new(int buckets, int capa
 // The id of a key, or 0.
 template <class key, class value> int hash_find(const hash_table<key, value> &table, const std::type_identity_t<key> &k)
 {
-    if (table.heads.empty())
-        return 0;
+    if (table.heads.empty()) {
+        int id = table.count();
+        while (id && !(table.entries[id].key == k))
+            id--;
+        return id;
+    }
     int id = table.heads[table.bucket(k)];
     while (id && !(table.entries[id].key == k))
         id = table.entries[id].next;
+    return id;
+}
+
+// Does hash_insert for a table without buckets, which gets them when there are more than a few keys.
+template <class key, class value>
+[[nodiscard]] int hash_insert_among_few(hash_table<key, value> &table, const key &k, const value &v)
+{
+    constexpr int few = 7;
+    if (const int known = hash_find(table, k))
+        return known;
+    if ((table.entries.empty() && table.entries.resize(1) != status_ok) || table.entries.append({k, 0, v}) != status_ok)
+        return 0;
+    const int id = table.count();
+    if (id > few)
+        (void)hash_resize(table, 2 * id + 1, 0); // without memory for that the search stays one after the other
     return id;
 }
 
@@ -209,9 +228,8 @@ template <class key, class value> [[nodiscard]] int hash_insert(hash_table<key, 
                                                                 const std::type_identity_t<key> &k,
                                                                 const std::type_identity_t<value> &v = {})
 {
-    constexpr int first_buckets = 5;
-    if (table.heads.empty() && hash_resize(table, first_buckets, 0) != status_ok)
-        return 0;
+    if (table.heads.empty())
+        return hash_insert_among_few(table, k, v);
     int &head = table.heads[table.bucket(k)];
     int last = 0;
     for (int id = head; id; id = table.entries[id].next) {
@@ -265,10 +283,13 @@ template <class key, class value> int hash_remove(hash_table<key, value> &table,
             link = &table.entries[*link].next;
         return *link;
     };
-    link_to(id) = table.entries[id].next;
     const int last = table.count();
+    const bool linked = !table.heads.empty();
+    if (linked)
+        link_to(id) = table.entries[id].next;
     if (id != last) {
-        link_to(last) = id;
+        if (linked)
+            link_to(last) = id;
         table.entries[id] = table.entries[last];
     }
     table.entries.count--;

@@ -8,7 +8,7 @@
 #include <random>
 #include <set>
 
-// Every key lies in the chain of its bucket, once.
+// Every key lies in the chain of its bucket, once; a few keys may do without buckets.
 template <class table> static void check_chains(const table &t)
 {
     int reached = 0;
@@ -16,7 +16,7 @@ template <class table> static void check_chains(const table &t)
         for (int id = t.heads[b]; id && reached <= t.count(); id = t.entries[id].next, reached++)
             ASSERT_EQ(t.bucket(t.key(id)), b);
     }
-    ASSERT_EQ(reached, t.count());
+    ASSERT_EQ(reached, t.heads.empty() ? 0 : t.count());
 }
 
 TEST(hash, remainder_is_that_of_a_division)
@@ -96,24 +96,26 @@ TEST(hash, knows_when_two_keys_are_one)
 TEST(hash, agrees_with_a_standard_map)
 {
     std::mt19937 random(2);
-    int_map map;
-    ASSERT_EQ(int_map_resize(map, 20011, 0), 0);
-    std::map<int, int> wanted;
-    for (int i = 0; i < 100000; i++) {
-        const int key = static_cast<int>(random() % 60000) - 30000;
-        int value = -1;
-        ASSERT_EQ(int_map_get(map, key, value) != 0, wanted.contains(key));
-        if (random() % 3 == 0) {
-            ASSERT_EQ(hash_remove(map, key), static_cast<int>(wanted.erase(key)));
-        } else {
-            ASSERT_GT(int_map_set(map, key, i), 0);
-            wanted[key] = i;
+    for (const unsigned keys : {60000, 12, 6}) { // 6 need no buckets
+        int_map map;
+        ASSERT_EQ(int_map_resize(map, keys > 12 ? 20011 : 0, 0), 0);
+        std::map<int, int> wanted;
+        for (int i = 0; i < 100000; i++) {
+            const int key = static_cast<int>(random() % keys) - 30000;
+            int value = -1;
+            ASSERT_EQ(int_map_get(map, key, value) != 0, wanted.contains(key));
+            if (random() % 3 == 0) {
+                ASSERT_EQ(hash_remove(map, key), static_cast<int>(wanted.erase(key)));
+            } else {
+                ASSERT_GT(int_map_set(map, key, i), 0);
+                wanted[key] = i;
+            }
         }
+        ASSERT_EQ(map.count(), static_cast<int>(wanted.size()));
+        for (int id = 1; id <= map.count(); id++)
+            ASSERT_EQ(map.value(id), wanted.at(map.key(id)));
+        check_chains(map);
     }
-    ASSERT_EQ(map.count(), static_cast<int>(wanted.size()));
-    for (int id = 1; id <= map.count(); id++)
-        ASSERT_EQ(map.value(id), wanted.at(map.key(id)));
-    check_chains(map);
 
     pair_payload_hash edges;
     ASSERT_EQ(pair_payload_hash_resize(edges, 997, 0), 0);
@@ -172,15 +174,17 @@ TEST(hash, gets_buckets_for_all_its_keys)
 
 TEST(hash, takes_keys_for_which_there_is_room_without_memory)
 {
-    int_set set;
-    ASSERT_EQ(int_set_resize(set, 3, 100), 0);
-    orvel_memory_fail_after(0);
-    int inserted = 0;
-    for (int key = 0; key < 100; key++)
-        inserted += int_set_insert(set, key) > 0;
-    orvel_memory_fail_after(-1);
-    EXPECT_EQ(inserted, 100);
-    check_chains(set);
+    for (const int buckets : {3, 0}) {
+        int_set set;
+        ASSERT_EQ(int_set_resize(set, buckets, 100), 0);
+        orvel_memory_fail_after(0);
+        int inserted = 0;
+        for (int key = 0; key < 100; key++)
+            inserted += int_set_insert(set, key) > 0;
+        orvel_memory_fail_after(-1);
+        EXPECT_EQ(inserted, 100);
+        check_chains(set);
+    }
 }
 
 TEST(hash, keeps_its_keys_when_memory_runs_out)

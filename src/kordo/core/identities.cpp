@@ -37,32 +37,13 @@ int kordo_face_new_uv_point(kordo_curve &curve)
     return give_id(curve.face->uv_points, std::move(point));
 }
 
-static owned<kordo_xyz_vertex> make_vertex()
-{
-    constexpr int edges = 4, faces = 3; // that usually meet
-    auto vertex = owned<kordo_xyz_vertex>::make();
-    if (vertex && (int_set_resize(vertex->edge_ids, edges, edges) != status_ok ||
-                   int_set_resize(vertex->face_ids, faces, faces) != status_ok))
-        vertex.reset();
-    return vertex;
-}
-
 int kordo_model_new_xyz_vertex(const kordo_curve &curve)
 {
-    auto vertex = make_vertex();
+    auto vertex = owned<kordo_xyz_vertex>::make();
     if (!vertex || !int_set_insert(vertex->edge_ids, curve.xyz_edge_id) ||
         !int_set_insert(vertex->face_ids, curve.face->face_id))
         return 0;
     return give_id(curve.face->model->xyz_vertices, std::move(vertex));
-}
-
-static owned<kordo_xyz_edge> make_edge()
-{
-    constexpr int faces = 2;
-    auto edge = owned<kordo_xyz_edge>::make();
-    if (edge && int_set_resize(edge->face_ids, faces, faces) != status_ok)
-        edge.reset();
-    return edge;
 }
 
 // An xyz edge with the curve or wire that it is made for.
@@ -82,7 +63,7 @@ static int give_edge_id(kordo_model &model, owned<kordo_xyz_edge> edge, const ko
 
 int kordo_model_new_xyz_edge(kordo_curve &curve)
 {
-    auto edge = make_edge();
+    auto edge = owned<kordo_xyz_edge>::make();
     if (!edge || !int_set_insert(edge->face_ids, curve.face->face_id))
         return 0;
     edge->use_count = curve_uses(curve);
@@ -296,7 +277,7 @@ static int link_input_edge(kordo_model &model, int key, int cad_id)
 
 static int number_curve(kordo_model &model, kordo_curve &curve)
 {
-    auto edge = make_edge();
+    auto edge = owned<kordo_xyz_edge>::make();
     if (!edge)
         return status_no_memory;
     TRY(hash_stored(int_set_insert(edge->face_ids, curve.face->face_id)));
@@ -317,7 +298,7 @@ static int number_curve(kordo_model &model, kordo_curve &curve)
 
 static int number_wire(kordo_model &model, kordo_wire &wire)
 {
-    auto edge = make_edge();
+    auto edge = owned<kordo_xyz_edge>::make();
     if (!edge)
         return status_no_memory;
     edge->use_count = 1;
@@ -381,7 +362,7 @@ static void forget_vertices(kordo_model &model)
 // A vertex for an end of a curve or wire; face 0 for a wire.
 static int number_end(kordo_model &model, int edge_id, int face_id, bool artificial, int &vertex_id)
 {
-    auto vertex = make_vertex();
+    auto vertex = owned<kordo_xyz_vertex>::make();
     if (!vertex)
         return status_no_memory;
     TRY(hash_stored(int_set_insert(vertex->edge_ids, edge_id)));

@@ -3,8 +3,6 @@
 
 #include "kordo/periodicity/state.h"
 
-constexpr int cell_buckets = 11; // of the grid cells of a curve
-
 kordo_curve::~kordo_curve()
 {
     if (shared && --shared->reference_count == 0)
@@ -37,7 +35,7 @@ kordo_model::~kordo_model()
 owned<kordo_curve> kordo_curve_new(kordo_face &face, orvel_cad_edge *cad_edge)
 {
     auto curve = owned<kordo_curve>::make();
-    if (!curve || int_set_resize(curve->cells, cell_buckets, cell_buckets) != status_ok)
+    if (!curve)
         return nullptr;
     curve->face = &face;
     if (cad_edge) {

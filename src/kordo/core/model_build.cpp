@@ -160,10 +160,8 @@ static int sample_faces_again(kordo_model &model, int64_t &count)
 
 static owned<kordo_wire> make_wire(kordo_model &model, orvel_cad_wire *cad_wire)
 {
-    constexpr int cell_buckets = 11;
     auto wire = owned<kordo_wire>::make();
-    if (!wire || int_set_resize(wire->cells, cell_buckets, cell_buckets) != status_ok ||
-        wire->sources.resize(1) != status_ok)
+    if (!wire || wire->sources.resize(1) != status_ok)
         return nullptr;
     wire->model = &model;
     wire->cad_wire = orvel_cad_wire_clone(cad_wire);
