@@ -158,7 +158,9 @@ int surface_mesher_job_run(void *argument)
 // What meshing a face costs, from its boundary; surfaces that close or collapse take longer.
 static double cost_of(const dcm_face &face)
 {
-    double cost = face.points.count;
+    double cost = face.embedded_points.count;
+    for (const dcm_edge &edge : face.edges)
+        cost += edge.discretization.points.count - 1;
     for (const dcm_edge &edge : face.edges)
         if (edge.flags & dcm_edge_degenerated)
             return 4 * cost;
@@ -168,15 +170,11 @@ static double cost_of(const dcm_face &face)
     return cost * (period[0] != 0 ? 2 : 1) * (period[1] != 0 ? 2 : 1);
 }
 
-static int prepare_faces(dcm &model, buffer<weighted_id> &list)
+static int list_faces(const dcm &model, buffer<weighted_id> &list)
 {
-    for (dcm_face &face : model.faces) {
-        if (!is_to_mesh(face) || !is_for_workers(model, face))
-            continue;
-        TRY(check_interrupt(model.run->interrupt, model.run->interrupt_data));
-        TRY(gather_boundary(face));
-        TRY(list.append({face.index, cost_of(face)}));
-    }
+    for (const dcm_face &face : model.faces)
+        if (is_to_mesh(face) && is_for_workers(model, face))
+            TRY(list.append({face.index, cost_of(face)}));
     surface_mesher_sort_jobs(list.count, list.data);
     return status_ok;
 }
@@ -219,7 +217,7 @@ int surface_mesher_run_threaded(dcm &model)
 {
     veldra_process &run = *model.run;
     buffer<weighted_id> list;
-    TRY(prepare_faces(model, list));
+    TRY(list_faces(model, list));
     if (list.empty())
         return status_ok;
 
@@ -228,13 +226,17 @@ int surface_mesher_run_threaded(dcm &model)
     const step_workers workers(run.on_thread);
     if (!workers.pool)
         return status_no_memory;
-    const int grown = thread_pool_grow(*workers.pool, std::min(run.max_number_of_threads, list.count));
-    if (workers.pool->threads.count() == 0) // or else those that could be had do all the work
-        return grown;
+    const auto &threads = workers.pool->threads;
     int running = 0;
     for (int i = 0; i < list.count; i++) {
+        // One more worker for each face that finds none. When no more can be had those that there are do all the work.
+        if (running == threads.count() && running < run.max_number_of_threads)
+            if (const int status = thread_pool_grow(*workers.pool, running + 1); threads.count() == 0)
+                return status;
         dcm_face &face = model.faces[list[i].id];
         surface_mesher_job &job = jobs[i];
+        TRY(check_interrupt(run.interrupt, run.interrupt_data));
+        TRY(gather_boundary(face));
         if (const int status = configure(face, job); status != status_ok) {
             job.release();
             TRY(give_up(face, status));
