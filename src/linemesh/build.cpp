@@ -304,6 +304,7 @@ int line_mesh_recompute(line_mesher &mesher)
         face.segments.clear();
         face.most_segments = 0;
         face.grid.reset();
+        face.walls.reset();
         face.pairs.clear();
         face.flags &= ~line_face_rebuilt;
         for (line_mesh_edge &edge : face.edges) {

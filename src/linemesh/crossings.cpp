@@ -251,14 +251,15 @@ struct face_sweep {
         return it;
     }
 
-    // Whether a run would find nothing.
-    bool is_clean() const
+    // Whether a run would find nothing at some segments.
+    bool is_clean(int first, int end) const
     {
         finding met;
-        for (const line_mesh_segment *segment : face.segments) {
-            grid2d_box_iter near = look_around(*segment);
-            if (!(segment->flags & line_segment_removed) &&
-                (find_next(segment->index, near, met) || stands_wrong(segment_chord(face, segment->index), false)))
+        for (int i = first; i < end; i++) {
+            const line_mesh_segment &segment = *face.segments[i];
+            grid2d_box_iter near = look_around(segment);
+            if (!(segment.flags & line_segment_removed) &&
+                (find_next(i, near, met) || stands_wrong(segment_chord(face, i), false)))
                 return false;
         }
         return face.pairs.empty();
@@ -456,7 +457,7 @@ int line_mesh_fix_crossings(line_mesher &mesher)
         any = false;
         TRY(line_mesh_prepare_faces(
             mesher, [&](const line_mesh_face &face) { return is_due(face) && !(face.flags & line_face_full_quads); },
-            [](line_mesh_face &face) { return face_sweep(face, false).is_clean(); }));
+            false, [](const line_mesh_stretch &at) { return face_sweep(*at.face, false).is_clean(at.first, at.end); }));
         for (line_mesh_face &face : mesher.faces) {
             if (!is_due(face))
                 continue;

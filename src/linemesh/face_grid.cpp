@@ -35,6 +35,33 @@ int line_mesh_face_build_grid(line_mesh_face &face)
     return status_ok;
 }
 
+// The box of a segment's curve in space.
+static int add_wall(const line_mesh_segment &segment)
+{
+    vec3 low, high;
+    line_mesh_entity_bbox(segment, low, high);
+    for (int i = segment.first_support + 1; i < segment.last_support; i++) {
+        for (int k = 0; k < 3; k++) {
+            low[k] = std::min(low[k], segment.edge->source->support_xyz[i][k]);
+            high[k] = std::max(high[k], segment.edge->source->support_xyz[i][k]);
+        }
+    }
+    return grid3d_insert_box(*segment.edge->face->walls, low, high, segment.index);
+}
+
+int line_mesh_face_build_walls(line_mesh_face &face)
+{
+    if (face.walls)
+        return status_ok;
+    face.walls = grid3d_new(face.source->min, face.source->max, face.segments.count, face.segments.count);
+    if (!face.walls)
+        return status_no_memory;
+    for (const line_mesh_segment *segment : face.segments)
+        if (!(segment->flags & line_segment_removed))
+            TRY(add_wall(*segment));
+    return status_ok;
+}
+
 int line_mesh_face_build_pairs(line_mesh_face &face)
 {
     TRY(face.pairs.reserve(face.segments.count + 1));
@@ -57,9 +84,12 @@ int line_mesh_face_build_pairs(line_mesh_face &face)
 
 int line_mesh_grid_add_segment_twins(line_mesh_segment &segment)
 {
-    for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
+    for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin) {
         if (twin->edge->face && twin->edge->face->grid)
             TRY(add_segment(*twin));
+        if (twin->edge->face && twin->edge->face->walls)
+            TRY(add_wall(*twin));
+    }
     return status_ok;
 }
 

@@ -70,7 +70,7 @@ struct line_mesh_segment {
 
     double uv_length2 = 0;  // squared chords, as line_mesh_compute_segment_lengths found them
     double xyz_length2 = 0; // before any repair; a half keeps those of the whole
-    int visit = 0;          // mark of the 3D proximity pass
+    int visit = 0;          // line_mesher::visit when the 3D proximity pass last met it
     int stamp = 0;          // line_mesher::stamp when it was last changed
     unsigned flags = 0;     // line_segment_
 };
@@ -159,6 +159,7 @@ struct line_mesh_face {
     int most_segments = 0;                // up to which repairs may split them in this pass; 0 before the first one
 
     owned<grid2d> grid;           // uv boxes of the segments by index, and of the pairs by their negative number
+    owned<grid3d> walls;          // boxes of their curves in space, while thin strips are looked for
     buffer<line_mesh_pair> pairs; // of a full-quadrangle face, entry 0 unused; empty until they are built
 
     int decimated_points = 0;
@@ -217,6 +218,7 @@ struct line_mesher : listener {
     buffer<line_mesh_segment *> groups; // one segment for every stretch of every curve
     owned<grid3d> grid;                 // boxes of the groups, made by the 3D proximity pass
     int stamp = 0;                      // copied into every segment that changes
+    int visit = 0;                      // last mark of the 3D proximity pass
 
     int shift_count = 0; // folds found between a curve and its chords, reported by the validation counters
     int thin_count = 0;  // folds accepted because the chords follow their curves

@@ -5,6 +5,7 @@
 #include "linemesh/proximity.h"
 
 #include "foundation/geometry.h"
+#include "foundation/parallel_steps.h"
 #include "foundation/text.h"
 #include "linemesh/crossing_repair.h"
 
@@ -269,49 +270,55 @@ static bool is_beside_middle(const chord &line, const vec3 &place)
            along * along <= (1 - least_sine * least_sine) * length2(way) * length2(chord);
 }
 
-static void stamp_twins(const line_mesh_segment &segment, int stamp)
+// Whether the chord of a segment leaves out an end of another one on its face. In the plane of the face both may lie
+// side by side all the same: where it is narrower than its boundary bends, or runs to a point.
+static bool leaves_out(const line_mesh_segment &segment, const line_mesh_segment &opposite)
 {
-    for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
-        twin->stamp = stamp;
+    const chord line = chord_of(segment), other = chord_of(opposite);
+    const auto is_left_out = [&](int end) { // middles that face each other come back together
+        const line_mesh_vertex &vertex = line_segment_vertex(opposite, end);
+        const bool is_middle = &(end == 0 ? other.first : other.last) != &opposite;
+        return !(is_middle && is_beside_middle(line, vertex.xyz)) && cuts_off(line, vertex.xyz) &&
+               !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
+    };
+    return is_left_out(0) || is_left_out(1);
 }
 
-// In the plane of their face two chords may lie side by side although in space one leaves out an end of the other:
-// where the face is narrower than its boundary bends, or runs to a point.
-static int part_across_face(line_mesh_segment *const (&twins)[2], int stamp, int &hits)
+// Whether segments of one face are compared: with full quadrangles those in pairs, where one chord stands for both.
+static bool are_compared(const line_mesh_segment &a, const line_mesh_segment &b)
 {
-    if (twins[0]->pair && twins[0]->pair == twins[1]->pair) // one chord stands for both
-        return status_ok;
-    for (int i = 0; i < 2; i++) {
-        line_mesh_segment &segment = *twins[i];
-        const line_mesh_segment &opposite = *twins[1 - i];
-        const chord line = chord_of(segment), other = chord_of(opposite);
-        const auto is_left_out = [&](int end) { // middles that face each other come back together
-            const line_mesh_vertex &vertex = line_segment_vertex(opposite, end);
-            const bool is_middle = &(end == 0 ? other.first : other.last) != &opposite;
-            return !(is_middle && is_beside_middle(line, vertex.xyz)) && cuts_off(line, vertex.xyz) &&
-                   !line_chord_cuts_off(line.first, line.last, line_vertex_uv(vertex));
-        };
-        if (!is_left_out(0) && !is_left_out(1))
-            continue;
-        stamp_twins(segment, stamp);
-        TRY(refine(segment));
-        hits++;
+    const bool full_quads = a.edge->mesher->flags & line_mesher_full_quads;
+    return (!full_quads || (a.pair && b.pair)) && !(a.pair && a.pair == b.pair);
+}
+
+// Whether segments without a common face meet although their curves don't.
+static bool meet_in_space(const line_mesh_segment &a, const line_mesh_segment &b)
+{
+    return !(a.edge->mesher->flags & line_mesher_full_quads) && !share_point(a, b) &&
+           line_segments_intersect_3d(a, b) && !are_inseparable(a, b);
+}
+
+namespace
+{
+
+// A look at the segments that changed since a stamp. They go by the numbers of their groups.
+struct proximity_look {
+    const line_mesher &mesher;
+    int count; // of the groups when it began
+    int changed_since;
+    bool is_first; // then either of two changed ones is compared with the other, in later rounds both are
+
+    bool is_due(int s) const
+    {
+        return is_examined(*mesher.groups[s - 1]) && mesher.groups[s - 1]->stamp >= changed_since;
     }
-    return status_ok;
-}
 
-// Tests every segment that changed since the last round against those around it.
-static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits)
-{
-    const int changed_since = mesher.stamp++, count = mesher.groups.count;
-    const bool full_quads = mesher.flags & line_mesher_full_quads;
-    for (int s = 1; s <= count; s++) {
-        line_mesh_segment &segment = *mesher.groups[s - 1];
-        if (!is_examined(segment) || segment.stamp < changed_since)
-            continue;
-        TRY(line_mesh_check_interrupt(mesher));
-        segment.visit = ++visit;
-        const chord line = chord_of(segment);
+    // Calls meet(other) for those around segment s. They come once for every cell of the grid: is_new(number, other)
+    // tells the first time.
+    template <class question, class function>
+    int visit_neighbours(int s, const question &is_new, const function &meet) const
+    {
+        const chord line = chord_of(*mesher.groups[s - 1]);
         vec3 low, high;
         line.box(low, high);
         const double chord2 = length2(high - low), bulge2 = line.curve_length() * line.curve_length() - chord2;
@@ -324,26 +331,99 @@ static int examine_changed(line_mesher &mesher, int round, int &visit, int &hits
             if (q > count || q == s)
                 continue;
             line_mesh_segment &other = *mesher.groups[q - 1];
-            const bool had_its_turn = round == 1 && q < s && other.stamp >= changed_since;
-            if (had_its_turn || !is_examined(other) || other.visit == visit)
+            const bool had_its_turn = is_first && q < s && other.stamp >= changed_since;
+            if (!had_its_turn && is_examined(other) && is_new(q, other))
+                TRY(meet(other));
+        }
+        return status_ok;
+    }
+
+    // Whether segments first to last are all apart from those around them.
+    bool finds_nothing(int first, int last) const
+    {
+        buffer<int> compared; // by segment, with which one last
+        if (compared.resize(count + 1) != status_ok)
+            return false;
+        for (int s = first; s <= last; s++) {
+            line_mesh_segment &segment = *mesher.groups[s - 1];
+            const auto is_new = [&](int q, const line_mesh_segment &) { return std::exchange(compared[q], s) != s; };
+            const auto test = [&](line_mesh_segment &other) {
+                line_mesh_segment *twins[2];
+                const bool wrong = find_common_face(segment, other, twins)
+                                       ? are_compared(*twins[0], *twins[1]) &&
+                                             (leaves_out(*twins[0], *twins[1]) || leaves_out(*twins[1], *twins[0]))
+                                       : meet_in_space(segment, other);
+                return wrong ? status_warning : status_ok;
+            };
+            if (is_due(s) && visit_neighbours(s, is_new, test) != status_ok)
+                return false;
+        }
+        return true;
+    }
+};
+
+} // namespace
+
+static void stamp_twins(const line_mesh_segment &segment, int stamp)
+{
+    for (line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
+        twin->stamp = stamp;
+}
+
+static int part(line_mesh_segment &segment, line_mesh_segment &other, int &hits)
+{
+    const int stamp = segment.edge->mesher->stamp;
+    line_mesh_segment *twins[2];
+    if (find_common_face(segment, other, twins)) {
+        if (!are_compared(*twins[0], *twins[1]))
+            return status_ok;
+        for (int i = 0; i < 2; i++) {
+            if (!leaves_out(*twins[i], *twins[1 - i]))
                 continue;
-            other.visit = visit;
-            line_mesh_segment *twins[2];
-            if (find_common_face(segment, other, twins)) {
-                if (!full_quads || (twins[0]->pair && twins[1]->pair))
-                    TRY(part_across_face(twins, mesher.stamp, hits));
-                continue;
-            }
-            if (full_quads || share_point(segment, other) || !line_segments_intersect_3d(segment, other) ||
-                are_inseparable(segment, other))
-                continue;
-            stamp_twins(segment, mesher.stamp);
-            stamp_twins(other, mesher.stamp);
-            TRY(refine(segment));
-            TRY(refine(other));
+            stamp_twins(*twins[i], stamp);
+            TRY(refine(*twins[i]));
             hits++;
         }
+    } else if (meet_in_space(segment, other)) {
+        stamp_twins(segment, stamp);
+        stamp_twins(other, stamp);
+        TRY(refine(segment));
+        TRY(refine(other));
+        hits++;
     }
+    return status_ok;
+}
+
+// Parts every segment that changed since the last round from those around it.
+static int part_changed(line_mesher &mesher, const proximity_look &look, int &hits)
+{
+    for (int s = 1; s <= look.count; s++) {
+        if (!look.is_due(s))
+            continue;
+        TRY(line_mesh_check_interrupt(mesher));
+        line_mesh_segment &segment = *mesher.groups[s - 1];
+        const int visit = segment.visit = ++mesher.visit;
+        const auto is_new = [&](int, line_mesh_segment &other) { return std::exchange(other.visit, visit) != visit; };
+        TRY(look.visit_neighbours(s, is_new, [&](line_mesh_segment &other) { return part(segment, other, hits); }));
+    }
+    return status_ok;
+}
+
+// Whether a round would change nothing, as several threads tell sooner than it is done.
+static int is_all_apart(line_mesher &mesher, const proximity_look &look, bool &apart)
+{
+    const int stretch = std::max(128, look.count / (4 * mesher.threads)); // each needs marks for all segments
+    std::atomic<bool> clean = mesher.threads > 1;
+    const auto check = [&] { return line_mesh_check_interrupt(mesher); };
+    const auto look_at = [&](int i) {
+        const int first = i * stretch + 1;
+        if (clean && !look.finds_nothing(first, std::min(look.count, first + stretch - 1)))
+            clean = false;
+        return status_ok;
+    };
+    if (clean)
+        TRY(try_in_parallel(mesher.threads, (look.count - 1) / stretch + 1, check, look_at, {}));
+    apart = clean;
     return status_ok;
 }
 
@@ -361,10 +441,7 @@ int line_mesh_fix_3d_proximity(line_mesher &mesher)
             return status_no_memory;
         TRY(line_mesh_fill_segment_grid3d(mesher));
     }
-    for (const line_mesh_face &face : mesher.faces)
-        for (line_mesh_segment *segment : face.segments)
-            segment->visit = 0;
-    int visit = 0, hits = 1;
+    int hits = 1;
     for (int round = 1; hits > 0 && round <= most_rounds; round++) {
         if (mesher.verbose >= 20) {
             char text[256];
@@ -372,7 +449,12 @@ int line_mesh_fix_3d_proximity(line_mesher &mesher)
             line_mesh_send(mesher, 0, text);
         }
         hits = 0;
-        TRY(examine_changed(mesher, round, visit, hits));
+        const proximity_look look{mesher, mesher.groups.count, mesher.stamp++, round == 1};
+        bool apart = false;
+        if (round == 1)
+            TRY(is_all_apart(mesher, look, apart));
+        if (!apart)
+            TRY(part_changed(mesher, look, hits));
     }
     return status_ok;
 }

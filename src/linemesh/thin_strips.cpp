@@ -151,60 +151,27 @@ static int split_opposite(line_mesh_face &face, line_mesh_segment &opposite, con
 
 // ---- The standard treatment ----
 
-// The curves of a face in space. A look around a vertex saves most of the walks, which may go through the whole face.
-struct face_walls {
-    line_mesh_face &face;
-    owned<grid3d> grid;
-
-    int build()
-    {
-        grid = grid3d_new(face.source->min, face.source->max, face.segments.count, face.segments.count);
-        if (!grid)
-            return status_no_memory;
-        for (const line_mesh_segment *segment : face.segments)
-            if (!(segment->flags & line_segment_removed))
-                TRY(add(*segment));
-        return status_ok;
+// Whether another curve is so near to an end of a segment that it may need a point there. A look around in space saves
+// most of the walks, which may go through the whole face.
+static bool is_in_strip(const line_mesh_segment &segment, int end)
+{
+    const double distance = (1 + 1e-9) * thin_width * segment.length;
+    const line_mesh_vertex &vertex = line_segment_vertex(segment, end);
+    const line_mesh_face &face = *segment.edge->face;
+    const vec3 around{distance, distance, distance};
+    grid3d_box_iter it;
+    grid3d_box_iter_begin(it, *face.walls, vertex.xyz - around, vertex.xyz + around);
+    while (grid3d_box_iter_next(it)) {
+        const line_mesh_segment &other = *face.segments[it.item()];
+        double t = 0;
+        if (is_other_wall(other, segment, vertex) &&
+            visit_pieces(other, [&](const line_crossing_point &from, const line_crossing_point &to) {
+                return point_segment_dist2(vertex.xyz, from.xyz, to.xyz, t) <= distance * distance;
+            }))
+            return true;
     }
-
-    int add(const line_mesh_segment &segment)
-    {
-        vec3 low, high;
-        line_mesh_entity_bbox(segment, low, high);
-        for (int i = segment.first_support + 1; i < segment.last_support; i++) {
-            for (int k = 0; k < 3; k++) {
-                low[k] = std::min(low[k], segment.edge->source->support_xyz[i][k]);
-                high[k] = std::max(high[k], segment.edge->source->support_xyz[i][k]);
-            }
-        }
-        return grid3d_insert_box(*grid, low, high, segment.index);
-    }
-
-    int add_twins(const line_mesh_segment &segment)
-    {
-        for (const line_mesh_segment *twin = segment.first_twin; twin; twin = twin->next_twin)
-            if (twin->edge->face == &face)
-                TRY(add(*twin));
-        return status_ok;
-    }
-
-    bool any_within(double distance, const line_mesh_segment &segment, const line_mesh_vertex &vertex) const
-    {
-        const vec3 around{distance, distance, distance};
-        grid3d_box_iter it;
-        grid3d_box_iter_begin(it, *grid, vertex.xyz - around, vertex.xyz + around);
-        while (grid3d_box_iter_next(it)) {
-            const line_mesh_segment &other = *face.segments[it.item()];
-            double t = 0;
-            if (is_other_wall(other, segment, vertex) &&
-                visit_pieces(other, [&](const line_crossing_point &from, const line_crossing_point &to) {
-                    return point_segment_dist2(vertex.xyz, from.xyz, to.xyz, t) <= distance * distance;
-                }))
-                return true;
-        }
-        return false;
-    }
-};
+    return false;
+}
 
 // Of length 1, or 0 when there is no direction.
 static vec2 normal_of(const vec2 &tangent)
@@ -233,12 +200,6 @@ static vec2 tangent_at(const line_mesh_segment &segment, int end)
     return chord_of(segment);
 }
 
-// Whether another curve is so near to an end of a segment that it may need a point there.
-static bool is_in_strip(const line_mesh_segment &segment, int end, const face_walls &walls)
-{
-    return walls.any_within((1 + 1e-9) * thin_width * segment.length, segment, line_segment_vertex(segment, end));
-}
-
 // The segment that wants a point where a line from a vertex of another one meets it.
 static line_mesh_segment *find_opposite(const probe &line, line_crossing_point &place)
 {
@@ -261,10 +222,10 @@ static line_mesh_segment *find_opposite(const probe &line, line_crossing_point &
     return nearest_distance <= thin_width * line.segment.length ? nearest : nullptr;
 }
 
-static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segment &segment, int end, face_walls &walls)
+static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segment &segment, int end)
 {
     TRY(line_mesh_check_interrupt(*face.mesher));
-    if (!is_in_strip(segment, end, walls))
+    if (!is_in_strip(segment, end))
         return status_ok;
     const vec2 normal = normal_of(tangent_at(segment, end));
     const int vertex = segment.vertices[end];
@@ -275,21 +236,20 @@ static int line_mesh_thin_strip_at_vertex(line_mesh_face &face, line_mesh_segmen
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, place, created));
-        if (!created)
-            continue;
-        segment.edge->flags |= line_edge_import;
-        TRY(walls.add_twins(*nearest));
-        TRY(walls.add_twins(*created));
+        if (created)
+            segment.edge->flags |= line_edge_import;
     }
     return status_ok;
 }
 
-static bool wants_point_across(const line_mesh_segment &segment, int end, const face_walls &walls)
+static bool wants_point_across(const line_mesh_segment &segment, int end)
 {
+    if (!is_in_strip(segment, end))
+        return false;
     const vec2 normal = normal_of(tangent_at(segment, end));
     line_crossing_point place;
-    return is_in_strip(segment, end, walls) && (find_opposite({segment, segment.vertices[end], normal}, place) ||
-                                                find_opposite({segment, segment.vertices[end], -normal}, place));
+    return find_opposite({segment, segment.vertices[end], normal}, place) ||
+           find_opposite({segment, segment.vertices[end], -normal}, place);
 }
 
 // ---- The stronger treatment ----
@@ -368,22 +328,24 @@ template <class function> static int visit_vertices(line_mesh_face &face, const 
     return status_ok;
 }
 
-static bool has_no_thin_strip(line_mesh_face &face)
+static bool has_no_thin_strip(const line_mesh_stretch &stretch)
 {
-    face_walls walls{face, nullptr};
-    return walls.build() == status_ok && visit_vertices(face, [&](const line_mesh_segment &segment, int end) {
-                                             return wants_point_across(segment, end, walls) ? status_warning
-                                                                                            : status_ok;
-                                         }) == status_ok;
+    for (int i = stretch.first; i < stretch.end; i++) {
+        const line_mesh_segment &segment = *stretch.face->segments[i];
+        if (!segment.edge->is_degenerated() && !(segment.flags & line_segment_removed) &&
+            (wants_point_across(segment, 1) || (!segment.previous && wants_point_across(segment, 0))))
+            return false;
+    }
+    return true;
 }
 
 static int line_mesh_face_thin_strips(line_mesh_face &face)
 {
-    face_walls walls{face, nullptr};
-    TRY(walls.build());
-    return visit_vertices(face, [&](line_mesh_segment &segment, int end) {
-        return line_mesh_thin_strip_at_vertex(face, segment, end, walls);
-    });
+    TRY(line_mesh_face_build_walls(face));
+    TRY(visit_vertices(
+        face, [&](line_mesh_segment &segment, int end) { return line_mesh_thin_strip_at_vertex(face, segment, end); }));
+    face.walls.reset();
+    return status_ok;
 }
 
 static int line_mesh_face_thin_strips_strong(line_mesh_face &face)
@@ -423,23 +385,24 @@ int line_mesh_optimise_thin_strips(line_mesher &mesher)
     const auto is_due = [](const line_mesh_face &face) {
         return face.flags & line_face_to_process && !face.segments.empty();
     };
+    const bool strong = mesher.optimise_thin_strips_more;
+    const auto is_clean = [&](const line_mesh_stretch &stretch) { return !strong && has_no_thin_strip(stretch); };
     bool changed = true;
     for (int round = 0; changed && round < most_rounds; round++) {
         changed = false;
-        TRY(line_mesh_prepare_faces(mesher, is_due, [&](line_mesh_face &face) {
-            return !mesher.optimise_thin_strips_more && has_no_thin_strip(face);
-        }));
+        TRY(line_mesh_prepare_faces(mesher, is_due, !strong && mesher.threads > 1, is_clean));
         for (line_mesh_face &face : mesher.faces) {
             if (!is_due(face))
                 continue;
             const int points = face.point_counter;
             TRY(line_mesh_face_build_grid(face)); // it may be due since a face beside it split a segment of both
             face.flags &= ~line_face_to_process;
-            TRY(mesher.optimise_thin_strips_more ? line_mesh_face_thin_strips_strong(face)
-                                                 : line_mesh_face_thin_strips(face));
+            TRY(strong ? line_mesh_face_thin_strips_strong(face) : line_mesh_face_thin_strips(face));
             changed |= face.point_counter > points;
         }
     }
+    for (line_mesh_face &face : mesher.faces)
+        face.walls.reset();
     choose_import_edges(mesher);
     return status_ok;
 }

@@ -77,6 +77,23 @@ TEST(crossings, a_chord_that_cuts_off_the_other_side_is_split)
     EXPECT_FALSE(is_marked(f.mesher.faces[0]));
 }
 
+// Several threads look at a long boundary in stretches: here nothing is wrong in the first ones.
+TEST(crossings, several_threads_see_all_of_a_long_boundary)
+{
+    for (const int threads : {1, 4}) {
+        line_fixture f(quarter_ring<97>);
+        f.mesher.threads = threads;
+        f.build();
+        f.discretise([](const line_mesh_edge &edge, double share) {
+            return edge.source->id == 4 ? edge.length() / 8 : share < 0.5 ? edge.length() / 800 : 10;
+        });
+        EXPECT_GT(count_crossings(f.mesher), 0);
+        ASSERT_EQ(line_mesh_fix_crossings(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(count_crossings(f.mesher), 0);
+    }
+}
+
 TEST(crossings, what_the_caller_imposes_stays_and_is_marked)
 {
     line_fixture f(quarter_ring<90>);

@@ -35,7 +35,7 @@ TEST(proximity, segments_meet_within_a_share_of_their_length)
 }
 
 // An upright sheet on curves 1 to 4 whose side stands at (0.5, 0.5), and a disc of radius 1 with boundary 5.
-static cad_model_ptr disc_and_sheet(orvel_context *context)
+static cad_model_ptr sheet_and_disc_from(orvel_context *context, double start)
 {
     auto model = std::make_unique<cad_model>();
     model->name = "disc and sheet";
@@ -47,8 +47,13 @@ static cad_model_ptr disc_and_sheet(orvel_context *context)
                   {flat_line(1, 1, 2, {0, 0}, {0.1, 0}), flat_line(2, 2, 3, {0.1, 0}, {0.1, 2}),
                    flat_line(3, 3, 4, {0.1, 2}, {0, 2}), flat_line(4, 4, 1, {0, 2}, {0, 0})},
                   upright);
-    add_flat_face(*model, {flat_arc(5, 5, 5, 1, 0, 2 * 3.141592653589793)});
+    add_flat_face(*model, {flat_arc(5, 5, 5, 1, start, start + 2 * 3.141592653589793)});
     return model;
+}
+
+static cad_model_ptr disc_and_sheet(orvel_context *context)
+{
+    return sheet_and_disc_from(context, 0);
 }
 
 TEST(proximity, a_chord_gives_way_to_another_face)
@@ -66,6 +71,22 @@ TEST(proximity, a_chord_gives_way_to_another_face)
         EXPECT_EQ(segment_count(f.edge(5)), correct ? 5 : 4);
         EXPECT_EQ(segment_count(f.edge(4)), 1); // straight: it stays
         EXPECT_EQ(f.messages.substr(0, 18), correct ? "iter : 1\niter : 2\n" : "");
+    }
+}
+
+// They look at the segments in stretches: the two that meet come late.
+TEST(proximity, several_threads_see_all_segments)
+{
+    for (const int threads : {1, 4}) {
+        line_fixture f([](orvel_context *context) { return sheet_and_disc_from(context, -0.5 * 3.141592653589793); });
+        f.mesher.threads = threads;
+        f.build();
+        f.discretise([](const line_mesh_edge &edge, double) {
+            return edge.source->id == 5 ? edge.length() / 4 : edge.source->id == 4 ? 2.0 / 601 : 10;
+        });
+        ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(segment_count(f.edge(5)), 5) << threads;
     }
 }
 

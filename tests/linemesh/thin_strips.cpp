@@ -40,6 +40,24 @@ TEST(thin_strips, a_point_gets_a_counterpart_across_a_thin_strip_only)
     }
 }
 
+// Several threads look at a long boundary in stretches: the ends that ask for points come late.
+TEST(thin_strips, several_threads_see_all_of_a_long_boundary)
+{
+    for (const int threads : {1, 4}) {
+        line_fixture f = make_strip(0.05);
+        f.mesher.threads = threads;
+        f.build();
+        f.discretise([](const line_mesh_edge &edge, double share) {
+            const bool fine = edge.source->id == 1 || (edge.source->id == 2 && std::abs(share - 0.5) > 0.25);
+            return fine ? 0.01 : 10;
+        });
+        ASSERT_EQ(segment_count(f.edge(4)), 1);
+        ASSERT_EQ(line_mesh_optimise_thin_strips(f.mesher), 0);
+        f.expect_consistent();
+        EXPECT_EQ(segment_count(f.edge(4)), 3) << threads; // two long segments face it
+    }
+}
+
 // In a later pass only faces with new sizes are looked at, and those beside them whose boundary they split.
 TEST(thin_strips, a_split_goes_on_in_the_face_beside_it)
 {
