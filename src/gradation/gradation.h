@@ -114,5 +114,6 @@ struct surface_input {
 // without edges.
 [[nodiscard]] int gradation_run(dcm &model, gradation_graph &graph, const int_set &free_points);
 
-// What a run does between two passes: grades the sizes and marks what has to be meshed anew.
-[[nodiscard]] int gradation_compute_sizes(dcm &model);
+// What a run does between two passes: lowers the sizes where `walls` come close, grades them and marks what has to be
+// meshed anew.
+[[nodiscard]] int gradation_compute_sizes(dcm &model, bool walls = true);

@@ -114,7 +114,7 @@ static int gradation_write_sizes_debug(dcm &model, const char *name)
 
 // ---- The step ----
 
-int gradation_compute_sizes(dcm &model)
+int gradation_compute_sizes(dcm &model, bool walls)
 {
     const veldra_process &run = *model.run;
     const auto dump = [&](const char *name) {
@@ -130,10 +130,10 @@ int gradation_compute_sizes(dcm &model)
     TRY(reference.copy_from(model.sizes));
     TRY(dump("gradation00"));
     TRY(dump("gradation0"));
-    if (run.use_volume_proximity && !model.faces.empty())
+    if (walls && run.use_volume_proximity && !model.faces.empty())
         TRY(sizes_apply_volume_proximity(model));
     TRY(dump("prox"));
-    if (run.use_surface_proximity && !model.faces.empty())
+    if (walls && run.use_surface_proximity && !model.faces.empty())
         TRY(sizes_apply_surface_proximity(model));
     TRY(dump("prox-2d"));
     TRY(gradation_run(model, graph, free_points));

@@ -31,7 +31,7 @@ static void set_progress_total(veldra_process &run)
 
 static int grade(veldra_process &run)
 {
-    const int status = run.grade_sizes ? run.grade_sizes(*run.model) : status_ok;
+    const int status = run.grade_sizes ? run.grade_sizes(*run.model, true) : status_ok;
     run.flags |= run_graded;
     return veldra_checked(run, status, "Failure in gradation of the mesh\n");
 }

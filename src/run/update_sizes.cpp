@@ -103,6 +103,11 @@ static int take_vertex_size(const veldra_params &params, int vertex, aniso_metri
     return status_ok;
 }
 
+static bool asks_at_vertices(const veldra_params &params)
+{
+    return params.anisotropic() ? bool(params.sizes.vertex_metric) : bool(params.sizes.vertex_size);
+}
+
 // Takes the sizes of all vertices. A point without one follows the nearest that has, when that gets another size.
 static int take_vertex_sizes(dcm &model)
 {
@@ -125,7 +130,7 @@ int pass_update_point_sizes(dcm &model, bool first)
 {
     const veldra_params &params = model.run->params;
     // Vertices are asked about while the mesh is still the one that the caller has.
-    if (first && (params.anisotropic() ? params.sizes.vertex_metric : params.sizes.vertex_size))
+    if (first && asks_at_vertices(params))
         TRY(take_vertex_sizes(model));
     for (int point = 0; point < model.point_count(); point++)
         TRY(size_take_update(params, model.xyz[point], false, model.sizes[point]));
@@ -158,6 +163,16 @@ static int find_overlooked_sizes(const dcm &model, buffer<aniso_metric> &referen
     return for_each_side(model, look);
 }
 
+// Sizes at vertices go with their mesh. A small one would be lost where the next mesh has vertices around it only: its
+// neighbours must know of it before. Walls are looked for in the next mesh, as this one is refined beside them already.
+static int grade_vertex_sizes(dcm &model)
+{
+    veldra_process &run = *model.run;
+    if (!asks_at_vertices(run.params) || !run.params.graded() || !run.grade_sizes)
+        return status_ok;
+    return veldra_checked(run, run.grade_sizes(model, false), "Failure in gradation of the mesh\n");
+}
+
 int pass_begin_update(dcm &model, bool &changed)
 {
     // The caller knows the sizes that the face meshers had. After a gradation those of the points are others.
@@ -177,8 +192,10 @@ int pass_begin_update(dcm &model, bool &changed)
             reference[point] = model.sizes[point];
     }
     pass_clear_flags(model);
-    if (changed)
+    if (changed) {
+        TRY(grade_vertex_sizes(model));
         pass_try_missing_faces_again(model);
+    }
     TRY(gradation_mark_changed_sizes(model, reference));
     return model.flags & dcm_periodic ? periodic_mesh_propagate_remesh_flags(model) : status_ok;
 }

@@ -144,8 +144,8 @@ struct veldra_process : veldra_options, listener {
     std::FILE *debug_file = nullptr; // the session's
     std::mutex message_lock;         // workers speak too
 
-    // The gradation and proximity of the size field, between two passes; null while there is none.
-    int (*grade_sizes)(dcm &model) = nullptr;
+    // The gradation of the size field between two passes, with the proximity of `walls`; null while there is none.
+    int (*grade_sizes)(dcm &model, bool walls) = nullptr;
 
     unsigned flags = 0; // run_
 

@@ -773,6 +773,43 @@ TEST(update, follows_slanted_metrics_at_the_vertices)
     EXPECT_NEAR(counts[1], counts[0], 0.1 * counts[0]);
 }
 
+// Along a line that the next mesh may step over.
+static int small_along_a_line(const double *xyz, double *size, void *)
+{
+    const double way = (xyz[0] - 5) / 0.5;
+    *size = 2 - 1.8 * std::exp(-way * way);
+    return 0;
+}
+
+// A gradation carries small sizes from the vertices as far as those of a compute call.
+TEST(update, grades_the_sizes_at_the_vertices)
+{
+    int counts[2];
+    for (const bool updated : {false, true}) {
+        session_on_model on(model_square);
+        on.set("updatable_meshing_mode", "yes");
+        on.set("gradation", "1.2");
+        on.set("max_size", "2");
+        on.set("global_physical_size", "0.3");
+        on.set("physical_size_mode", updated ? "global" : "local");
+        if (!updated)
+            on.set_sizes(sizemap::in_space, small_along_a_line);
+        ASSERT_EQ(on.compute(), 0);
+        if (updated) {
+            orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), 4);
+            for (int v = 1; v <= on.vertex_count(); v++) {
+                double xyz[3], size;
+                orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz);
+                small_along_a_line(xyz, &size, nullptr);
+                orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size);
+            }
+            update(on, map);
+        }
+        counts[updated] = on.vertex_count();
+    }
+    EXPECT_NEAR(counts[1], counts[0], 0.1 * counts[0]);
+}
+
 // After some passes only the part of a face is meshed anew where the sizes changed.
 TEST(update, keeps_the_rest_of_a_face)
 {

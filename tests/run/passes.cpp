@@ -19,7 +19,7 @@ constexpr int progress = 3009001;
 int gradations = 0;
 
 // A gradation that halves the sizes on one side of the model in its first step.
-int halve_sizes(dcm &model)
+int halve_sizes(dcm &model, bool)
 {
     if (++gradations > 1)
         return status_ok;
@@ -33,7 +33,7 @@ int halve_sizes(dcm &model)
 }
 
 // The same in a disc in the middle of the model, from the second step on.
-int halve_sizes_inside(dcm &model)
+int halve_sizes_inside(dcm &model, bool)
 {
     if (++gradations == 1)
         return status_ok;
@@ -49,7 +49,7 @@ int halve_sizes_inside(dcm &model)
 vec3 growth_centre;
 
 // Larger sizes in a ball, from the second step on.
-int grow_sizes(dcm &model)
+int grow_sizes(dcm &model, bool)
 {
     if (++gradations == 1)
         return status_ok;

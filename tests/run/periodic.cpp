@@ -80,7 +80,7 @@ void expect_same_mesh(dcm &model, const face_pair &pair)
 }
 
 // A gradation that wants small elements near a corner of the model, and nothing elsewhere.
-int refine_corner(dcm &model)
+int refine_corner(dcm &model, bool)
 {
     buffer<aniso_metric> before;
     TRY(before.copy_from(model.sizes));
