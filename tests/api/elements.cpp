@@ -256,6 +256,27 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
     }
 }
 
+// Quadrangles alone come from elements of twice their size, here nearly as large as the ball's radius.
+TEST(elements, keep_the_shape_of_a_ball_whatever_its_size)
+{
+    for (double size = 0.43; size < 0.45; size += 0.002) {
+        session_on_model on(model_sphere);
+        on.set("element_generation", "full_quad");
+        on.set("physical_size_mode", "local");
+        on.set_sizes(
+            sizemap::in_space,
+            [](const double *xyz, double *wanted, void *data) {
+                *wanted = *static_cast<double *>(data) * (1 + 0.01 * xyz[2]);
+                return 0;
+            },
+            &size);
+        ASSERT_EQ(on.compute(), 0);
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).area, 0.9 * 4 * M_PI) << size;
+        EXPECT_EQ(faults, "");
+    }
+}
+
 // An edge with an odd number of segments admits mostly quadrangles at best.
 TEST(elements, show_the_same_shape_where_quadrangles_alone_cannot_be)
 {

@@ -3,7 +3,8 @@
 // parameters do the same to even sizes. What the front leaves there are inner edges of many sizes. They are halved
 // until none is too long, and once more after the optimisation: around such a zone it gives up lengths for shapes.
 // Full quadrangles are made of elements of twice the size, cut through the middles of their sides. A zone may lie
-// between the corners of these, and most of an edge's length in one half of it: there each half is measured.
+// between the corners of these, and most of an edge's length in one half of it: there each half is measured. They are
+// so large that the optimisation may take the few points that give a surface its shape, whatever the sizes.
 #include "facemesh/in_space/poles.h"
 #include "facemesh/quadrangles/full_quad_outline.h"
 #include "facemesh/quadrangles/quads.h"
@@ -39,7 +40,7 @@ struct long_edge {
 
 struct long_edge_search {
     double longest, longest_diagonal; // the second of quadrangles
-    bool uneven;                      // some sizes are much smaller than others
+    bool along_surface;               // what lies between the ends counts, too
     bool by_cut = false;              // of quadrangles what the cut will make counts, not the diagonal
 };
 
@@ -49,6 +50,12 @@ struct long_edge_search {
 static bool is_to_be_cut(const mesh2d &mesh)
 {
     return !mesh.midpoints.heads.empty();
+}
+
+// The same where some sizes are much smaller than others: a zone of these may lie between the corners of an element.
+static bool may_hide_zones(const mesh2d &mesh)
+{
+    return is_to_be_cut(mesh) && mesh.flags & mesh2d_uneven;
 }
 
 namespace
@@ -185,25 +192,25 @@ static int raise_to_middle(mesh2d &mesh, const mesh2d_length_end (&ends)[2], dou
 }
 
 // Measures the edge of a triangle along the surface, or only from end to end when that shows that it is short. Even
-// sizes without directions need no more than that.
-static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool uneven, long_edge &edge)
+// sizes without directions need no more than that, unless the elements are to be cut.
+static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest, bool along_surface, long_edge &edge)
 {
     const int a = t.vertices[next_corner(k)], b = t.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
     edge = {a, b, 0.5 * (uv[0] + uv[1]), 0};
     double &length = edge.length;
     double by_corners = longest;
-    if (uneven) {
+    if (along_surface) {
         by_corners = 0;
         TRY(length_by_corners(mesh, t, uv[1] - uv[0], by_corners));
         TRY(length_by_corners(mesh, mesh.triangles[t.neighbours[k]], uv[1] - uv[0], by_corners));
-        if (by_corners <= longest && !is_to_be_cut(mesh))
+        if (by_corners <= longest && !may_hide_zones(mesh))
             return status_ok;
     }
     mesh2d_length_end ends[2];
     TRY(mesh2d_vertex_end(mesh, a, true, ends[0]));
     TRY(mesh2d_vertex_end(mesh, b, true, ends[1]));
-    if (!uneven) {
+    if (!along_surface) {
         if (!(mesh.flags & mesh2d_anisotropic))
             return mesh2d_length_3d(mesh, ends[0].xyz, ends[0].size, ends[1].xyz, ends[1].size, length);
         length = mesh2d_length_2d(ends[0].uv, ends[0].metric, ends[1].uv, ends[1].metric);
@@ -219,7 +226,7 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
         TRY(integrate(mesh, ends, finer, length));
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
-    if (uneven && length <= longest)
+    if (along_surface && length <= longest)
         return is_to_be_cut(mesh) ? measure_halves(mesh, ends, length) : raise_to_middle(mesh, ends, length);
     return status_ok;
 }
@@ -282,8 +289,9 @@ static int find_long_edges(mesh2d &mesh, const long_edge_search &search, const b
             const bool is_diagonal = k == partner_edge(triangle);
             const double longest = is_diagonal ? search.longest_diagonal : search.longest;
             long_edge edge;
-            const int status = is_diagonal && search.by_cut ? measure_cut(mesh, t, edge)
-                                                            : measure(mesh, triangle, k, longest, search.uneven, edge);
+            const int status = is_diagonal && search.by_cut
+                                   ? measure_cut(mesh, t, edge)
+                                   : measure(mesh, triangle, k, longest, search.along_surface, edge);
             if (status == status_ok && edge.length > longest)
                 TRY(edges.append(edge));
         }
@@ -504,14 +512,14 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
 }
 
 // Swaps edges around the triangles with the stamp: flat ones side by side would else call for ever more points.
-// Triangles that are to be cut keep their corners, which the cut halves, unless a few rounds don't end it.
+// Around a zone triangles to be cut keep their corners, which the cut halves, unless a few rounds don't end it.
 static int swap_around_new_points(mesh2d &mesh, int &stamp, int &round, buffer<int> &swapped)
 {
     constexpr int few_rounds = 5;
     constexpr int most_passes = 10;
     const int before = stamp;
     int swaps;
-    if (mesh.shapes.empty() || (is_to_be_cut(mesh) && ++round <= few_rounds))
+    if (mesh.shapes.empty() || (may_hide_zones(mesh) && ++round <= few_rounds))
         return status_ok;
     TRY(mesh2d_quality_swap_loop(mesh, mesh2d_quality_criteria(mesh), stamp, before, most_passes, swaps));
     for (int t = 1; t <= mesh.triangle_count && swaps > 0; t++)
@@ -523,11 +531,11 @@ static int swap_around_new_points(mesh2d &mesh, int &stamp, int &round, buffer<i
 int mesh2d_split_long_edges(mesh2d &mesh, int &stamp, int &count)
 {
     count = 0;
-    if (!has_uneven_sizes(mesh))
+    if (!has_uneven_sizes(mesh) && !is_to_be_cut(mesh))
         return status_ok;
-    const bool is_cut = is_to_be_cut(mesh);
-    const double longest = is_cut && sizes_jump(mesh) ? longest_optimised_to_cut : longest_optimised;
-    const long_edge_search search = {longest, is_cut ? longest : INFINITY, true, is_cut};
+    const bool hides_zones = may_hide_zones(mesh);
+    const double longest = hides_zones && sizes_jump(mesh) ? longest_optimised_to_cut : longest_optimised;
+    const long_edge_search search = {longest, hides_zones ? longest : INFINITY, true, hides_zones};
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
