@@ -92,25 +92,26 @@ static int add_faces(kordo_model &model)
     return status_ok;
 }
 
-// Replaces the boxes of a face by those of its samples; the number of those on edges is added to `count`.
-static void measure_face(kordo_face &face, int64_t &count)
+// The curve of an edge, and the boxes of its samples.
+struct sampled_edge {
+    owned<kordo_curve> curve;
+    kordo_box<vec2> uv;
+    kordo_box<vec3> xyz;
+};
+
+static void measure_curve(const kordo_curve &curve, kordo_box<vec2> &uv, kordo_box<vec3> &xyz)
 {
-    face.uv_box.clear();
-    face.xyz_box.clear();
-    for (const kordo_curve *curve : face.curves) {
-        if (curve->flags & kordo_curve_not_discretized)
-            continue;
-        for (int k = curve->first_sample; k <= curve->last_sample; k++) {
-            face.uv_box.add(curve->samples[k].uv);
-            face.xyz_box.add(curve->samples[k].xyz);
-        }
-        if (kordo_curve_is_edge(curve)) // CAD points tell nothing of the size of a closed surface
-            count += curve->last_sample - curve->first_sample + 1;
+    if (curve.flags & kordo_curve_not_discretized)
+        return;
+    for (int k = curve.first_sample; k <= curve.last_sample; k++) {
+        uv.add(curve.samples[k].uv);
+        xyz.add(curve.samples[k].xyz);
     }
 }
 
-// One face may have most of the edges, so they are shared out one by one.
-static int sample_edges(kordo_model &model)
+// One face may have most of the edges, so they are shared out one by one. The boxes of the faces become those of their
+// samples, whose number is added to `count`.
+static int sample_edges(kordo_model &model, int64_t &count)
 {
     struct edge_of_face {
         kordo_face *face;
@@ -118,29 +119,46 @@ static int sample_edges(kordo_model &model)
     };
     constexpr int a_thread = 4; // fewer are not worth one
     buffer<edge_of_face> edges;
-    records<owned<kordo_curve>> curves;
+    records<sampled_edge> sampled;
     for (kordo_face *face : model.faces) {
-        int32_t count = 0;
-        TRY(orvel_cad_face_get_edge_count(face->cad_face, &count));
-        for (int number = 1; number <= count; number++)
+        int32_t edge_count = 0;
+        TRY(orvel_cad_face_get_edge_count(face->cad_face, &edge_count));
+        for (int number = 1; number <= edge_count; number++)
             TRY(edges.append({face, number}));
     }
-    TRY(curves.make(edges.count));
-    TRY(kordo_in_parallel(model, edges.count, a_thread,
-                          [&](int i) { return kordo_edge_make_curve(*edges[i].face, edges[i].number, curves[i]); }));
-    for (int i = 0; i < edges.count; i++)
-        TRY(edges[i].face->curves.append(std::move(curves[i])));
+    TRY(sampled.make(edges.count));
+    const auto sample = [&](int i) {
+        auto &[curve, uv, xyz] = sampled[i];
+        TRY(kordo_edge_make_curve(*edges[i].face, edges[i].number, curve));
+        measure_curve(*curve, uv, xyz);
+        return status_ok;
+    };
+    TRY(kordo_in_parallel(model, edges.count, a_thread, sample));
+    for (kordo_face *face : model.faces) {
+        face->uv_box.clear();
+        face->xyz_box.clear();
+    }
+    for (int i = 0; i < edges.count; i++) {
+        auto &[curve, uv, xyz] = sampled[i];
+        kordo_face &face = *edges[i].face;
+        add_box(face.uv_box, uv);
+        add_box(face.xyz_box, xyz);
+        if (!(curve->flags & kordo_curve_not_discretized))
+            count += curve->last_sample - curve->first_sample + 1;
+        TRY(face.curves.append(std::move(curve)));
+    }
     return status_ok;
 }
 
 static int sample_faces(kordo_model &model, int64_t &count)
 {
-    TRY(sample_edges(model));
-    for (kordo_face *face : model.faces)
-        TRY(kordo_face_finish_curves(*face));
+    TRY(sample_edges(model, count));
     model.box.clear();
     for (kordo_face *face : model.faces) {
-        measure_face(*face, count);
+        const int edges = face->curves.count();
+        TRY(kordo_face_finish_curves(*face));
+        for (int i = edges; i < face->curves.count(); i++) // CAD points
+            measure_curve(*face->curves[i], face->uv_box, face->xyz_box);
         add_box(model.box, face->xyz_box);
     }
     size_model(model);
