@@ -520,6 +520,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
 {
     smesh_element &element = mesh.element(i);
     element.flags |= smesh_element_touched;
+    mesh.changes++;
     TRY(smesh_make_normals(mesh));
     smesh_triangle_update_normal(mesh, element);
     if (mesh.element_grid && element.corner_count == 3) {
@@ -536,6 +537,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
 int smesh_grid_update_edge(smesh &mesh, int i)
 {
     const smesh_edge &edge = mesh.edge(i);
+    mesh.changes++;
     if (!mesh.element_grid || !is_free_wire_edge(mesh, edge))
         return status_ok;
     return insert_changed(*mesh.element_grid, edge_box(mesh, edge), -i);

@@ -30,6 +30,7 @@ int smesh_exchange(smesh &mesh, smesh_backup &backup)
     backup.edge_supports.swap(mesh.edge_supports);
     backup.element_supports.swap(mesh.element_supports);
     backup.lists.swap(mesh.lists);
+    mesh.changes++;
     const bool has_grid = static_cast<bool>(mesh.element_grid);
     mesh.element_grid.reset();
     for (smesh_face_info *face : mesh.faces)

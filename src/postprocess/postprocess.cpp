@@ -142,9 +142,10 @@ static void report_tiny_edges(const smesh &mesh)
 static int clean_up(smesh &mesh)
 {
     const bool glued_later = mesh.has_option(smesh_option_patch_independent);
-    int flat = 0;
+    int flat = 0, changes = 0;
     if (!glued_later) {
         TRY(remove_ghosts(mesh));
+        changes = mesh.changes;
         TRY(remove_tiny_edges(mesh, flat));
     }
     TRY(smesh_stamp_elements_near_edges(mesh));
@@ -152,7 +153,8 @@ static int clean_up(smesh &mesh)
         return status_ok;
     if (mesh.has_option(smesh_option_optimisation))
         TRY(optimise(mesh, true));
-    TRY(remove_tiny_edges(mesh, flat));
+    if (mesh.changes != changes || mesh.state_flags & smesh_state_counters) // which tell of every look
+        TRY(remove_tiny_edges(mesh, flat));
     if (mesh.has_option(smesh_option_remove_tiny_edges))
         report_tiny_edges(mesh);
     if (flat > 0 && mesh.has_option(smesh_option_remove_slivers))
@@ -247,6 +249,7 @@ int mpp_run(smesh &mesh)
     bool out_of_memory = false;
     const int status = run_passes(mesh, out_of_memory);
     mesh.element_grid.reset();
+    mesh.held_sides = {};
     if (status != status_ok) // a caller's function may answer 1 for its failure, which is no warning of ours
         return status == status_warning ? status_error : status;
     return out_of_memory || mesh.state_flags & (smesh_state_invalid_jacobians | smesh_state_rectified) ? status_warning

@@ -249,6 +249,23 @@ struct smesh_grid {
     }
 };
 
+// ---- Swaps ----
+
+// What holds a side against a swap: the later ones hold it longer.
+enum class smesh_hold : char {
+    none,
+    border, // of faces, unless swaps may go across
+    place,  // what lies around its two triangles
+    shape,  // of the triangles alone
+};
+
+// What passes that swap sides know of them, while nothing changes.
+struct smesh_held_sides {
+    buffer<std::array<smesh_hold, 3>> of_element; // element i at i
+    int changes = -1;                             // of the mesh, when this was last true
+    bool across_faces = false;                    // whether a swap may also have been refused for what it would cross
+};
+
 // ---- The mesh ----
 
 // Options of the session that post-processing and the export read, and which structures are built.
@@ -382,7 +399,9 @@ struct smesh : listener {
 
     // Work and findings of post-processing.
     int pass_stamp = 0;
-    owned<smesh_grid> element_grid; // while a pass needs it
+    int changes = 0;                // of elements and edges, by operators
+    smesh_held_sides held_sides;    // while passes need them
+    owned<smesh_grid> element_grid; // likewise
     multimap vertex_links;          // corner -> vertices inserted for it by the intersection pass
     int_set protected_vertices;     // must not be removed
     pair_hash protected_edges;      // vertex pairs that must not be swapped away

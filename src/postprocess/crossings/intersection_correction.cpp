@@ -449,6 +449,8 @@ static int run_cycle(correction &c, int cycle, bool &any)
     if (c.must_end())
         return status_ok;
     c.last_stamp = mesh.pass_stamp++;
+    if (cycle > 1 && !c.found_any) // nothing has changed since
+        return status_ok;
     set_up_cycle(c.params, cycle);
     TRY(smesh_refill_element_grid(mesh));
     if (cycle == 6 || cycle == 9 || cycle == 12)
@@ -472,6 +474,8 @@ static bool is_in_vain(correction &c, int cycle)
 {
     constexpr int most_growth = 4, always_admitted = 100; // well above what ends well
     int repairs = 0;
+    if (!c.found_any)
+        return false;
     for (const smesh_element &element : c.mesh.elements)
         repairs += is_live(element) && element.pass_stamp == c.mesh.pass_stamp;
     if (cycle == 1)

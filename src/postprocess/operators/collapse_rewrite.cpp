@@ -319,6 +319,7 @@ int smesh_carry_out(smesh &mesh, const smesh_collapse_plan &plan)
     for (const smesh_collapsed_element &element : plan.elements)
         if (element.corner_count > 0)
             TRY(smesh_grid_update_element(mesh, element.element));
+    mesh.changes++;
     mesh.collapsed_edges++;
     return status_ok;
 }

@@ -476,14 +476,21 @@ static int is_refused_for_place(swap_place &p, bool &refused)
     return is_held(p, refused);
 }
 
-bool smesh_is_side_held(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
-                        bool asks_cad)
+smesh_hold smesh_find_hold(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
+                           bool asks_cad)
 {
-    swap_place p{mesh, options, element, neighbour};
-    bool refused = !find_place(p, side) || is_refused_for_shape(p);
-    if (!refused && asks_cad && is_refused_for_place(p, refused) != status_ok)
-        refused = false; // the swap will tell what failed
-    return refused;
+    smesh_swap_options anywhere = options;
+    anywhere.cross_face = true;
+    swap_place p{mesh, anywhere, element, neighbour};
+    bool refused = false;
+    if (!find_place(p, side) || is_refused_for_shape(p))
+        return smesh_hold::shape;
+    if (!asks_cad || is_refused_for_place(p, refused) != status_ok)
+        return smesh_hold::none; // the swap will tell what failed
+    if (refused)
+        return smesh_hold::place;
+    const bool is_at_border = !are_in_one_chart(p) || smesh_find_curve_edge(mesh, p.a, p.b);
+    return is_at_border && !options.cross_face ? smesh_hold::border : smesh_hold::none;
 }
 
 int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options, bool &swapped,

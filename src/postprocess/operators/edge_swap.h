@@ -23,10 +23,11 @@ int smesh_element_neighbour(const smesh &mesh, int element, int side);
 [[nodiscard]] int smesh_swap_edge(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
                                   bool &swapped, int *found = nullptr);
 
-// Whether a swap would refuse the side between two triangles: for their shape, and where the CAD may be asked for all
-// but crossings. What lies around their corners decides that. It changes nothing, so that threads may ask.
-bool smesh_is_side_held(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
-                        bool asks_cad);
+// What would make a swap refuse the side between two triangles. Only their shape is looked at where the CAD may not be
+// asked, and crossings never are. What lies around their corners decides that. It changes nothing, so that threads may
+// ask.
+smesh_hold smesh_find_hold(smesh &mesh, int element, int side, int neighbour, const smesh_swap_options &options,
+                           bool asks_cad);
 
 // Gives two elements the same supports beyond those of the set-up: each face that either has, once.
 [[nodiscard]] int smesh_swap_merge_supports(smesh &mesh, int a, int b);

@@ -35,11 +35,14 @@ static int find_flat_vertices(const smesh &mesh, double cosine, buffer<char> &is
 namespace
 {
 
-// Hardly any side is swapped, and it pays to find out before a round where none will be.
+// Hardly any side is swapped, and it pays to find out before a round where none will be. What was found holds for the
+// next rounds and passes but around what changes.
 struct settled_sides {
+    smesh &mesh;
     const smesh_swap_options &options;
-    buffer<std::array<char, 3>> stays{}; // by element, a mark for each side
-    buffer<char> is_flat{};              // by vertex; empty in a round that visits few elements
+    smesh_held_sides &held = mesh.held_sides;
+    smesh_hold needed = options.cross_face ? smesh_hold::place : smesh_hold::border;
+    buffer<char> is_flat{}; // by vertex; empty in a round that visits few elements
 
     // A sound element where the mesh is flat. Every side has one of two vertices.
     bool is_flat_and_sound(const smesh_element &element) const
@@ -55,12 +58,32 @@ struct settled_sides {
         return !(element.quality > options.good_quality) || neighbour.quality > options.good_quality;
     }
 
-    // Threads look at the sides of all other triangles, each from the one with the higher number where that will do.
-    int find(smesh &mesh, const buffer<int> &elements, int first_stamp)
+    int recall()
     {
-        const bool asks_cad = mesh.cad_threads > 1;
-        TRY(stays.resize(mesh.elements.count + 1));
-        if (elements.count >= mesh.elements.count / 2)
+        if (held.changes != mesh.changes || (held.across_faces && !options.cross_face))
+            held.of_element.clear();
+        held.across_faces = options.cross_face;
+        return held.of_element.resize(mesh.elements.count + 1);
+    }
+    void keep(bool has_swapped) const
+    {
+        held.changes = mesh.changes;
+        for (int i = 0; has_swapped && i < held.of_element.count; i++)
+            for (smesh_hold &hold : held.of_element[i])
+                hold = hold == smesh_hold::shape ? hold : smesh_hold::none;
+    }
+
+    // Threads look at the sides of which nothing is known, each from the triangle with the higher number where that
+    // will do.
+    int find(const buffer<int> &elements, int first_stamp)
+    {
+        const bool asks_cad = mesh.cad_threads > 1 || mesh.threads == 1;
+        buffer<int> open;
+        TRY(recall());
+        for (const int i : elements)
+            if (!(has(i, 0) && has(i, 1) && has(i, 2)))
+                TRY(open.append(i));
+        if (open.count >= mesh.elements.count / 2)
             TRY(find_flat_vertices(mesh, options.coplanar_cos, is_flat));
         const auto is_looked_at = [&](const smesh_element &element) {
             return element.pass_stamp >= first_stamp && !is_flat_and_sound(element);
@@ -68,45 +91,52 @@ struct settled_sides {
         const auto look_at_side = [&](int i, int side) {
             const int neighbour = smesh_element_neighbour(mesh, i, side);
             if (!neighbour)
-                return add(i, side);
+                return add(i, side, smesh_hold::shape);
             const smesh_element &beside = mesh.element(neighbour);
             if (neighbour > i && is_looked_at(beside) && speaks_for(beside, mesh.element(i)))
                 return;
-            if (smesh_is_side_held(mesh, i, side, neighbour, options, asks_cad))
-                add_refused(mesh, i, side, neighbour);
+            const smesh_hold hold = smesh_find_hold(mesh, i, side, neighbour, options, asks_cad);
+            if (hold != smesh_hold::none)
+                add_refused(i, side, neighbour, hold);
         };
         const auto look = [&](int k) {
-            const int i = elements[elements.count - 1 - k]; // what these tell, those with lower numbers need not ask
+            const int i = open[open.count - 1 - k]; // what these tell, those with lower numbers need not ask
             const bool is_settled = mesh.element(i).corner_count != 3 || is_flat_and_sound(mesh.element(i));
             for (int side = 0; side < 3; side++)
                 if (is_settled)
-                    add(i, side);
-                else if (mesh.threads > 1 && !has(i, side))
+                    add(i, side, smesh_hold::shape);
+                else if (!has(i, side))
                     look_at_side(i, side);
         };
-        smesh_in_parallel(mesh, elements.count, look, asks_cad);
+        smesh_in_parallel(mesh, open.count, look, asks_cad);
         return status_ok;
     }
-    std::atomic_ref<char> mark(int element, int side) { return std::atomic_ref(stays[element][side]); }
-    bool has(int element, int side) { return mark(element, side).load(std::memory_order_relaxed); }
-    void add(int element, int side) { mark(element, side).store(1, std::memory_order_relaxed); }
+    std::atomic_ref<smesh_hold> hold_of(int element, int side) const
+    {
+        return std::atomic_ref(held.of_element[element][static_cast<size_t>(side)]);
+    }
+    bool has(int element, int side) const { return hold_of(element, side).load(std::memory_order_relaxed) >= needed; }
+    void add(int element, int side, smesh_hold hold) const
+    {
+        hold_of(element, side).store(hold, std::memory_order_relaxed);
+    }
 
-    void add_refused(const smesh &mesh, int element, int side, int neighbour)
+    void add_refused(int element, int side, int neighbour, smesh_hold hold) const
     {
         const smesh_element &t = mesh.element(element), &u = mesh.element(neighbour);
-        add(element, side);
+        add(element, side, hold);
         if (!speaks_for(t, u))
             return;
         const int a = corner_of(u, t.corners[side]), b = corner_of(u, t.corners[t.next(side)]);
-        add(neighbour, u.next(a) == b ? a : b);
+        add(neighbour, u.next(a) == b ? a : b, hold);
     }
 
     // What lies around an element that has changed is open again.
-    void forget_around(const smesh &mesh, int element)
+    void forget_around(int element) const
     {
         for (int k = 0; k < 3; k++)
             for (const int i : multimap_items(mesh.vertex_elements, mesh.element(element).corners[k]))
-                stays[i] = {};
+                held.of_element[i] = {};
     }
 };
 
@@ -114,8 +144,7 @@ struct settled_sides {
 
 // Swaps the first side of an element that allows it and isn't settled; `neighbour` is the other triangle, 0 when none
 // does.
-static int swap_some_side(smesh &mesh, int element, settled_sides &settled, const smesh_swap_options &options,
-                          int &neighbour)
+static int swap_some_side(smesh &mesh, int element, const settled_sides &settled, int &neighbour)
 {
     for (int side = 0; mesh.element(element).corner_count == 3 && side < 3; side++) {
         if (settled.has(element, side))
@@ -125,10 +154,10 @@ static int swap_some_side(smesh &mesh, int element, settled_sides &settled, cons
                            mesh.element(neighbour).pass_stamp == mesh.pass_stamp))
             continue;
         bool swapped = false;
-        TRY(smesh_swap_edge(mesh, element, side, neighbour, options, swapped));
+        TRY(smesh_swap_edge(mesh, element, side, neighbour, settled.options, swapped));
         if (swapped)
             return status_ok;
-        settled.add_refused(mesh, element, side, neighbour);
+        settled.add_refused(element, side, neighbour, settled.needed);
     }
     neighbour = 0;
     return status_ok;
@@ -140,21 +169,24 @@ static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).pass_stamp >= last_stamp)
             TRY(stack.append(i));
-    settled_sides settled{options};
-    TRY(settled.find(mesh, stack, last_stamp));
     swaps = 0;
+    if (stack.empty())
+        return status_ok;
+    settled_sides settled{mesh, options};
+    TRY(settled.find(stack, last_stamp));
     while (!stack.empty()) {
         const int element = stack.data[--stack.count];
         int neighbour = 0;
-        TRY(swap_some_side(mesh, element, settled, options, neighbour));
+        TRY(swap_some_side(mesh, element, settled, neighbour));
         if (!neighbour)
             continue;
-        settled.forget_around(mesh, element);
-        settled.forget_around(mesh, neighbour);
+        settled.forget_around(element);
+        settled.forget_around(neighbour);
         swaps++;
         TRY(stack.append(element));
         TRY(stack.append(neighbour));
     }
+    settled.keep(swaps > 0);
     return status_ok;
 }
 
