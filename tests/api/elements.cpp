@@ -227,10 +227,11 @@ TEST(elements, reach_points_beside_the_boundary)
         }
 }
 
-// Two thirds of a ring's section, all along a quarter of the ring.
-static cad_model_ptr open_ring(orvel_context *context, const model_options &options)
+// Two thirds of a ring's section, all along some quarters of the ring.
+template <int quarters> static cad_model_ptr open_ring(orvel_context *context, const model_options &options)
 {
-    static const model_patch patch{{.kind = model_surface::torus, .r = 1, .R = 6}, {0, 0}, {M_PI / 2, 4 * M_PI / 3}};
+    static const model_patch patch{
+        {.kind = model_surface::torus, .r = 1, .R = 6}, {0, 0}, {quarters * M_PI / 2, 4 * M_PI / 3}};
     return model_patches(context, {patch}, options);
 }
 
@@ -238,7 +239,7 @@ static cad_model_ptr open_ring(orvel_context *context, const model_options &opti
 TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
 {
     const std::pair<session_on_model::maker, const char *> cases[] = {
-        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}, {open_ring, "4"}};
+        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}, {open_ring<1>, "4"}};
     for (const auto &[make, size] : cases) {
         double area = 0; // in triangles
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
@@ -253,6 +254,19 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
             EXPECT_GT(facts.area, 0.95 * area) << on.model->name << ' ' << size << ' ' << elements;
             EXPECT_EQ(faults, "");
         }
+    }
+}
+
+// Those that quadrangles alone come from must be unfolded there.
+TEST(elements, have_no_long_sides_around_thin_rings)
+{
+    for (const char *size : {"1.3", "1.4", "1.5"}) {
+        session_on_model on(open_ring<2>);
+        on.set("element_generation", "full_quad");
+        on.set("global_physical_size", size);
+        on.set("max_size", size);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        EXPECT_GE(lengths_within(on.mesh(), 0, 2 * std::stod(size)), 0.99) << size;
     }
 }
 

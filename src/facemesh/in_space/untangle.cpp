@@ -46,6 +46,7 @@ struct untangling {
     int moves = 0;                    // done so far
     buffer<int> last_moves{};         // of every vertex: the last one that changed an element around it
     ordered_pair_map stuck_sides{};   // the moves done when a side was tried in vain
+    bool changed = false;             // anything
 };
 
 } // namespace
@@ -719,6 +720,7 @@ static int mend_elements(untangling &u)
                 TRY(queue(t));
             if (!changed)
                 continue;
+            u.changed = true;
             for (const int n : mesh.triangles[t].neighbours) {
                 TRY(queue(n));
                 for (const int beyond : mesh.triangles[n].neighbours)
@@ -730,10 +732,13 @@ static int mend_elements(untangling &u)
     return status_ok;
 }
 
-int mesh2d_untangle(mesh2d &mesh, double least_quad_sine)
+int mesh2d_untangle(mesh2d &mesh, double least_quad_sine, bool *changed)
 {
     untangling u{mesh, least_quad_sine};
-    return mend_elements(u);
+    const int status = mend_elements(u);
+    if (changed)
+        *changed = u.changed;
+    return status;
 }
 
 int mesh2d_open_blunt_corners(mesh2d &mesh)

@@ -4,9 +4,10 @@
 #include "facemesh/mesh2d.h"
 
 // Turns edges and moves free vertices where elements lie folded over, or quadrangles have a corner whose sine is under
-// the least one, until these are sound. Elements that nothing helps stay as they are.
+// the least one, until these are sound. Elements that nothing helps stay as they are. changed tells whether any didn't.
 constexpr double mesh2d_least_quad_sine = 0.17; // 170 degrees
-[[nodiscard]] int mesh2d_untangle(mesh2d &mesh, double least_quad_sine = mesh2d_least_quad_sine);
+[[nodiscard]] int mesh2d_untangle(mesh2d &mesh, double least_quad_sine = mesh2d_least_quad_sine,
+                                  bool *changed = nullptr);
 
 // How many elements still lie folded over.
 [[nodiscard]] int mesh2d_count_folded(mesh2d &mesh, int &count);

@@ -168,7 +168,13 @@ static int prepare_cut(mesh2d &mesh)
 {
     if (mesh.midpoints.heads.empty())
         return status_ok;
-    TRY(mesh2d_untangle(mesh, 0));
+    bool untangled;
+    int stamp = 0, split = 0;
+    TRY(mesh2d_untangle(mesh, 0, &untangled));
+    if (untangled) // to unfold an element its sides may have grown
+        TRY(mesh2d_split_long_edges(mesh, stamp, split));
+    if (split > 0)
+        TRY(mesh2d_quad_pair_free_triangles(mesh, 0, asked_thresholds(mesh)));
     return mesh2d_fullquad_prepare_split(mesh);
 }
 
