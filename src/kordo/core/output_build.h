@@ -53,8 +53,8 @@ int output_coorientation(const kordo_model &model, const kordo_curve &curve);
 // Gives a point of the output the exact place and the uid that the caller's CAD has for it.
 [[nodiscard]] int output_copy_vertex(output_build &build, int vertex_id);
 
-// Make a face in three steps. The second one takes most of the time, and may run for several at once: its edges, which
-// get their attributes and neighbours in the last one.
+// Make a face in three steps. The second one takes most of the time, and may run for several at once: its edges, with
+// all that they have by themselves. They get their tags and neighbours in the last one.
 [[nodiscard]] int output_add_face(output_build &build, const kordo_face &from, orvel_cad_face *&face);
 [[nodiscard]] int output_draw_edges(const kordo_face &from, orvel_cad_face *face);
 [[nodiscard]] int output_finish_face(output_build &build, const kordo_face &from, orvel_cad_face *face);

@@ -67,7 +67,7 @@ struct edge_points {
 
 } // namespace
 
-static int draw_edge(const kordo_curve &curve, orvel_cad_face *face, edge_points &points)
+static int draw_edge(const kordo_curve &curve, orvel_cad_face *face, edge_points &points, orvel_cad_edge *&edge)
 {
     const int count = curve.last_sample - curve.first_sample + 1;
     TRY(points.uv.resize(count));
@@ -83,23 +83,13 @@ static int draw_edge(const kordo_curve &curve, orvel_cad_face *face, edge_points
         points.edges[i] = curve.sources.empty() ? nullptr : curve.sources[source].cad_edge;
         points.parameters[i] = sample.t;
     }
-    orvel_cad_edge *edge =
-        orvel_cad_edge_new_newton1_with_ea(face, curve.xyz_edge_id, count, points.uv[0].data(), points.xyz[0].data(),
-                                           points.edges.data, points.parameters.data);
+    edge = orvel_cad_edge_new_newton1_with_ea(face, curve.xyz_edge_id, count, points.uv[0].data(), points.xyz[0].data(),
+                                              points.edges.data, points.parameters.data);
     if (!edge)
         return status_no_memory;
     // Edges of a curved input mesh follow its surface, not the chords between its vertices.
     const bool curved = curve.face->model->process->input_mesh_quadratic;
     return curved ? orvel_cad_edge_set_curve3d(edge, nullptr, nullptr) : status_ok;
-}
-
-int output_draw_edges(const kordo_face &from, orvel_cad_face *face)
-{
-    edge_points points;
-    for (const kordo_curve *curve : from.curves)
-        if (curve && !(curve->flags & (kordo_curve_removed | kordo_curve_point_curve)) && output_has_edge(curve))
-            TRY(draw_edge(*curve, face, points));
-    return status_ok;
 }
 
 // ---- Attributes ----
@@ -109,26 +99,16 @@ static int set_property(orvel_cad_edge *edge, int property, bool wanted)
     return wanted ? orvel_cad_edge_set_property(edge, property) : orvel_cad_edge_unset_property(edge, property);
 }
 
-// Of the edges with one id a single one leads: else the mesh would depend on the order of the loops.
-static bool leads(output_build &build, const kordo_curve &curve, int id)
-{
-    const kordo_curve *&leader = build.leaders[id];
-    if (!leader)
-        leader = kordo_leading_curve(build.model, id);
-    return leader == &curve;
-}
-
-static int copy_properties(output_build &build, const kordo_curve &curve, int id, orvel_cad_edge *edge)
+static int copy_properties(const kordo_curve &curve, orvel_cad_edge *edge)
 {
     TRY(set_property(edge, cad_edge_internal, !(curve.flags & kordo_curve_boundary)));
-    TRY(set_property(edge, cad_edge_preferred, leads(build, curve, id)));
     TRY(orvel_cad_edge_set_degenerated(edge, (curve.flags & kordo_curve_degenerated) != 0));
     if (!curve.cad_edge)
         return status_ok;
     int32_t is_free = 0, required = 0, required_too = 0, ridge = 0;
     TRY(orvel_cad_edge_query_property(curve.cad_edge, cad_edge_free, &is_free));
     TRY(set_property(edge, cad_edge_free, is_free));
-    if (build.model.process->options.clear_required_entities)
+    if (curve.face->model->process->options.clear_required_entities)
         return status_ok;
     TRY(orvel_cad_edge_query_property(curve.cad_edge, cad_edge_required, &required));
     TRY(orvel_cad_edge_query_property(curve.cad_edge, cad_edge_required_too, &required_too));
@@ -153,9 +133,45 @@ static int copy_original_ids(const kordo_curve &curve, orvel_cad_edge *edge)
     return status_ok;
 }
 
-static int set_ends(output_build &build, const kordo_curve &curve, orvel_cad_edge *edge)
+static int copy_end_properties(const kordo_curve &curve, orvel_cad_edge *edge)
 {
     const auto flags = [&curve](const uint32_t(&of)[2], int end) { return (curve.flags & of[end]) != 0; };
+    TRY(orvel_cad_edge_set_extremities_required_property(edge, flags(kordo_curve_end_required, 0),
+                                                         flags(kordo_curve_end_required, 1)));
+    TRY(orvel_cad_edge_set_extremities_corner_property(edge, flags(kordo_curve_end_corner, 0),
+                                                       flags(kordo_curve_end_corner, 1)));
+    return orvel_cad_edge_set_uv_extremities(edge, kordo_curve_uv_point(curve, kordo_first_end).id,
+                                             kordo_curve_uv_point(curve, kordo_last_end).id);
+}
+
+int output_draw_edges(const kordo_face &from, orvel_cad_face *face)
+{
+    edge_points points;
+    for (const kordo_curve *curve : from.curves) {
+        if (!output_has_edge(curve))
+            continue;
+        orvel_cad_edge *edge = nullptr;
+        TRY(draw_edge(*curve, face, points, edge));
+        TRY(copy_properties(*curve, edge));
+        TRY(copy_original_ids(*curve, edge));
+        TRY(copy_end_properties(*curve, edge));
+    }
+    return status_ok;
+}
+
+// ---- Among the others ----
+
+// Of the edges with one id a single one leads: else the mesh would depend on the order of the loops.
+static bool leads(output_build &build, const kordo_curve &curve, int id)
+{
+    const kordo_curve *&leader = build.leaders[id];
+    if (!leader)
+        leader = kordo_leading_curve(build.model, id);
+    return leader == &curve;
+}
+
+static int set_ends(output_build &build, const kordo_curve &curve, orvel_cad_edge *edge)
+{
     int ends[2], end_tags[2];
     for (int end = 0; end < 2; end++) {
         ends[end] = output_vertex_id(build.model, curve.xyz_vertex_ids[end]);
@@ -163,13 +179,7 @@ static int set_ends(output_build &build, const kordo_curve &curve, orvel_cad_edg
         TRY(output_tag(build.tags, build.tags.vertices, ends[end], end_tags[end]));
     }
     TRY(orvel_cad_edge_set_extremities(edge, ends[0], ends[1]));
-    TRY(orvel_cad_edge_set_extremities_tag(edge, end_tags[0], end_tags[1]));
-    TRY(orvel_cad_edge_set_extremities_required_property(edge, flags(kordo_curve_end_required, 0),
-                                                         flags(kordo_curve_end_required, 1)));
-    TRY(orvel_cad_edge_set_extremities_corner_property(edge, flags(kordo_curve_end_corner, 0),
-                                                       flags(kordo_curve_end_corner, 1)));
-    return orvel_cad_edge_set_uv_extremities(edge, kordo_curve_uv_point(curve, kordo_first_end).id,
-                                             kordo_curve_uv_point(curve, kordo_last_end).id);
+    return orvel_cad_edge_set_extremities_tag(edge, end_tags[0], end_tags[1]);
 }
 
 int output_coorientation(const kordo_model &model, const kordo_curve &curve)
@@ -184,8 +194,7 @@ int output_finish_edge(output_build &build, orvel_cad_edge *edge, const kordo_cu
     const int id = output_edge_id(build.model, curve.xyz_edge_id);
     int tag = 0;
     TRY(orvel_cad_edge_set_id(edge, id));
-    TRY(copy_original_ids(curve, edge));
-    TRY(copy_properties(build, curve, id, edge));
+    TRY(set_property(edge, cad_edge_preferred, leads(build, curve, id)));
     TRY(output_tag(build.tags, build.tags.edges, id, tag));
     TRY(orvel_cad_edge_set_tag(edge, tag));
     TRY(set_ends(build, curve, edge));
