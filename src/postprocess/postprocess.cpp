@@ -26,9 +26,10 @@ static int optimise(smesh &mesh, bool across_faces)
 {
     if (mesh.has_option(smesh_option_anisotropic) || mesh.optimisation_level < 1)
         return status_ok;
+    const int changes = mesh.changes;
     TRY(mpp_swap_pass(mesh, across_faces));
     TRY(mpp_collapse_bad_elements(mesh, across_faces));
-    return mpp_swap_pass(mesh, across_faces);
+    return mesh.changes == changes ? status_ok : mpp_swap_pass(mesh, across_faces);
 }
 
 // Within the faces nothing can cross that did not before: no element grid is needed yet.

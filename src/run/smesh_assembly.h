@@ -12,6 +12,12 @@ struct periodic_curve_ids {
     int direction = 0; // of that curve: the others with another one count backwards
 };
 
+// What the elements of a face take.
+struct element_count {
+    int elements = 0, supports = 0; // a quadrangle has two
+    bool broken = false;            // one is neither a triangle nor a quadrangle
+};
+
 struct assembly {
     dcm &model;
     smesh &mesh;
@@ -19,6 +25,7 @@ struct assembly {
     bool is_last_use = false;             // of the model's points and face meshes
     int_set tags;                         // every tag met
     buffer<int> first_support;            // per face: the vertex support of its first local vertex
+    buffer<element_count> element_counts; // per face, once the vertices are made
     buffer<periodic_curve_ids> curve_ids; // per periodic edge class
 
     assembly(dcm &from, smesh &to) : model(from), mesh(to) {}
@@ -48,6 +55,9 @@ inline int set_tag(assembly &a, smesh_vertex &vertex, int tag)
 
 // Where the CAD has a vertex with that id, the mesh vertex will be put there.
 [[nodiscard]] int smesh_assemble_cad_vertex(assembly &a, int vertex, int point_id);
+
+// Counts the elements of a meshed face that have an area.
+element_count smesh_count_elements(const dcm_face &face);
 
 // The steps, in their order.
 [[nodiscard]] int smesh_assemble_vertices(assembly &a);

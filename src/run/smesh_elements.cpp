@@ -34,10 +34,9 @@ namespace
 // The elements that a face adds, and where they go.
 struct face_part {
     smesh_face_info *info = nullptr;
-    int elements = 0, supports = 0; // a quadrangle has two
-    int first_element = 0;          // from 0
-    int first_support = 0;          // which its lists follow
-    bool broken = false;            // has an element that is neither a triangle nor a quadrangle
+    int elements = 0;
+    int first_element = 0; // from 0
+    int first_support = 0; // which its lists follow
     int tag = 0;
     bool fixed = false; // it is one given element
 };
@@ -65,22 +64,22 @@ static local_corners read_corners(const dcm_face &face, const dcm_element &local
 
 // ---- Count ----
 
-static void count_elements(const dcm_face &face, face_part &part)
+element_count smesh_count_elements(const dcm_face &face)
 {
-    for (int i = 0; i < face.mesh->face_element_count && !part.broken; i++) {
+    element_count count;
+    for (int i = 0; i < face.mesh->face_element_count && !count.broken; i++) {
         const dcm_element &local = face.mesh->elements[i];
-        part.broken = local.kind != 3 && local.kind != 4;
-        const int corners = part.broken ? 0 : read_corners(face, local).count;
-        part.elements += corners > 0;
-        part.supports += corners == 4 ? 2 : corners > 0;
+        count.broken = local.kind != 3 && local.kind != 4;
+        const int corners = count.broken ? 0 : read_corners(face, local).count;
+        count.elements += corners > 0;
+        count.supports += corners == 4 ? 2 : corners > 0;
     }
+    return count;
 }
 
 static int prepare_part(assembly &a, const dcm_face &face, face_part &part)
 {
     int32_t tag = 0, fixed = 0;
-    if (part.broken)
-        return status_error;
     TRY(orvel_cad_face_get_tag(face.cad, &tag));
     TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
     TRY(add_tag(a, tag));
@@ -98,19 +97,19 @@ static int place_parts(assembly &a, buffer<face_part> &parts)
 {
     int64_t elements = 0, supports = 0;
     TRY(parts.resize(a.model.faces.count));
-    run_in_parallel(a.threads, parts.count, [&](int f) {
-        if (is_meshed(a.model.faces[f]))
-            count_elements(a.model.faces[f], parts[f]);
-    });
     for (const dcm_face &face : a.model.faces) {
         face_part &part = parts[face.index];
+        const element_count &count = a.element_counts[face.index];
         if (!is_meshed(face))
             continue;
+        if (count.broken)
+            return status_error;
+        part.elements = count.elements;
         TRY(prepare_part(a, face, part));
         part.first_element = static_cast<int>(elements);
         part.first_support = static_cast<int>(supports);
-        elements += part.elements;
-        supports += part.supports;
+        elements += count.elements;
+        supports += count.supports;
         if (supports + a.mesh.lists.count > INT32_MAX)
             return status_no_memory;
     }
@@ -201,7 +200,7 @@ static int add_face_elements(assembly &a)
     });
     for (const dcm_face &face : a.model.faces) {
         const face_part &part = parts[face.index];
-        if (part.supports > part.elements)
+        if (a.element_counts[face.index].supports > part.elements)
             mesh.state_flags |= smesh_state_quadrangles;
         if (face.layer_count() > 0)
             mark_layer_corners(mesh, part);

@@ -193,8 +193,11 @@ static void fill_inner_vertices(assembly &a, const dcm_face &face, int first_lis
 
 static int locate_outer_vertices(assembly &a, const dcm_face &face)
 {
+    constexpr int usual_count = 4; // on two faces, by an edge of each
     for (int k = 0; k < outer_count(face); k++) {
         smesh_vertex &vertex = a.mesh.vertex(vertex_of(face.points[k]));
+        if (vertex.supports.capacity == 0)
+            TRY(smesh_list_reserve(a.mesh, vertex.supports, usual_count));
         TRY(smesh_list_append(a.mesh, vertex.supports, a.first_support[face.index] + k));
         set_support(a, face, k);
         if (k >= face.mesh->boundary_point_count)
@@ -232,6 +235,7 @@ static int locate_on_faces(assembly &a)
     buffer<int> first_list; // per face
     int64_t supports = 0, inner = 0;
     TRY(a.first_support.resize(faces.count));
+    TRY(a.element_counts.resize(faces.count));
     TRY(first_list.resize(faces.count));
     for (const dcm_face &face : faces) {
         a.first_support[face.index] = static_cast<int>(supports);
@@ -245,8 +249,10 @@ static int locate_on_faces(assembly &a)
     }
     TRY(make_locations(mesh, supports, inner, points_on_curves(a.model)));
     run_in_parallel(a.threads, faces.count, [&](int f) {
-        if (is_meshed(faces[f]))
-            fill_inner_vertices(a, faces[f], first_list[f]);
+        if (!is_meshed(faces[f]))
+            return;
+        fill_inner_vertices(a, faces[f], first_list[f]);
+        a.element_counts[f] = smesh_count_elements(faces[f]);
     });
     for (const dcm_face &face : faces) {
         if (!is_meshed(face))

@@ -12,7 +12,7 @@ static bool may_split(const smesh_element &element)
 static bool have_same_corners(const smesh_element &p, const smesh_element &q)
 {
     const int *a = p.corners, *b = q.corners;
-    return p.corner_count == q.corner_count && (a[0] ^ a[1] ^ a[2] ^ a[3]) == (b[0] ^ b[1] ^ b[2] ^ b[3]) &&
+    return p.corner_count == q.corner_count &&
            (p.corner_count == 4 ? quad_corners{a[0], a[1], a[2], a[3]} == quad_corners{b[0], b[1], b[2], b[3]}
                                 : unordered_triple{a[0], a[1], a[2]} == unordered_triple{b[0], b[1], b[2]});
 }
@@ -20,25 +20,34 @@ static bool have_same_corners(const smesh_element &p, const smesh_element &q)
 // Pairs of an element and an earlier one with the same corners.
 static int find_duplicates(const smesh &mesh, buffer<int_pair> &found)
 {
-    buffer<int> first, elements; // those with the largest corner v begin at elements[first[v]]
-    TRY(first.resize(mesh.vertices.count + 2));
-    const auto for_each_element = [&](auto visit) {
-        for (int i = mesh.elements.count; i >= 1; i--) {
-            const smesh_element &element = mesh.element(i);
-            if (may_split(element))
-                visit(i, *std::max_element(element.corners, element.corners + element.corner_count));
-        }
+    struct summary {
+        int element;
+        int corners; // in one number, which tells nearly all of them apart
     };
-    for_each_element([&](int, int v) { first[v]++; });
+    buffer<int> largest, first; // those with the largest corner v begin at elements[first[v]]
+    buffer<summary> elements;
+    TRY(largest.resize_for_overwrite(mesh.elements.count));
+    TRY(first.resize(mesh.vertices.count + 2));
+    for (int i = 0; i < mesh.elements.count; i++) {
+        const int *v = mesh.elements[i].corners; // the fourth is 0 in a triangle
+        largest[i] = may_split(mesh.elements[i]) ? std::max({v[0], v[1], v[2], v[3]}) : 0;
+        first[largest[i]]++;
+    }
+    first[0] = 0;
     for (int v = 0; v <= mesh.vertices.count; v++)
         first[v + 1] += first[v];
-    TRY(elements.resize(first.back()));
-    for_each_element([&](int i, int v) { elements[--first[v]] = i; });
+    TRY(elements.resize_for_overwrite(first.back()));
+    for (int i = mesh.elements.count; i-- > 0;)
+        if (largest[i]) {
+            const int *v = mesh.elements[i].corners;
+            elements[--first[largest[i]]] = {i + 1, v[0] ^ v[1] ^ v[2] ^ v[3]};
+        }
     for (int v = 1; v <= mesh.vertices.count; v++)
         for (int k = first[v] + 1; k < first[v + 1]; k++)
             for (int j = first[v]; j < k; j++)
-                if (have_same_corners(mesh.element(elements[j]), mesh.element(elements[k]))) {
-                    TRY(found.append({elements[k], elements[j]}));
+                if (elements[j].corners == elements[k].corners &&
+                    have_same_corners(mesh.element(elements[j].element), mesh.element(elements[k].element))) {
+                    TRY(found.append({elements[k].element, elements[j].element}));
                     break;
                 }
     return status_ok;
