@@ -18,6 +18,11 @@ struct curve_profile {
     buffer<float> sizes;
 
     double length() const { return abscissae.back(); }
+    int reserve(int count)
+    {
+        TRY(abscissae.reserve_exact(count));
+        return sizes.reserve_exact(count);
+    }
     int add(double abscissa, float size)
     {
         TRY(abscissae.append(abscissa));
@@ -62,6 +67,7 @@ static int size_along(const dcm &model, const dcm_curve_spec &spec, int k, float
 
 static int read_profile(const dcm &model, const dcm_curve_spec &spec, curve_profile &profile)
 {
+    TRY(profile.reserve(spec.backmap_abscissae.count));
     for (int k = 0; k < spec.backmap_abscissae.count; k++) {
         float size = 0;
         TRY(size_along(model, spec, k, size));
@@ -131,6 +137,8 @@ static int set_backmap(const curve_profile &profile, line_mesh_edge &edge)
     edge.backmap_counts.clear();
     if (profile.sizes.empty())
         return status_ok;
+    TRY(edge.backmap_abscissae.reserve(profile.sizes.count));
+    TRY(edge.backmap_counts.reserve(profile.sizes.count));
     TRY(edge.backmap_abscissae.append(0));
     TRY(edge.backmap_counts.append(0));
     for (int k = 1; k < profile.sizes.count; k++)

@@ -112,6 +112,7 @@ static int import_wire(dcm &model, const line_mesh_wire &line, dcm_wire &wire)
 
 int dcm_import_lineic_mesh(dcm &model)
 {
+    (void)dcm_points_reserve(model, model.run->lines->groups.count); // at once, where they come curve by curve
     for (int curve = 1; curve <= model.curves.keys.count(); curve++) {
         TRY(veldra_check_interrupt(*model.run));
         TRY(import_curve(model, curve));
