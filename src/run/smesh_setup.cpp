@@ -11,7 +11,8 @@
 namespace
 {
 
-constexpr int faces_a_thread = 10;    // fewer are not worth one
+constexpr int faces_a_thread = 10, vertices_a_thread = 1000; // fewer are not worth one
+constexpr int vertices_at_once = 100;
 constexpr double uv_tolerance = 1e-8; // of the uv diagonal
 constexpr double degeneracy_tolerance = 1e-12;
 constexpr double triangle_quality_factor = 6.928203230275509;    // 4 sqrt(3)
@@ -105,32 +106,32 @@ static int snap_vertex(const smesh &mesh, smesh_vertex &vertex)
     return status_ok;
 }
 
-static int snap_vertices(smesh &mesh)
+static int snap_vertices(smesh &mesh, int begin, int end)
 {
-    return smesh_visit_vertices_with_cad(mesh, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            smesh_vertex &vertex = mesh.vertex(i);
-            TRY(snap_vertex(mesh, vertex));
-            if (kind(vertex) == smesh_kind_required)
-                vertex.flags &= ~smesh_vertex_ghost;
-        }
-        return status_ok;
-    });
+    for (int i = begin; i < end; i++) {
+        smesh_vertex &vertex = mesh.vertices[i];
+        TRY(snap_vertex(mesh, vertex));
+        if (kind(vertex) == smesh_kind_required)
+            vertex.flags &= ~smesh_vertex_ghost;
+    }
+    return status_ok;
 }
 
 int smesh_setup(smesh &mesh, bool cad_input)
 {
     if (mesh.has_option(smesh_option_local_generation))
         TRY(ask_generation_map(mesh));
-    const auto measure = [&](int i) {
-        smesh_face_info &face = *mesh.faces[i];
-        return face.uv_tolerance < 0 ? measure_face(face, mesh.element_order == 2) : status_ok;
+    const int faces = mesh.faces.count, vertices = cad_input ? mesh.vertices.count : 0;
+    const auto set_up = [&](int i) {
+        if (i < faces)
+            return mesh.faces[i]->uv_tolerance < 0 ? measure_face(*mesh.faces[i], mesh.element_order == 2) : status_ok;
+        const int begin = (i - faces) * vertices_at_once;
+        return snap_vertices(mesh, begin, std::min(begin + vertices_at_once, vertices));
     };
     TRY(try_in_parallel(
-        std::min(mesh.cad_threads, mesh.faces.count / faces_a_thread), mesh.faces.count, [] { return status_ok; },
-        measure, mesh.on_thread));
-    if (cad_input)
-        TRY(snap_vertices(mesh));
+        std::min(mesh.cad_threads, std::max(faces / faces_a_thread, vertices / vertices_a_thread)),
+        faces + (vertices + vertices_at_once - 1) / vertices_at_once,
+        [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); }, set_up, mesh.on_thread));
     smesh_compute_bbox(mesh);
     return status_ok;
 }
