@@ -145,7 +145,8 @@ int pass_loop_update(veldra_process &run)
     if (run.lines) // the caller may have replaced his functions since
         run.lines->set_listener(run);
     bool changed = false;
-    TRY(pass_begin_update(model, changed));
+    records<dcm_curve_spec> on_curves;
+    TRY(pass_begin_update(model, changed, on_curves));
     if (run.verbose)
         pass_report_progress(run, 0);
     run.progress_start = 0;
@@ -159,6 +160,8 @@ int pass_loop_update(veldra_process &run)
         TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
         TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
         TRY(veldra_checked(run, pass_renumber_points(model), "Failure when renumbering the mesh\n"));
+        // As in a run, each gradation begins anew: what the one before found beside walls depends on its mesh.
+        dcm_restore_curve_sizes(model, on_curves);
         TRY(pass_update_point_sizes(model, false));
         pass_clear_flags(model);
         model.pass_seconds = veldra_clock_seconds() - model.pass_start;

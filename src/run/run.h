@@ -8,6 +8,7 @@
 #include "run/surface_mesher.h"
 
 struct dcm;
+struct dcm_curve_spec;
 struct mesh_dump;
 struct veldra_process;
 
@@ -21,8 +22,8 @@ struct veldra_process;
 [[nodiscard]] int pass_loop_update(veldra_process &run);
 
 // Takes the sizes of all model points from the size maps of an update, and marks what has to be meshed anew; tells
-// whether any size changed.
-[[nodiscard]] int pass_begin_update(dcm &model, bool &changed);
+// whether any size changed. Sizes at vertices that are to be graded are kept along the curves.
+[[nodiscard]] int pass_begin_update(dcm &model, bool &changed, records<dcm_curve_spec> &on_curves);
 
 // The same sizes for the points of new meshes. `first` says that the meshes are still those that the caller has.
 [[nodiscard]] int pass_update_point_sizes(dcm &model, bool first);

@@ -4,6 +4,7 @@
 #include "run/run.h"
 
 #include "run/periodic_mesh.h"
+#include "sizing/line_maps.h"
 #include "sizing/process.h"
 #include "sizing/size_rules.h"
 #include "sizing/size_update.h"
@@ -165,15 +166,16 @@ static int find_overlooked_sizes(const dcm &model, buffer<aniso_metric> &referen
 
 // Sizes at vertices go with their mesh. A small one would be lost where the next mesh has vertices around it only: its
 // neighbours must know of it before. Walls are looked for in the next mesh, as this one is refined beside them already.
-static int grade_vertex_sizes(dcm &model)
+static int grade_vertex_sizes(dcm &model, records<dcm_curve_spec> &on_curves)
 {
     veldra_process &run = *model.run;
     if (!asks_at_vertices(run.params) || !run.params.graded() || !run.grade_sizes)
         return status_ok;
-    return veldra_checked(run, run.grade_sizes(model, false), "Failure in gradation of the mesh\n");
+    TRY(veldra_checked(run, run.grade_sizes(model, false), "Failure in gradation of the mesh\n"));
+    return dcm_keep_curve_sizes(model, on_curves);
 }
 
-int pass_begin_update(dcm &model, bool &changed)
+int pass_begin_update(dcm &model, bool &changed, records<dcm_curve_spec> &on_curves)
 {
     // The caller knows the sizes that the face meshers had. After a gradation those of the points are others.
     for (int point = 0; point < std::min(model.point_count(), model.boundary_sizes.count); point++)
@@ -193,7 +195,7 @@ int pass_begin_update(dcm &model, bool &changed)
     }
     pass_clear_flags(model);
     if (changed) {
-        TRY(grade_vertex_sizes(model));
+        TRY(grade_vertex_sizes(model, on_curves));
         pass_try_missing_faces_again(model);
     }
     TRY(gradation_mark_changed_sizes(model, reference));

@@ -296,6 +296,43 @@ int dcm_compute_line_maps(dcm &model)
     return status_ok;
 }
 
+// ---- Over the passes of an update ----
+
+template <class line>
+static int keep_sizes(const dcm &model, const line &on, const buffer<double> &abscissae, dcm_curve_spec &kept)
+{
+    if (is_imposed(on))
+        return status_ok;
+    for (const int point : on.points)
+        TRY(kept.backmap_sizes.append(model.sizes[point]));
+    return kept.backmap_abscissae.copy_from(abscissae);
+}
+
+int dcm_keep_curve_sizes(const dcm &model, records<dcm_curve_spec> &kept)
+{
+    TRY(kept.make(model.curve_specs.count));
+    for (int i = 0; i < kept.count; i++) {
+        const dcm_curve_spec &spec = model.curve_specs[i];
+        TRY(spec.wire ? keep_sizes(model, *spec.wire, spec.wire->abscissae, kept[i])
+                      : keep_sizes(model, *spec.reference, spec.reference->discretization.abscissae, kept[i]));
+    }
+    return status_ok;
+}
+
+void dcm_restore_curve_sizes(dcm &model, const records<dcm_curve_spec> &kept)
+{
+    for (int i = 0; i < kept.count; i++) {
+        const dcm_curve_spec &spec = model.curve_specs[i];
+        const buffer<int> &points = spec.wire ? spec.wire->points : spec.reference->points;
+        if (!kept[i].backmap_sizes.empty())
+            visit_backmap(model, kept[i], points,
+                          spec.wire ? spec.wire->abscissae : spec.reference->discretization.abscissae,
+                          [&](int k, int j, double x) {
+                              model.sizes[points[k]] = dcm_backmap_size(model.run->params, kept[i], j, x);
+                          });
+    }
+}
+
 // ---- Faces ----
 
 // The size at a vertex of a face mesh whose coordinates are known.

@@ -781,33 +781,41 @@ static int small_along_a_line(const double *xyz, double *size, void *)
     return 0;
 }
 
-// A gradation carries small sizes from the vertices as far as those of a compute call.
+// With a gradation sizes at the vertices make the mesh that they make in a compute call, also where walls come close.
 TEST(update, grades_the_sizes_at_the_vertices)
 {
-    int counts[2];
-    for (const bool updated : {false, true}) {
-        session_on_model on(model_square);
-        on.set("updatable_meshing_mode", "yes");
-        on.set("gradation", "1.2");
-        on.set("max_size", "2");
-        on.set("global_physical_size", "0.3");
-        on.set("physical_size_mode", updated ? "global" : "local");
-        if (!updated)
-            on.set_sizes(sizemap::in_space, small_along_a_line);
-        ASSERT_EQ(on.compute(), 0);
-        if (updated) {
-            orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), 4);
-            for (int v = 1; v <= on.vertex_count(); v++) {
-                double xyz[3], size;
-                orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz);
-                small_along_a_line(xyz, &size, nullptr);
-                orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size);
+    const struct {
+        session_on_model::maker make;
+        const char *gradation, *proximity;
+        double scale = 1;
+    } cases[] = {{model_square, "1.2", "no"}, {model_drilled_box, "1.4", "yes", 2}};
+    for (const auto &c : cases) {
+        int counts[2];
+        for (const bool updated : {false, true}) {
+            session_on_model on(c.make, {.scale = c.scale});
+            on.set("updatable_meshing_mode", "yes");
+            on.set("gradation", c.gradation);
+            on.set("use_volume_proximity", c.proximity);
+            on.set("max_size", "2");
+            on.set("global_physical_size", "0.3");
+            on.set("physical_size_mode", updated ? "global" : "local");
+            if (!updated)
+                on.set_sizes(sizemap::in_space, small_along_a_line);
+            ASSERT_EQ(on.compute(), 0);
+            if (updated) {
+                orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), 4);
+                for (int v = 1; v <= on.vertex_count(); v++) {
+                    double xyz[3], size;
+                    orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz);
+                    small_along_a_line(xyz, &size, nullptr);
+                    orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size);
+                }
+                update(on, map);
             }
-            update(on, map);
+            counts[updated] = on.vertex_count();
         }
-        counts[updated] = on.vertex_count();
+        EXPECT_NEAR(counts[1], counts[0], 0.05 * counts[0]) << c.proximity;
     }
-    EXPECT_NEAR(counts[1], counts[0], 0.1 * counts[0]);
 }
 
 // After some passes only the part of a face is meshed anew where the sizes changed.
