@@ -29,7 +29,9 @@ static int optimise(smesh &mesh, bool across_faces)
     const int changes = mesh.changes;
     TRY(mpp_swap_pass(mesh, across_faces));
     TRY(mpp_collapse_bad_elements(mesh, across_faces));
-    return mesh.changes == changes ? status_ok : mpp_swap_pass(mesh, across_faces);
+    if (mesh.changes == changes && !(mesh.state_flags & smesh_state_debug)) // which tells of every round
+        return status_ok;
+    return mpp_swap_pass(mesh, across_faces);
 }
 
 // Within the faces nothing can cross that did not before: no element grid is needed yet.

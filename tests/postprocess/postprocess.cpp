@@ -174,6 +174,24 @@ TEST(postprocess, reports_its_counters_in_order)
         EXPECT_EQ(texts[texts.size() - std::size(names) + i].rfind(std::string("VALID.Veldra.mpp.") + names[i], 0), 0u);
 }
 
+// Two passes within the faces and two across them, also where the first one finds nothing to swap.
+TEST(postprocess, tells_of_every_swap_pass_in_debug_mode)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_square(owner.context);
+    smesh mesh;
+    set_defaults(mesh);
+    mesh.state_flags = smesh_state_debug;
+    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 8), 0);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(mpp_run(mesh), 0);
+    const std::string said = testing::internal::GetCapturedStdout(), line = "ns(1) : 0 \n";
+    int passes = 0;
+    for (size_t at = said.find(line); at != std::string::npos; at = said.find(line, at + 1))
+        passes++;
+    EXPECT_EQ(passes, 4) << said;
+}
+
 // Where elements cross may stay unknown: then the run goes on with a warning.
 TEST(postprocess, answers_when_memory_runs_out)
 {

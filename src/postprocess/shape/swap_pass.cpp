@@ -163,13 +163,26 @@ static int swap_some_side(smesh &mesh, int element, const settled_sides &settled
     return status_ok;
 }
 
+// Whether earlier passes have found that no side can be swapped.
+static bool are_all_held(const smesh &mesh, bool across_faces)
+{
+    const smesh_held_sides &held = mesh.held_sides;
+    const smesh_hold needed = across_faces ? smesh_hold::place : smesh_hold::border;
+    return held.changes == mesh.changes && held.of_element.count > 1 && (across_faces || !held.across_faces) &&
+           std::all_of(held.of_element.begin() + 1, held.of_element.end(), [&](const auto &sides) {
+               return sides[0] >= needed && sides[1] >= needed && sides[2] >= needed;
+           });
+}
+
 static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int> &stack, int &swaps)
 {
     const int last_stamp = mesh.pass_stamp++;
+    swaps = 0;
+    if (are_all_held(mesh, options.cross_face))
+        return status_ok;
     for (int i = 1; i <= mesh.elements.count; i++)
         if (is_live(mesh.element(i)) && mesh.element(i).pass_stamp >= last_stamp)
             TRY(stack.append(i));
-    swaps = 0;
     if (stack.empty())
         return status_ok;
     settled_sides settled{mesh, options};
@@ -190,17 +203,6 @@ static int swap_round(smesh &mesh, const smesh_swap_options &options, buffer<int
     return status_ok;
 }
 
-// Whether earlier passes have found that no side can be swapped.
-static bool are_all_held(const smesh &mesh, bool across_faces)
-{
-    const smesh_held_sides &held = mesh.held_sides;
-    const smesh_hold needed = across_faces ? smesh_hold::place : smesh_hold::border;
-    return held.changes == mesh.changes && held.of_element.count > 1 && (across_faces || !held.across_faces) &&
-           std::all_of(held.of_element.begin() + 1, held.of_element.end(), [&](const auto &sides) {
-               return sides[0] >= needed && sides[1] >= needed && sides[2] >= needed;
-           });
-}
-
 int mpp_swap_pass(smesh &mesh, bool across_faces)
 {
     smesh_swap_options options;
@@ -209,10 +211,6 @@ int mpp_swap_pass(smesh &mesh, bool across_faces)
     options.quality_factor = options.deviation_factor = least_gain;
     options.cross_face = options.check_intersections = across_faces;
     options.keeps_sizes = true;
-    if (are_all_held(mesh, across_faces)) {
-        mesh.pass_stamp++;
-        return status_ok;
-    }
     buffer<int> stack;
     for (int round = 1, swaps = 1; swaps > 0 && round <= most_rounds; round++) {
         TRY(swap_round(mesh, options, stack, swaps));
