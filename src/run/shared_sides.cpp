@@ -276,14 +276,29 @@ struct new_elements {
 
 } // namespace
 
-// The worst shape of the triangles that the corners of an element make; infinite when one is turned against a normal.
-static double worst_shape(const face_editor &editor, const dcm_element &element, const vec3 &normal)
+// Whether a triangle lies on its surface, and not on its back or beside the face. Coarse elements may go half the way
+// round a pipe: only the surface between its corners tells.
+static bool faces_out(const face_editor &editor, const int (&vertices)[3], const vec3 &normal)
+{
+    const dcm_face_mesh &mesh = *editor.face.mesh;
+    const vec2 &a = mesh.uv_of(vertices[0]), &b = mesh.uv_of(vertices[1]), &c = mesh.uv_of(vertices[2]);
+    const vec2 middle = (a + b + c) / 3;
+    vec3 xyz, su, sv;
+    return orient2d(a, b, c) > 0 &&
+           orvel_cad_face_surface(editor.face.cad, middle.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr,
+                                  nullptr) == status_ok &&
+           dot(cross(su, sv), normal) > 0;
+}
+
+// The worst shape of the triangles that the corners of an element make; infinite when one is turned over.
+static double worst_shape(const face_editor &editor, const dcm_element &element)
 {
     double worst = 0;
-    for (int k = 0; k < element.kind; k++) {
-        const vec3 &a = editor.xyz(element.vertices[(k + element.kind - 1) % element.kind]),
-                   &b = editor.xyz(element.vertices[k]), &c = editor.xyz(element.vertices[(k + 1) % element.kind]);
-        if (!(dot(cross(b - a, c - a), normal) > 0))
+    for (int k = 0; k < (element.kind == 3 ? 1 : element.kind); k++) {
+        const int corners[3] = {element.vertices[(k + element.kind - 1) % element.kind], element.vertices[k],
+                                element.vertices[(k + 1) % element.kind]};
+        const vec3 &a = editor.xyz(corners[0]), &b = editor.xyz(corners[1]), &c = editor.xyz(corners[2]);
+        if (!faces_out(editor, corners, cross(b - a, c - a)))
             return INFINITY;
         worst = std::max(worst, triangle_shape_quality(a, b, c));
     }
@@ -292,8 +307,7 @@ static double worst_shape(const face_editor &editor, const dcm_element &element,
 
 // Joins the new vertex to the corners of a ring, from one of them on: by quadrangles where there are any, and else by
 // triangles.
-static new_elements fill_ring(const face_editor &editor, const int *ring, int count, int centre, int first, bool quads,
-                              const vec3 &normal)
+static new_elements fill_ring(const face_editor &editor, const int *ring, int count, int centre, int first, bool quads)
 {
     new_elements made;
     const auto corner = [&](int i) { return ring[(first + i) % count]; };
@@ -306,33 +320,38 @@ static new_elements fill_ring(const face_editor &editor, const int *ring, int co
         i += quad ? 2 : 1;
     }
     for (int i = 0; i < made.count; i++)
-        made.worst = std::max(made.worst, worst_shape(editor, made.elements[i], normal));
+        made.worst = std::max(made.worst, worst_shape(editor, made.elements[i]));
     return made;
 }
 
+// The best way to do so.
+static new_elements join_to_ring(const face_editor &editor, const int *ring, int count, int centre)
+{
+    new_elements best;
+    best.worst = INFINITY;
+    for (int first = 0; first < count && count > 4; first++)
+        if (const new_elements made = fill_ring(editor, ring, count, centre, first, true); made.worst < best.worst)
+            best = made;
+    return best.count > 0 ? best : fill_ring(editor, ring, count, centre, 0, false);
+}
+
 // Takes a new vertex into the face mesh and the model: the place of the surface nearest to the middle of a side, which
-// doesn't depend on its parameters and so corresponds on faces that are alike. Where the side cuts through a thin pipe,
-// that may be the wall behind it: then the middle of the parameters tells the place.
-static int add_vertex(face_editor &editor, int a, int b, int &vertex)
+// doesn't depend on its parameters and so corresponds on faces that are alike, or that in the middle of the parameters.
+static int add_vertex(face_editor &editor, int a, int b, bool by_uv, int &vertex)
 {
     dcm_face &face = editor.face;
     dcm &model = *face.model;
     const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
-    constexpr double behind = -0.1; // where the nearest place lies, over where that between the parameters does
     const vec3 middle = 0.5 * (model.xyz[pa] + model.xyz[pb]);
-    const vec2 between = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
-    vec2 uv = between;
-    vec3 xyz, before;
+    vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
+    vec3 xyz;
     surface_projection search;
     search.near[0] = &face.mesh->uv_of(a);
     search.near[1] = &face.mesh->uv_of(b);
-    if (surface_newton_project(face.cad, middle, uv, xyz, 0, &search) != status_ok)
+    const int status =
+        by_uv ? surface_point(face.cad, uv, xyz) : surface_newton_project(face.cad, middle, uv, xyz, 0, &search);
+    if (status != status_ok)
         xyz = middle; // better beside the surface than a side of four elements
-    if (surface_point(face.cad, between, before) == status_ok &&
-        dot(xyz - middle, before - middle) < behind * length2(before - middle)) {
-        uv = between;
-        xyz = before;
-    }
     TRY(face.points.reserve(face.points.count + 1));
     TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
     TRY(dcm_points_resize(model, point + 1));
@@ -378,6 +397,7 @@ namespace
 // A side that got a vertex, with the two elements that it had.
 struct parted_side {
     int ends[2], centre;
+    bool by_uv; // the place of the vertex
     int old[2];
     dcm_element given[2];
     new_elements made;
@@ -399,7 +419,7 @@ static int part_image(dcm_face &face, const parted_side &side)
     const bool turned =
         std::any_of(side.ends, side.ends + 2, [&](int end) { return find(end, 0, false) != find(end, 1, false); });
     int centre;
-    TRY(add_vertex(image, find(side.ends[0], 0, turned), find(side.ends[1], 0, turned), centre));
+    TRY(add_vertex(image, find(side.ends[0], 0, turned), find(side.ends[1], 0, turned), side.by_uv, centre));
     new_elements made = side.made;
     for (int i = 0; i < made.count; i++) {
         dcm_element &e = made.elements[i];
@@ -432,33 +452,28 @@ static int part_side(face_editor &editor, inner_side &shared)
 
     // The other corners of both elements, around the side.
     int ring[6], count = 0;
-    vec3 normal;
     for (int side = 0; side < 2; side++) {
         const dcm_element &e = elements[old[side]];
         const int from = side ? a : b;
         const int at = static_cast<int>(std::find(e.vertices, e.vertices + e.kind, from) - e.vertices);
         for (int k = 0; k < e.kind - 1; k++)
             ring[count++] = e.vertices[(at + k) % e.kind];
-        for (int k = 1; k + 1 < e.kind; k++)
-            normal += cross(editor.xyz(e.vertices[k]) - editor.xyz(e.vertices[0]),
-                            editor.xyz(e.vertices[k + 1]) - editor.xyz(e.vertices[0]));
     }
+    // Where the side cuts through a pipe or a ball, the nearest place may lie on the wall beyond it.
     int centre;
-    TRY(add_vertex(editor, a, b, centre));
+    bool by_uv = false;
     new_elements best;
-    best.worst = INFINITY;
-    for (int start = 0; start < count && count > 4; start++)
-        if (const new_elements made = fill_ring(editor, ring, count, centre, start, true, normal);
-            made.worst < best.worst)
-            best = made;
-    if (best.count == 0)
-        best = fill_ring(editor, ring, count, centre, 0, false, normal);
-    if (!(best.worst < INFINITY)) {
+    for (;; by_uv = true) {
+        TRY(add_vertex(editor, a, b, by_uv, centre));
+        best = join_to_ring(editor, ring, count, centre);
+        if (best.worst < INFINITY)
+            break;
         remove_last_vertex(editor.face);
-        return status_ok;
+        if (by_uv)
+            return status_ok;
     }
     shared.state = side_state::parted;
-    const parted_side parted = {{a, b}, centre, {old[0], old[1]}, {elements[old[0]], elements[old[1]]}, best};
+    const parted_side parted = {{a, b}, centre, by_uv, {old[0], old[1]}, {elements[old[0]], elements[old[1]]}, best};
     TRY(for_each_image(editor.face, [&](dcm_face &image) { return part_image(image, parted); }));
     const int outside = editor.mesh().face_element_count;
     TRY(replace_elements(editor.mesh(), old, best));

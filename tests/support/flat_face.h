@@ -53,7 +53,9 @@ inline void add_flat_face(cad_model &model, const std::vector<flat_curve> &curve
         std::vector<vec3> xyz;
         for (int i = 0; i <= curve.samples; i++) {
             uv.push_back(curve.at(static_cast<double>(i) / curve.samples));
-            xyz.push_back(plane.o + uv.back().x * plane.x + uv.back().y * plane.y);
+            xyz.emplace_back();
+            (void)evaluate(uv.back().data(), xyz.back().data(), nullptr, nullptr, nullptr, nullptr, nullptr,
+                           &model.surfaces.back());
         }
         orvel_cad_edge *edge =
             orvel_cad_edge_new_newton1(face, curve.id, curve.samples + 1, uv[0].data(), xyz[0].data());
@@ -75,7 +77,8 @@ inline cad_model_ptr flat_model(orvel_context *context, const std::vector<flat_c
 // Adds two kites back to back on the same four curves, whose ids and those of their ends count from `first`: both are
 // cut along their short diagonal.
 inline void add_kites(cad_model &model, int first, const vec3 &origin,
-                      orvel_cad_surface_fn front_surface = evaluate_flat)
+                      orvel_cad_surface_fn front_surface = evaluate_flat,
+                      orvel_cad_surface_fn back_surface = evaluate_flat)
 {
     const vec2 corners[4] = {{0, 0}, {1, -0.4}, {2, 0}, {1, 0.4}};
     std::vector<flat_curve> front, back;
@@ -89,5 +92,5 @@ inline void add_kites(cad_model &model, int first, const vec3 &origin,
     plane.o = origin;
     add_flat_face(model, front, plane, front_surface);
     std::swap(plane.x, plane.y);
-    add_flat_face(model, back, plane);
+    add_flat_face(model, back, plane, back_surface);
 }
