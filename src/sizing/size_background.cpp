@@ -133,18 +133,23 @@ static int edge_towards(const size_background_mesh &mesh, const vec2 &uv, int tr
     return 3;
 }
 
+// Where elements lie folded over each other, as around a pole, a walk may go round for ever: then all are tried.
 static int walk(const size_background_mesh &mesh, const vec2 &uv, int start, int &visited)
 {
     // Always trying the edges in one order could lead round in circles where triangles are long and thin.
     uint32_t toss = 0;
-    const int most = 2 * mesh.mesh->elements.count + 100;
-    for (int triangle = start; triangle && visited < most; visited++) {
+    const int count = mesh.mesh->elements.count, most = 2 * count + 100;
+    int triangle = start;
+    for (; triangle && visited < most; visited++) {
         const int k = edge_towards(mesh, uv, triangle, static_cast<int>((toss >> 16) % 3));
         if (k == 3)
             return triangle;
         triangle = mesh.neighbours[3 * (triangle - 1) + k];
         toss = toss * 1103515245 + 12345;
     }
+    for (int t = 1; triangle && t <= count; t++)
+        if (edge_towards(mesh, uv, t, 0) == 3)
+            return t;
     return 0;
 }
 

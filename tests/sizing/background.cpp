@@ -47,6 +47,35 @@ TEST(background, every_place_is_found)
     }
 }
 
+// Two quadrangles that have two sides in common, and one of them on its back, as around a pole.
+TEST(background, every_place_is_found_around_folded_elements)
+{
+    meshed_square s;
+    ASSERT_EQ(s.import(), 0);
+    s.mesh(10, true, 0);
+    dcm_face_mesh &mesh = *s.face().mesh;
+    const auto at = [&](double u, double v) {
+        const auto is_there = [&](const vec2 &uv) { return length(uv - vec2{u, v}) < 1e-9; };
+        return static_cast<int>(std::find_if(mesh.uv.begin(), mesh.uv.end(), is_there) - mesh.uv.begin()) + 1;
+    };
+    const int a = at(4, 4), b = at(6, 5), c = at(6, 6), d = at(4, 5), m = at(5, 5);
+    const int made[4][4] = {{a, at(5, 4), at(6, 4), b}, {c, at(5, 6), at(4, 6), d}, {a, b, c, m}, {a, m, c, d}};
+    int count = 0;
+    for (dcm_element &element : mesh.elements)
+        if (element.kind == 4 && std::find(element.vertices, element.vertices + 4, m) != element.vertices + 4)
+            std::copy_n(made[count++], 4, element.vertices);
+    mesh.uv[m - 1] = {2, 5};
+    size_background_mesh &background = s.make_background();
+    std::uniform_real_distribution<double> in_box(-5, 15);
+    for (int i = 0; i < 1000; i++) {
+        const vec2 uv{in_box(s.random), in_box(s.random)};
+        int found = 0, visited = 0;
+        size_background_locate(background, uv, 0, found, visited);
+        ASSERT_GT(found, 0);
+        EXPECT_TRUE(holds(*background.mesh, found, uv, 1e-7));
+    }
+}
+
 TEST(background, sizes_between_the_vertices)
 {
     meshed_square s;
