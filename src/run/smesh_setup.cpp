@@ -408,7 +408,7 @@ static double length_by_sizes(const smesh &mesh, const int (&ends)[2])
     const vec3 way = mesh.vertex(ends[1]).xyz - mesh.vertex(ends[0]).xyz;
     const double distance = length(way);
     const auto size_at = [&](int end) { return smesh_size_along(mesh, end, way / distance); };
-    const double size = distance > 0 ? std::max(size_at(ends[0]), size_at(ends[1])) : 0;
+    const double size = distance > 0 ? 0.5 * (size_at(ends[0]) + size_at(ends[1])) : 0;
     return size > 0 ? distance / size : 0;
 }
 

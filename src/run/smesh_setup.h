@@ -41,8 +41,8 @@ int smesh_longest_side(const smesh &mesh, const smesh_element &element);
 // The size wanted at a vertex along a unit direction.
 double smesh_size_along(const smesh &mesh, int vertex, const vec3 &direction);
 
-// Whether a new side is more than twice as long as the sizes at both its ends, and by these longer than the old one. An
-// old side that only leaves a zone of small sizes isn't long.
+// Whether a new side is more than twice as long as the mean of the sizes at its ends, and by this longer than the old
+// one. A side that only leaves a zone of small sizes isn't long.
 bool smesh_breaks_sizes(const smesh &mesh, const int (&made)[2], const int (&old)[2]);
 
 // Whether a live edge of at least that kind joins two vertices.

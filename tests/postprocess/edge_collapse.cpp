@@ -147,6 +147,21 @@ TEST(edge_collapse, makes_sides_too_long_for_flat_elements_only)
     }
 }
 
+// Unless it must go, to whatever neighbour.
+TEST(edge_collapse, leaves_a_crowded_vertex_where_sides_would_get_too_long)
+{
+    for (const float size : {1.0F, 3.0F}) {
+        sheet s;
+        for (aniso_metric &wanted : s.mesh.sizes)
+            wanted.size() = size;
+        const int crowded = s.at(4, 4);
+        s.move(crowded, 5.5, 4);
+        bool gone = false;
+        EXPECT_EQ(smesh_collapse_vertex_to_neighbour(s.mesh, crowded, 0, false, 1.01, gone), 0);
+        EXPECT_EQ(gone, size > 1);
+    }
+}
+
 // A wire pierces the sheet: beside the vertex that goes, or between it and the other.
 TEST(edge_collapse, makes_no_element_cross_that_did_not)
 {

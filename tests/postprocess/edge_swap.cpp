@@ -76,19 +76,25 @@ TEST(edge_swap, takes_the_better_diagonal)
     EXPECT_TRUE(long_diagonal.swap()) << "the old one is longer still";
 }
 
-// The new diagonal runs across the kite and is 2 long. Sizes are counted along it, as metrics tell them.
+// The new diagonal runs across the kite and is 2 long. Sizes are counted along it, as metrics tell them; between its
+// ends they change evenly.
 TEST(edge_swap, makes_no_side_too_long_for_the_sizes)
 {
-    for (const bool is_wanted : {false, true}) {
+    const struct {
+        float along_old, at_c, at_d;
+        bool swaps;
+    } cases[] = {{0.5F, 10, 10, true}, {10, 0.5F, 0.5F, false}, {10, 1.2F, 0.6F, false}};
+    for (const auto &c : cases) {
         kite k(smesh_option_anisotropic);
         k.mesh.inverse_anisotropic_ratio = 1;
-        for (aniso_metric &size : k.mesh.sizes) {
+        for (int v = 1; v <= k.mesh.vertices.count; v++) {
+            aniso_metric &size = k.mesh.sizes[v - 1];
             metric_set_directions(size, {1, 0, 0}, {0, 1, 0});
-            size.sizes[0] = is_wanted ? 0.5F : 10;
-            size.sizes[1] = is_wanted ? 10 : 0.5F;
+            size.sizes[0] = c.along_old;
+            size.sizes[1] = v == k.d ? c.at_d : c.at_c;
             size.sizes[2] = 1;
         }
-        EXPECT_EQ(k.swap({.quality_factor = 1.01, .deviation_factor = 1.01, .keeps_sizes = true}), is_wanted);
+        EXPECT_EQ(k.swap({.quality_factor = 1.01, .deviation_factor = 1.01, .keeps_sizes = true}), c.swaps) << c.at_d;
     }
 }
 

@@ -99,7 +99,7 @@ int smesh_collapse_vertex_to_neighbour(smesh &mesh, int vertex, int skip, bool c
     options.constrained = constrained;
     options.quality_factor = quality_factor;
     options.allow_special_ends = options.check_intersections = true;
-    options.keeps_facing = quality_factor > 1; // a vertex that need not go
+    options.keeps_facing = options.keeps_sizes = quality_factor > 1; // a vertex that need not go
     collapsed = false;
     for (const int i : multimap_items(mesh.vertex_elements, vertex)) {
         const smesh_element &element = mesh.element(i);
