@@ -1,6 +1,7 @@
 // Where the boundaries of a surface come close to each other along it. Every boundary side looks from its ends into its
-// own region for a side that looks back. The sides of a region stand in a tree whose boxes bound their places and their
-// directions, so that a search passes over all that are far or look elsewhere.
+// own region for a side that looks back. Such sides run along each other, however the region bends between them, as a
+// fillet does. The sides of a region stand in a tree whose boxes bound their places and their directions, so that a
+// search passes over all that are far or run elsewhere.
 #include "core.h"
 
 #include <cmath>
@@ -47,6 +48,7 @@ struct mesh_side {
 struct boundary_side {
     int32_t region;
     int32_t a, b;   // vertices
+    point3 along;   // unit, one of both ways
     point3 inwards; // unit: across the side, towards the triangle
 };
 
@@ -58,7 +60,7 @@ struct closest_side {
 
 struct proximity_search {
     orvel_mesh &mesh;
-    double cosine;                    // between directions that still face each other
+    double facing;                    // least cosine between sides that face each other, and of a look with its way
     double shortest;                  // distance that counts
     core_array<int32_t> regions = {}; // of each triangle: another one of its region, itself at the root
     core_array<boundary_side> sides = {};
@@ -121,7 +123,7 @@ static int add_boundary_side(proximity_search &search, const mesh_side &side)
     const double height = length(inwards);
     if (!(height > 0)) // a triangle without area
         return core_ok;
-    return search.sides.append({side.triangle, side.a, side.b, 1 / height * inwards});
+    return search.sides.append({side.triangle, side.a, side.b, 1 / length(along) * along, 1 / height * inwards});
 }
 
 static int find_boundary(proximity_search &search)
@@ -173,6 +175,8 @@ struct box3 {
         return std::min(d.x * low.x, d.x * high.x) + std::min(d.y * low.y, d.y * high.y) +
                std::min(d.z * low.z, d.z * high.z);
     }
+    // The largest one, whatever its sign.
+    double most_dot(const point3 &d) const { return std::max(-least_dot(d), -least_dot(-1 * d)); }
 };
 
 struct side_node {
@@ -197,7 +201,7 @@ static int build_node(proximity_search &search, core_array<side_node> &nodes, in
     for (int32_t i = first; i < last; i++) {
         node.places.add(search.at(search.sides[i].a));
         node.places.add(search.at(search.sides[i].b));
-        node.directions.add(search.sides[i].inwards);
+        node.directions.add(search.sides[i].along);
     }
     const int32_t at = nodes.count;
     CORE_TRY(nodes.append(node));
@@ -239,14 +243,15 @@ static bool touch(const boundary_side &p, const boundary_side &q)
 
 static void look_at(side_query &query, const boundary_side &side)
 {
-    if (dot(side.inwards, query.from.inwards) > query.search.cosine || touch(side, query.from))
+    const double facing = query.search.facing;
+    if (std::fabs(dot(side.along, query.from.along)) < facing || touch(side, query.from))
         return;
     const point3 a = query.search.at(side.a), along = query.search.at(side.b) - a;
     const double t = std::clamp(dot(query.place - a, along) / dot(along, along), 0.0, 1.0);
     const point3 way = a + t * along - query.place;
     const double distance = length(way);
     if (distance < query.nearest && distance >= query.search.shortest &&
-        dot(query.from.inwards, way) >= -query.search.cosine * distance)
+        dot(query.from.inwards, way) >= facing * distance && dot(side.inwards, way) < 0)
         query.nearest = distance;
 }
 
@@ -265,8 +270,7 @@ static void look_in(side_query &query, const side_node &node)
     }
     const int closer = distances[1] < distances[0];
     for (const int k : {closer, 1 - closer})
-        if (distances[k] < query.nearest &&
-            children[k]->directions.least_dot(query.from.inwards) <= query.search.cosine)
+        if (distances[k] < query.nearest && children[k]->directions.most_dot(query.from.along) >= query.search.facing)
             look_in(query, *children[k]);
 }
 
@@ -319,7 +323,7 @@ orvel_sizemap *orvel_proximity2D_compute_core(orvel_mesh *mesh, double layer_fac
 {
     if (!mesh || !(layer_factor > 0))
         return nullptr;
-    proximity_search search{*mesh, cosine, 0};
+    proximity_search search{*mesh, -cosine, 0};
     if (search_all(search, tolerance) != core_ok)
         return nullptr;
     constexpr int32_t sizes = 4, metrics = 8; // types of maps

@@ -45,6 +45,27 @@ TEST(surface_proximity, finds_the_other_side_of_a_strip)
     }
 }
 
+// A quarter round of radius 1, however many rows of triangles show it.
+TEST(surface_proximity, finds_the_other_side_of_a_fillet)
+{
+    for (const int rows : {1, 2, 20}) {
+        context_owner owner;
+        orvel_mesh *mesh = rectangle(owner.context, 10, std::acos(0), 10, rows);
+        const int32_t count = 11 * (rows + 1);
+        for (int32_t v = 1; v <= count; v++) {
+            double xyz[3];
+            ASSERT_EQ(orvel_mesh_get_vertex_coordinates(mesh, v, xyz), 0);
+            const double bent[3] = {xyz[0], std::sin(xyz[1]), std::cos(xyz[1])};
+            ASSERT_EQ(orvel_mesh_set_vertex_coordinates(mesh, v, bent), 0);
+        }
+        orvel_sizemap *map = orvel_proximity2D_compute_core(mesh, 1, 5, 0, 1e-6, -0.7);
+        for (int32_t v = 1; v <= 11; v++) {
+            EXPECT_NEAR(size_at(map, v), std::sqrt(2), 1e-12) << rows << " " << v;
+            EXPECT_NEAR(size_at(map, count + 1 - v), std::sqrt(2), 1e-12) << rows << " " << v;
+        }
+    }
+}
+
 TEST(surface_proximity, stretches_metrics_along_the_gap)
 {
     context_owner owner;
