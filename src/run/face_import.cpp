@@ -298,21 +298,24 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
         return status;
     face.flags |= dcm_face_some_triangles;
     face.elements = wanted_elements::mostly_quadrangles;
-    face.mesh->elements.clear();
-    status = compute_again(face, mesher);
+    face_mesher with_triangles;
+    with_triangles.context = mesher.context;
+    status = compute_again(face, with_triangles);
     if (status == status_no_memory)
         return status;
     // Where triangles are no help, the last passes over the mesh may be. Nor are they where the boundary crosses itself
     // and only its half, on which full quadrangles begin, does not.
-    if (status != status_ok || mesher.mesher->folded_count > 0) {
+    if (status != status_ok || with_triangles.mesher->folded_count > 0) {
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;
         veldra_message_format(*face.model->run,
                               "The face with Id %ld may have elements that lie folded over: allow smaller ones there, "
                               "or more points on its edges\n",
                               cad_known_id(face.cad));
-        return compute_again(face, mesher);
+        return status_ok;
     }
+    std::swap(mesher.mesher, with_triangles.mesher);
+    face.mesh->elements.clear(); // those that the worker listed
     veldra_message_format(*face.model->run,
                           "The face with Id %ld gets some triangles: quadrangles alone would lie folded over there\n",
                           cad_known_id(face.cad));
