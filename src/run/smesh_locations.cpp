@@ -174,8 +174,9 @@ int smesh_quadrangle_location_on_face(const smesh &mesh, int quadrangle, smesh_e
     const int fourth = smesh_fourth_corner(*first, mesh.support(element, 1));
     if (fourth == smesh_no_support)
         return status_error;
+    const smesh_vertex_support &last = mesh.vertex_supports[fourth];
     TRY(locate_corners(mesh, *first, out));
-    out.found = out.found && mesh.vertex_supports[fourth].original == out.face;
-    out.uv[3] = mesh.vertex_supports[fourth].original_uv;
+    out.found = out.found && last.original == out.face && !(last.flags & smesh_support_set_aside);
+    out.uv[3] = last.original_uv;
     return bring_together(*first, 4, out);
 }

@@ -222,30 +222,47 @@ TEST(patches, round_faces)
     }
 }
 
-// Whether a quadrangle turns its back to the outside at each of its corners.
-static bool is_folded(session_on_groups &s, int32_t quadrangle)
-{
-    int32_t v[4], orientation = 0;
+// A quadrangle and what the session answers for it.
+struct placed_quadrangle {
     uint32_t found = 0, uid = 0;
     vec2 uv[4];
-    vec3 p[4];
+    vec3 corners[4];
     orvel_cad_face *face = nullptr;
-    orvel_mesh_get_quadrangle_vertices(s.mesh(), quadrangle, v);
-    orvel_veldra_get_quadrilateral_location_on_face(s.session, quadrangle, &found, &uid, uv[0].data(), uv[1].data(),
-                                                    uv[2].data(), uv[3].data());
-    if (!found)
-        return false;
-    orvel_cad_get_face(s.model->cad, static_cast<int32_t>(uid), &face);
-    orvel_cad_face_get_orientation(face, &orientation);
-    for (int k = 0; k < 4; k++)
-        orvel_mesh_get_vertex_coordinates(s.mesh(), v[k], p[k].data());
-    const vec3 normal = cross(p[2] - p[0], p[3] - p[1]);
-    return std::all_of(uv, uv + 4, [&](const vec2 &at) {
-        vec3 xyz, su, sv;
-        orvel_cad_face_surface(face, at.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr);
-        return (orientation < 0 ? -1 : 1) * dot(normal, cross(su, sv)) < 0;
-    });
-}
+
+    placed_quadrangle(session_on_groups &s, int32_t number)
+    {
+        int32_t v[4];
+        orvel_mesh_get_quadrangle_vertices(s.mesh(), number, v);
+        orvel_veldra_get_quadrilateral_location_on_face(s.session, number, &found, &uid, uv[0].data(), uv[1].data(),
+                                                        uv[2].data(), uv[3].data());
+        orvel_cad_get_face(s.model->cad, static_cast<int32_t>(uid), &face);
+        for (int k = 0; k < 4; k++)
+            orvel_mesh_get_vertex_coordinates(s.mesh(), v[k], corners[k].data());
+    }
+    // Whether it turns its back to the outside at each of its corners.
+    bool is_folded() const
+    {
+        int32_t orientation = 0;
+        orvel_cad_face_get_orientation(face, &orientation);
+        const vec3 normal = cross(corners[2] - corners[0], corners[3] - corners[1]);
+        return found && std::all_of(uv, uv + 4, [&](const vec2 &at) {
+                   vec3 xyz, su, sv;
+                   orvel_cad_face_surface(face, at.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr, nullptr);
+                   return (orientation < 0 ? -1 : 1) * dot(normal, cross(su, sv)) < 0;
+               });
+    }
+    // How far the farthest corner is from its place.
+    double error() const
+    {
+        double most = 0;
+        for (int k = 0; k < 4 && found; k++) {
+            vec3 xyz;
+            orvel_cad_face_surface(face, uv[k].data(), xyz.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+            most = std::max(most, length(xyz - corners[k]));
+        }
+        return most;
+    }
+};
 
 // A sphere less a cap below: one face around the upper pole, and a belt.
 static cad_model_ptr belted_dome(orvel_context *context, const model_options &options)
@@ -274,7 +291,45 @@ TEST(patches, no_element_lies_on_its_back_beside_a_pole)
     const mesh_facts facts = s.run();
     EXPECT_GT(facts.quadrangles, 0);
     for (int32_t i = 1; i <= facts.quadrangles; i++)
-        EXPECT_FALSE(is_folded(s, i)) << i;
+        EXPECT_FALSE(placed_quadrangle(s, i).is_folded()) << i;
+}
+
+// A cap of a sphere, from a latitude on, that sits on a cylinder. The circle between them is of two edges.
+static cad_model_ptr capped_pipe(orvel_context *context, double latitude)
+{
+    constexpr double turn = 6.283185307179586, cut = 0.4 * turn;
+    static function_edge edges[5];
+    const double u[2] = {0, turn}, v[2] = {-turn / 4, turn / 4};
+    cad_model_ptr model = empty_model(context, {});
+    model->surfaces = {{model_surface::sphere}, {model_surface::cylinder, {0, 0, std::sin(latitude)}}};
+    model->surfaces[1].r = std::cos(latitude);
+    for (int i = 0; i < 2; i++) {
+        orvel_cad_face *face = orvel_cad_face_new(model->cad, i + 1, evaluate_model_surface, &model->surfaces[i]);
+        orvel_cad_face_set_uid(face, i + 1);
+        orvel_cad_face_set_surface_parametric_range(face, u, v);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        const double circle = i == 0 ? latitude : 0;
+        edges[2 * i] = {{0, circle}, {cut, circle}};
+        edges[2 * i + 1] = {{cut, circle}, {turn, circle}};
+        for (int k = 0; k < 2; k++)
+            orvel_cad_edge_set_orientation(edges[2 * i + k].add_to(face, k + 1, k + 1, 2 - k), i == 0 ? 1 : -1);
+        if (i == 1) {
+            edges[4] = {{0, -1}, {turn, -1}};
+            edges[4].add_to(face, 3, 3, 3);
+        }
+    }
+    return model;
+}
+
+TEST(patches, elements_answer_places_that_are_theirs)
+{
+    session_on_groups s([](orvel_context *context, const model_options &) { return capped_pipe(context, 0.6); },
+                        [](int) { return 1; }, "0.5");
+    s.set("element_generation", "full_quad");
+    const mesh_facts facts = s.run();
+    EXPECT_GT(facts.quadrangles, 0);
+    for (int32_t i = 1; i <= facts.quadrangles; i++)
+        EXPECT_LT(placed_quadrangle(s, i).error(), 1e-5) << i;
 }
 
 TEST(patches, elements_across_a_seam_answer_places_side_by_side)
