@@ -4,15 +4,17 @@
 
 #include "mesh2cad/mesh2cad.h"
 
+// A stretch of a segment with the edge under it.
 struct mesh2cad_segment_origin {
     orvel_cad_edge *edge = nullptr; // null when it is not known
-    double t[2] = {0, 0};           // there, at the two ends of the segment
+    double t[2] = {0, 0};           // there, at the two ends of the stretch
+    double end = 1;                 // where it ends, in parts of the segment; it begins where the one before ends
 };
 
 struct mesh2cad_parent {
-    // The edge under a segment of the border of a class.
+    // Adds the stretches of a segment of the border of a class, at least one, to an empty list.
     int (*locate_segment)(const mesh2cad_context &context, const mesh2cad_class &c, int_pair segment,
-                          mesh2cad_segment_origin &origin) = nullptr;
+                          buffer<mesh2cad_segment_origin> &origins) = nullptr;
     // Fills `origins` of a flattened face, and gives the CAD's face on it the ids by which the caller knows it.
     int (*locate_triangles)(const mesh2cad_context &context, mesh2cad_discrete_face &face,
                             orvel_cad_face *made) = nullptr;

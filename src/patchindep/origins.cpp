@@ -110,15 +110,50 @@ static const smesh_edge_support *find_curve(const smesh &mesh, const smesh_edge 
     return nullptr;
 }
 
+// The caller's edges under a segment from a to b, where the preprocessing made one edge of several. Where they meet is
+// told by the chord, so that the faces on both sides agree.
+static int find_stretches(orvel_cad_edge *edge, const smesh_vertex_support &a, const smesh_vertex_support &b,
+                          const vec3 (&ends)[2], buffer<mesh2cad_segment_origin> &origins)
+{
+    const double *t = nullptr, *xyz = nullptr;
+    int32_t count = 0;
+    const bool forward = a.uv.x < b.uv.x;
+    const double low = std::min(a.uv.x, b.uv.x), high = std::max(a.uv.x, b.uv.x);
+    TRY(orvel_cad_edge_get_support_vertices(edge, &count, &t, nullptr, &xyz));
+    for (int i = 0; i + 1 < count; i++) {
+        const int k = forward ? i : count - 2 - i;
+        const double from = std::max(t[k], low), to = std::min(t[k + 1], high);
+        if (from >= to)
+            continue;
+        mesh2cad_segment_origin origin;
+        double range[2], middle;
+        TRY(orvel_cad_edge_get_original_geometry(edge, 0.5 * (from + to), &origin.edge, &middle, &range[0], &range[1]));
+        const auto original = [&](double at) {
+            return range[0] + (at - t[k]) / (t[k + 1] - t[k]) * (range[1] - range[0]);
+        };
+        origin.t[0] = original(forward ? from : to);
+        origin.t[1] = original(forward ? to : from);
+        if (!origins.empty() && origins.back().edge == origin.edge) {
+            origins.back().t[1] = origin.t[1];
+            continue;
+        }
+        if (!origins.empty()) {
+            const double *junction = xyz + 3 * (forward ? k : k + 1);
+            (void)point_segment_dist2({junction[0], junction[1], junction[2]}, ends[0], ends[1], origins.back().end);
+        }
+        TRY(origins.append(origin));
+    }
+    return origins.empty() ? origins.append({}) : status_ok;
+}
+
 static int mesh2cad_segment_backmap(const mesh2cad_context &context, const mesh2cad_class &c, int_pair segment,
-                                    mesh2cad_segment_origin &origin)
+                                    buffer<mesh2cad_segment_origin> &origins)
 {
     const hyperpatch_record &patch = patch_of(context);
     const smesh &parent = *patch.parent;
     const int *face = pair_map_find(c.segment_faces, segment);
-    origin = {};
     if (!face)
-        return status_ok;
+        return origins.append({});
     // Sharp edges inside the patch are no edges of its mesh, but the first result has them.
     const smesh_element &element = parent_element(context, *face);
     const int from = parent_vertex(patch, segment.a), to = parent_vertex(patch, segment.b);
@@ -132,11 +167,11 @@ static int mesh2cad_segment_backmap(const mesh2cad_context &context, const mesh2
         const int start = edge.vertices[0] == from ? 0 : 1;
         const smesh_vertex_support &a = parent.vertex_supports[at->ends[start]];
         const smesh_vertex_support &b = parent.vertex_supports[at->ends[1 - start]];
-        if (a.original && a.original == b.original) // else two of the caller's edges meet within it
-            origin = {static_cast<orvel_cad_edge *>(a.original), {a.original_uv.x, b.original_uv.x}};
-        return status_ok;
+        if (a.original && a.original == b.original)
+            return origins.append({static_cast<orvel_cad_edge *>(a.original), {a.original_uv.x, b.original_uv.x}});
+        return find_stretches(at->cad_edge(), a, b, {parent.vertex(from).xyz, parent.vertex(to).xyz}, origins);
     }
-    return status_ok;
+    return origins.append({});
 }
 
 // ---- Faces ----

@@ -323,13 +323,25 @@ static cad_model_ptr capped_pipe(orvel_context *context, double latitude)
 
 TEST(patches, elements_answer_places_that_are_theirs)
 {
-    session_on_groups s([](orvel_context *context, const model_options &) { return capped_pipe(context, 0.6); },
-                        [](int) { return 1; }, "0.5");
-    s.set("element_generation", "full_quad");
-    const mesh_facts facts = s.run();
-    EXPECT_GT(facts.quadrangles, 0);
-    for (int32_t i = 1; i <= facts.quadrangles; i++)
-        EXPECT_LT(placed_quadrangle(s, i).error(), 1e-5) << i;
+    const struct {
+        session_on_model::maker make;
+        bool has_ridge; // along which elements end
+    } cases[] = {
+        {[](orvel_context *context, const model_options &) { return capped_pipe(context, 0.6); }, false},
+        {[](orvel_context *context, const model_options &) { return capped_pipe(context, 1.1); }, true},
+    };
+    for (const auto &[make, has_ridge] : cases) {
+        session_on_groups s(
+            make, [](int) { return 1; }, "0.5");
+        s.set("element_generation", "full_quad");
+        const mesh_facts facts = s.run();
+        EXPECT_GT(facts.quadrangles, 0);
+        for (int32_t i = 1; i <= facts.quadrangles; i++) {
+            const placed_quadrangle quadrangle(s, i);
+            EXPECT_TRUE(quadrangle.found || !has_ridge) << i;
+            EXPECT_LT(quadrangle.error(), 1e-5) << i;
+        }
+    }
 }
 
 TEST(patches, elements_across_a_seam_answer_places_side_by_side)

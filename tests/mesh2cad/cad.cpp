@@ -366,7 +366,9 @@ TEST(cad_of_mesh, takes_its_place_in_a_cad_that_has_other_entities)
 
 TEST(cad_of_mesh, edges_know_where_a_result_came_from)
 {
-    // The bottom of the sheet lay on two edges of the parent, which met at x = 2; nothing is known of the other sides.
+    // The bottom of the sheet lay on two edges of the parent, which met at x = 1.25, a quarter of the way along a side;
+    // nothing is known of the other sides.
+    constexpr double junction = 1.25;
     static orvel_cad_edge *left, *right;
     context_owner owner;
     orvel_cad *given = orvel_cad_new(owner.context);
@@ -379,11 +381,15 @@ TEST(cad_of_mesh, edges_know_where_a_result_came_from)
     parent.translate = [](auto...) { return 0; };
     parent.locate_triangles = [](const mesh2cad_context &, mesh2cad_discrete_face &, orvel_cad_face *) { return 0; };
     parent.locate_segment = [](const mesh2cad_context &c, const mesh2cad_class &, int_pair s,
-                               mesh2cad_segment_origin &o) {
+                               buffer<mesh2cad_segment_origin> &origins) {
         const vec3 &a = c.vertex(s.a).xyz, &b = c.vertex(s.b).xyz;
-        if (a.y == 0 && b.y == 0)
-            o = {a.x + b.x < 4 ? left : right, {a.x, b.x}};
-        return 0;
+        if (a.y != 0 || b.y != 0)
+            return origins.append({});
+        const auto under = [](double x) { return x < junction ? left : right; };
+        if (under(a.x) == under(b.x))
+            return origins.append({under(a.x), {a.x, b.x}});
+        TRY(origins.append({under(a.x), {a.x, junction}, (junction - a.x) / (b.x - a.x)}));
+        return origins.append({under(b.x), {junction, b.x}});
     };
     cad_of_mesh c;
     c.settings.parent = &parent;
@@ -392,7 +398,7 @@ TEST(cad_of_mesh, edges_know_where_a_result_came_from)
     for_every_edge(c, [&](orvel_cad_face *, orvel_cad_edge *edge) {
         double low = 0, high = 0;
         orvel_cad_edge_get_range(edge, &low, &high);
-        for (const double part : {0.1, 0.4, 0.6, 0.9}) {
+        for (const double part : {0.1, 0.28, 0.4, 0.9}) {
             orvel_cad_edge *original = nullptr;
             double t = 0, from = 0, to = 0, point[3];
             orvel_cad_edge_get_original_geometry(edge, low + part * (high - low), &original, &t, &from, &to);
@@ -401,7 +407,7 @@ TEST(cad_of_mesh, edges_know_where_a_result_came_from)
                 continue;
             known++;
             EXPECT_NEAR(t, point[0], 1e-12);
-            EXPECT_EQ(original, point[0] < 2 ? left : right);
+            EXPECT_EQ(original, point[0] < junction ? left : right);
         }
     });
     EXPECT_EQ(known, 4);

@@ -43,13 +43,16 @@ struct edge_build {
 // The points of an edge with the edges of the parent that they lie on. A point where one of these ends, or turns back,
 // is there twice: with the old one, then with the new one.
 struct point_origins {
-    edge_points points;
+    buffer<vec2> uv;
+    buffer<vec3> xyz;
     buffer<orvel_cad_edge *> edges;
     buffer<double> t;
 
-    int append(const edge_points &from, int i, orvel_cad_edge *edge, double at)
+    // Takes the point that lies a part of the way along the segment up to point i.
+    int append(const edge_points &from, int i, double part, orvel_cad_edge *edge, double at)
     {
-        TRY(points.append(from.vertices[i], from.uv[i], from.xyz[i]));
+        TRY(uv.append((1 - part) * from.uv[i - 1] + part * from.uv[i]));
+        TRY(xyz.append((1 - part) * from.xyz[i - 1] + part * from.xyz[i]));
         TRY(edges.append(edge));
         return t.append(at);
     }
@@ -59,15 +62,20 @@ static int find_origins(const edge_build &build, point_origins &found)
 {
     const edge_points &p = build.points;
     const mesh2cad_parent &parent = *build.context.settings.parent;
+    buffer<mesh2cad_segment_origin> origins;
     for (int i = 1; i < p.count(); i++) {
-        mesh2cad_segment_origin origin;
-        TRY(parent.locate_segment(build.context, build.c, {p.vertices[i - 1], p.vertices[i]}, origin));
-        const int last = found.t.count - 1;
-        const bool goes_on = last > 0 && found.edges[last] == origin.edge &&
-                             (origin.t[1] - found.t[last]) * (found.t[last] - found.t[last - 1]) > 0;
-        if (!goes_on)
-            TRY(found.append(p, i - 1, origin.edge, origin.t[0]));
-        TRY(found.append(p, i, origin.edge, origin.t[1]));
+        origins.clear();
+        TRY(parent.locate_segment(build.context, build.c, {p.vertices[i - 1], p.vertices[i]}, origins));
+        double begin = 0;
+        for (const mesh2cad_segment_origin &origin : origins) {
+            const int last = found.t.count - 1;
+            const bool goes_on = last > 0 && found.edges[last] == origin.edge &&
+                                 (origin.t[1] - found.t[last]) * (found.t[last] - found.t[last - 1]) > 0;
+            if (!goes_on)
+                TRY(found.append(p, i, begin, origin.edge, origin.t[0]));
+            TRY(found.append(p, i, origin.end, origin.edge, origin.t[1]));
+            begin = origin.end;
+        }
     }
     return status_ok;
 }
@@ -126,8 +134,8 @@ static int new_edge(const edge_build &build, int id, orvel_cad_edge *&edge)
     } else {
         point_origins found;
         TRY(find_origins(build, found));
-        edge = orvel_cad_edge_new_newton1_with_ea(build.face, id, found.t.count, found.points.uv.data->data(),
-                                                  found.points.xyz.data->data(), found.edges.data, found.t.data);
+        edge = orvel_cad_edge_new_newton1_with_ea(build.face, id, found.t.count, found.uv.data->data(),
+                                                  found.xyz.data->data(), found.edges.data, found.t.data);
     }
     return edge ? status_ok : status_no_memory;
 }
