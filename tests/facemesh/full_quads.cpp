@@ -146,6 +146,36 @@ TEST(full_quads, keep_off_long_edges_where_sizes_differ)
     }
 }
 
+// On coarse balls many corners are blunt, and open at the cost of sides around them.
+TEST(full_quads, open_corners_without_long_sides)
+{
+    const std::vector<vec2> twelve = {{1.33, 0},      {1.37, 0.43},   {0.71, 1.39}, {0.17, 1.52},
+                                      {-0.29, 0.96},  {-0.89, 0.45},  {-1.3, -0.1}, {-0.96, -0.37},
+                                      {-0.48, -0.73}, {-0.13, -1.35}, {0.9, -1.26}, {1.27, -0.55}};
+    const std::vector<vec2> fourteen = {{1.18, 0},     {0.79, 0.35},  {0.79, 1.03},  {0.38, 1.01},  {0.02, 1.43},
+                                        {-0.52, 0.78}, {-1.03, 0.54}, {-1.08, 0.06}, {-1.32, -0.7}, {-0.87, -1.07},
+                                        {-0.5, -1.17}, {0.02, -1.32}, {0.48, -0.72}, {0.97, -0.42}};
+    const struct {
+        double size; // wanted in the middle
+        vec2 slope;  // of the sizes
+        const std::vector<vec2> &outline;
+    } cases[] = {{0.72, {}, twelve}, {0.452, {-0.094, -0.002}, fourteen}};
+    for (const auto &c : cases) {
+        const auto wanted = [&](const vec2 &uv) { return c.size + dot(c.slope, uv); };
+        test_face face = doubled({revolved_surface<sphere_profile>, wanted, {}, {{c.outline}}});
+        patch_run run;
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
+        const auto &at = run.mesher->result->vertices;
+        double longest = 0;
+        for (const result_element &e : face_elements(*run.mesher))
+            for (int i = 0; i < e.count; i++) {
+                const auto &a = at[e.vertices[i]], &b = at[e.vertices[(i + 1) % e.count]];
+                longest = std::max(longest, length(b.xyz - a.xyz) / wanted(0.5 * (a.uv + b.uv)));
+            }
+        EXPECT_LT(longest, 2) << c.size;
+    }
+}
+
 // Long flat elements lie side by side in such a band, and what divides one of them makes the next one long.
 TEST(full_quads, fill_a_narrow_band_no_finer_than_asked)
 {
