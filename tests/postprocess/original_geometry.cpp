@@ -233,33 +233,45 @@ TEST(original_geometry, finds_where_vertices_stand_on_a_wire)
     orvel_cad_delete(cad);
 }
 
-// In the parameter plane the first triangle lies inside the face; in space its border bends the other way.
-TEST(sewn_folds, a_triangle_whose_corners_stay_takes_the_other_diagonal)
+TEST(sewn_folds, elements_are_turned_over)
 {
-    const auto sheared = [](const double uv[2], double xyz[3], double du[3], double dv[3], double *, double *, double *,
-                            void *) {
-        const vec3 at{uv[0], uv[1] - 0.6 * uv[0] * uv[0], 0}, along_u{1, -1.2 * uv[0], 0}, along_v{0, 1, 0};
-        std::copy_n(at.data(), 3, xyz);
-        if (du && dv) {
-            std::copy_n(along_u.data(), 3, du);
-            std::copy_n(along_v.data(), 3, dv);
-        }
-        return 0;
+    const struct {
+        const char *name;
+        std::vector<vec2> points; // the corners of a face in order, then one inside that may move
+        int corners;
+        std::vector<std::vector<int>> elements;
+    } cases[] = {
+        {"beside a triangle", {{0, 0}, {1, -0.3}, {0, 2}, {-1, -0.3}}, 4, {{0, 1, 3}, {1, 2, 3}}},
+        {"beside a quadrangle", {{0, 0}, {1, -0.3}, {1, 2}, {-1, 2}, {-1, -0.3}}, 5, {{0, 1, 4}, {1, 2, 3, 4}}},
+        {"beside another one",
+         {{0, 0}, {1, -0.3}, {0, 2}, {-2, -1.2}, {-1, -0.3}},
+         5,
+         {{0, 1, 4}, {1, 3, 4}, {1, 2, 3}}},
+        {"in a narrow face",
+         {{0, 0}, {0.35, -0.07}, {1, -0.09}, {0.32, 0.03}, {0.84, 0.07}},
+         4,
+         {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}},
     };
-    const context_owner owner;
-    vec2 corners[] = {{0, 0}, {1, 0.3}, {0, 1.5}, {-1, 0.3}, {0, 0}};
-    orvel_cad *cad = orvel_cad_new(owner.context);
-    orvel_cad_face *face = orvel_cad_face_new(cad, 1, sheared, nullptr);
-    for (int k = 0; k < 4; k++)
-        orvel_cad_edge_new_newton1(face, k + 1, 2, corners[k].data(), nullptr);
-    smesh mesh;
-    ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {{{corners, corners + 4}, {{0, 1, 3}, {1, 2, 3}}}}), 0);
-    for (smesh_vertex &vertex : mesh.vertices)
-        set_kind(vertex, smesh_kind_required);
-    ASSERT_EQ(mpp_unfold_sewn_elements(mesh), 0);
-    for (const smesh_element &element : mesh.elements) {
-        const auto at = [&](int k) { return mesh.vertex(element.corners[k]).xyz; };
-        EXPECT_GT(cross(at(1) - at(0), at(2) - at(0)).z, 0);
+    model_surface plane;
+    for (const auto &[name, points, corners, elements] : cases) {
+        const context_owner owner;
+        orvel_cad *cad = orvel_cad_new(owner.context);
+        orvel_cad_face *face = orvel_cad_face_new(cad, 1, evaluate_model_surface, &plane);
+        for (int k = 0; k < corners; k++) {
+            const vec2 ends[2] = {points[k], points[(k + 1) % corners]};
+            orvel_cad_edge_new_newton1(face, k + 1, 2, ends[0].data(), nullptr);
+        }
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {{points, elements}}), 0);
+        for (int v = 1; v <= corners; v++)
+            set_kind(mesh.vertex(v), smesh_kind_required);
+        ASSERT_EQ(mpp_unfold_sewn_elements(mesh), 0);
+        for (const smesh_element &element : mesh.elements) {
+            double area = 0;
+            for (int k = 0; k < element.corner_count; k++)
+                area += cross(mesh.vertex(element.corners[k]).xyz, mesh.vertex(element.corners[element.next(k)]).xyz).z;
+            EXPECT_GT(area, 0) << name;
+        }
+        orvel_cad_delete(cad);
     }
-    orvel_cad_delete(cad);
 }
