@@ -196,6 +196,47 @@ TEST(original_geometry, a_vertex_beside_a_pole_lies_where_its_curve_passes)
     orvel_cad_delete(cad);
 }
 
+// A first pass that moves vertices but little leaves it on the chord, where it lies on the plane of the face as well.
+TEST(original_geometry, a_vertex_that_comes_late_to_its_curve_lies_there_on_the_face_too)
+{
+    const context_owner owner;
+    orvel_cad *exact = orvel_cad_new(owner.context), *cad = orvel_cad_new(owner.context);
+    static orvel_cad_face *exact_face;
+    model_surface plane;
+    exact_face = orvel_cad_face_new(exact, 1, evaluate_model_surface, &plane);
+    const auto arc = [](double t, double uv[2], double *, double *, void *) {
+        uv[0] = t, uv[1] = 0.2 * t * (1 - t);
+        return 0;
+    };
+    orvel_cad_edge *below = orvel_cad_edge_new(exact_face, 1, 0, 1, arc, nullptr);
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, evaluate_model_surface, &plane);
+    const auto translate = [](const double uv[2], orvel_cad_face **original, double original_uv[2], void *) {
+        *original = exact_face;
+        std::copy_n(uv, 2, original_uv);
+        return 0;
+    };
+    orvel_cad_face_set_original_geometry_translator(face, translate);
+    const vec2 corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}};
+    for (int k = 0; k < 4; k++) {
+        orvel_cad_edge *const edges[2] = {k == 0 ? below : nullptr, k == 0 ? below : nullptr};
+        const vec3 ends[2] = {{corners[k].x, corners[k].y, 0}, {corners[k + 1].x, corners[k + 1].y, 0}};
+        const double t[2] = {0, 1};
+        orvel_cad_edge_new_newton1_with_ea(face, k + 1, 2, corners[k].data(), ends[0].data(), edges, t);
+    }
+    smesh mesh;
+    const face_elements elements{{{0, 0}, {0.5, 0}, {1, 0}, {1, 1}, {0, 1}}, {{0, 1, 4}, {1, 3, 4}, {1, 2, 3}}};
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {elements}), 0);
+    ASSERT_EQ(mpp_project_on_original_geometry(mesh), 0);
+    const smesh_vertex &vertex = mesh.vertex(2);
+    EXPECT_NEAR(vertex.xyz.y, 0.05, 1e-12);
+    for (int k = 0; k < vertex.supports.count; k++) {
+        const smesh_vertex_support &support = mesh.support(vertex, k);
+        EXPECT_NEAR(support.kind == smesh_support_face ? support.original_uv.y : 0.05, 0.05, 1e-12);
+    }
+    orvel_cad_delete(cad);
+    orvel_cad_delete(exact);
+}
+
 // The line mesher leaves them on chords, where the wire passes at another parameter when its function runs unevenly.
 TEST(original_geometry, finds_where_vertices_stand_on_a_wire)
 {

@@ -124,13 +124,23 @@ struct visit {
             place(support);
         (is_face ? p.counts.on_surfaces : at.is_in_plane ? p.counts.on_plane_curves : p.counts.on_curves)++;
     }
+    // The supports at which it has arrived are elsewhere after a move.
     int move(const vec3 &target, const smesh_move_options &options, bool &moved) const
     {
         if (!may_move)
             return status_warning;
         if (options.check_intersections) // most meshes need no move, and then no grid
             TRY(smesh_make_element_grid(p.mesh));
-        return smesh_move_vertex(p.mesh, vertex, target, options, moved);
+        TRY(smesh_move_vertex(p.mesh, vertex, target, options, moved));
+        if (moved)
+            clear(smesh_support_on_original);
+        return status_ok;
+    }
+    void clear(unsigned support_flags) const
+    {
+        const smesh_vertex &record = p.mesh.vertex(vertex);
+        for (int k = 0; k < record.supports.count; k++)
+            p.mesh.support(record, k).flags &= ~support_flags;
     }
     int move_on_wire(const vec3 &target, bool &moved) const
     {
@@ -466,18 +476,14 @@ static void settle(projection &p, int vertex)
 {
     smesh_vertex &record = p.mesh.vertex(vertex);
     const projection_counts before = p.counts;
-    const auto clear = [&](unsigned flags) {
-        for (int k = 0; k < record.supports.count; k++)
-            p.mesh.support(record, k).flags &= ~flags;
-    };
     visit v{p, vertex, false};
-    clear(smesh_support_on_original); // it may have been moved since
+    v.clear(smesh_support_on_original); // it may have been moved since
     if (visit_supports(v) != status_ok || !v.is_placed()) {
-        clear(smesh_support_on_original);
+        v.clear(smesh_support_on_original);
         record.flags &= ~smesh_vertex_on_original;
         p.counts = before;
     }
-    clear(smesh_support_evaluated); // it may move from now on
+    v.clear(smesh_support_evaluated); // it may move from now on
 }
 
 static int settle_all(projection &p)
