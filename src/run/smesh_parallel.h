@@ -29,15 +29,19 @@ template <class function> void smesh_visit_stars(const smesh &mesh, const functi
                       [&](int i) { visit(stars.keys.key(i + 1), multimap_items_of_id(stars, i + 1)); });
 }
 
+// For visits of vertices that ask the CAD.
+constexpr int smesh_vertices_at_once = 100;
+constexpr int smesh_vertices_a_thread = 1000; // fewer are not worth one
+
 // Calls visit(begin, end) for ranges that together hold all vertices, in any order and on the threads that may ask the
 // CAD. It can fail, and the caller may stop it.
 template <class function> [[nodiscard]] int smesh_visit_vertices_with_cad(const smesh &mesh, const function &visit)
 {
-    constexpr int at_once = 100, a_thread = 1000; // fewer are not worth a thread
+    constexpr int at_once = smesh_vertices_at_once;
     const int count = mesh.vertices.count;
     TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
     return try_in_parallel(
-        std::min(mesh.cad_threads, count / a_thread), (count + at_once - 1) / at_once,
+        std::min(mesh.cad_threads, count / smesh_vertices_a_thread), (count + at_once - 1) / at_once,
         [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); },
         [&](int part) { return visit(part * at_once + 1, std::min(count, (part + 1) * at_once) + 1); }, mesh.on_thread);
 }

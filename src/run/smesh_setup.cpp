@@ -11,8 +11,7 @@
 namespace
 {
 
-constexpr int faces_a_thread = 10, vertices_a_thread = 1000; // fewer are not worth one
-constexpr int vertices_at_once = 100;
+constexpr int faces_a_thread = 10;    // fewer are not worth one
 constexpr double uv_tolerance = 1e-8; // of the uv diagonal
 constexpr double degeneracy_tolerance = 1e-12;
 constexpr double triangle_quality_factor = 6.928203230275509;    // 4 sqrt(3)
@@ -119,18 +118,19 @@ static int snap_vertices(smesh &mesh, int begin, int end)
 
 int smesh_setup(smesh &mesh, bool cad_input)
 {
+    constexpr int at_once = smesh_vertices_at_once;
     if (mesh.has_option(smesh_option_local_generation))
         TRY(ask_generation_map(mesh));
     const int faces = mesh.faces.count, vertices = cad_input ? mesh.vertices.count : 0;
     const auto set_up = [&](int i) {
         if (i < faces)
             return mesh.faces[i]->uv_tolerance < 0 ? measure_face(*mesh.faces[i], mesh.element_order == 2) : status_ok;
-        const int begin = (i - faces) * vertices_at_once;
-        return snap_vertices(mesh, begin, std::min(begin + vertices_at_once, vertices));
+        const int begin = (i - faces) * at_once;
+        return snap_vertices(mesh, begin, std::min(begin + at_once, vertices));
     };
     TRY(try_in_parallel(
-        std::min(mesh.cad_threads, std::max(faces / faces_a_thread, vertices / vertices_a_thread)),
-        faces + (vertices + vertices_at_once - 1) / vertices_at_once,
+        std::min(mesh.cad_threads, std::max(faces / faces_a_thread, vertices / smesh_vertices_a_thread)),
+        faces + (vertices + at_once - 1) / at_once,
         [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); }, set_up, mesh.on_thread));
     smesh_compute_bbox(mesh);
     return status_ok;
