@@ -108,6 +108,32 @@ TEST(coarse_shape, a_groove_is_no_strip)
     }
 }
 
+// Its two curves lie closer to each other than to their chords, and the triangles between look folded. Those with the
+// other diagonal would lie across the pipe.
+TEST(coarse_shape, triangles_stay_in_a_groove_round_a_pipe)
+{
+    context_owner owner;
+    model_surface ring{model_surface::torus};
+    ring.R = 1, ring.r = 0.01;
+    const double low = pi / 2, high = 3 * low, cut = 1, end = 1.8;
+    const cad_model_ptr groove = model_patches(owner.context, {{ring, {0, low}, {end, high}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, groove->cad,
+                               {{{{0, low}, {cut, low}, {end, low}, {0, high}, {cut, high}, {end, high}},
+                                 {{0, 1, 3}, {1, 4, 3}, {1, 2, 4}, {2, 5, 4}}}}),
+              0);
+    EXPECT_EQ(smesh_prepare(mesh), 0);
+    for (aniso_metric &wanted : mesh.sizes)
+        wanted.size() = 10;
+    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
+    double area = 0;
+    for (const smesh_element &element : mesh.elements) {
+        const auto at = [&](int k) { return mesh.vertex(element.corners[k]).xyz; };
+        area += is_live(element) ? 0.5 * length(cross(at(1) - at(0), at(2) - at(0))) : 0;
+    }
+    EXPECT_LT(area, 2 * pi * ring.r * end);
+}
+
 // The other diagonal of the first two would leave one of them on its back, though they are sound in the parameter
 // plane.
 TEST(coarse_shape, no_swap_folds_a_triangle)

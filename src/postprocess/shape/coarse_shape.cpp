@@ -91,9 +91,11 @@ static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
 
 // ---- Folded triangles ----
 
-// Gives a folded triangle and a neighbour the other diagonal when neither of the new ones is folded.
+// Gives a folded triangle and a neighbour the other diagonal when neither of the new ones is folded, nor much deeper
+// below the surface.
 static int unfold(smesh &mesh, int i, bool &unfolded)
 {
+    constexpr smesh_swap_options options{.quality_factor = 0, .deviation_factor = 0.5};
     unfolded = false;
     for (int side = 0; side < 3 && !unfolded; side++) {
         const smesh_element &t = mesh.element(i);
@@ -107,7 +109,7 @@ static int unfold(smesh &mesh, int i, bool &unfolded)
         const int at_a = corner_of(u, a), at_b = corner_of(u, b), d = beside[3 - at_a - at_b];
         const int parts[2][3] = {{own[side], d, own[t.previous(side)]}, {own[t.next(side)], own[t.previous(side)], d}};
         if (smesh_facing(mesh, parts[0]) > 0 && smesh_facing(mesh, parts[1]) > 0)
-            TRY(smesh_swap_edge(mesh, i, side, neighbour, {.quality_factor = 0}, unfolded));
+            TRY(smesh_swap_edge(mesh, i, side, neighbour, options, unfolded));
     }
     return status_ok;
 }
