@@ -11,6 +11,16 @@
 #include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
+// Drops the previous mesh of a face. Where a gradation meshes again after an update of metrics at vertices, these go on
+// telling what the caller wants between them: a narrow zone may lie between the vertices of the meshes that follow.
+static void leave_background(dcm_face &face)
+{
+    const veldra_process &run = *face.model->run;
+    if (run.flags & run_update && run.params.graded() && run.params.sizes.vertex_metric && !face.given)
+        face.given = std::move(face.background);
+    face.background.reset();
+}
+
 // ---- Import ----
 
 // Evaluates the points embedded in the face.
@@ -372,7 +382,7 @@ int surface_mesher_take_result(dcm_face &face, patch_mesher &mesher)
         veldra_message_format(*model.run, "The face with Id %ld keeps %ld triangles among its quadrangles\n",
                               cad_known_id(face.cad), triangles);
     (mesher.structured_kept ? model.structured_faces : model.other_faces)++;
-    face.background.reset();
+    leave_background(face);
     return status_ok;
 }
 
@@ -431,7 +441,7 @@ int surface_mesher_mesh_face(dcm_face &face)
     int32_t imposed = 0;
     TRY(orvel_cad_face_geometry_is_imposed(face.cad, &imposed));
     const int status = imposed ? surface_mesher_mesh_imposed_face(face) : mesh_face(face);
-    face.background.reset();
+    leave_background(face);
     return status;
 }
 

@@ -136,10 +136,8 @@ int pass_loop_run(veldra_process &run)
 
 // ---- An update ----
 
-int pass_loop_update(veldra_process &run)
+static int update(veldra_process &run)
 {
-    if (!run.model)
-        return status_error;
     dcm &model = *run.model;
     run.flags = (run.flags | run_update) & ~run_graded;
     if (run.lines) // the caller may have replaced his functions since
@@ -171,4 +169,14 @@ int pass_loop_update(veldra_process &run)
     }
     TRY(dump_hyperpatches(run));
     return model.flags & dcm_missing_patch ? status_warning : status_ok;
+}
+
+int pass_loop_update(veldra_process &run)
+{
+    if (!run.model)
+        return status_error;
+    const int status = update(run);
+    for (dcm_face &face : run.model->faces)
+        face.given.reset();
+    return status;
 }

@@ -161,6 +161,7 @@ struct dcm_face {
     id_map uv_extremity_map; // from the uv extremity of an edge to its local number
     int changed_points = 0;  // points whose size changed in the last gradation
     owned<size_background_mesh> background;
+    owned<size_background_mesh> given; // the first one of an update, whose vertices the caller gave metrics
 
     vec3 min, max, extent; // of the support points of its edges
     double diagonal = 0;

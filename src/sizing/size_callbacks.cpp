@@ -21,14 +21,14 @@ static bool has_left_sizes(const dcm_face &face)
 }
 
 // The record's place in the previous mesh, 0 outside it. It stays with the record, by which the face mesher knows that
-// sizes change evenly between places in one triangle; not where a function in space tells them.
+// sizes change evenly between places in one triangle; not where a function in space or other vertices tell them, too.
 static int locate(const dcm_face &face, mesh2d_surface_eval &at)
 {
     const veldra_process &run = *face.model->run;
     const bool asks_in_space = run.flags & run_update && (run.params.sizes.xyz_size || run.params.sizes.xyz_metric);
     int triangle = 0, visited = 0;
     size_background_locate(*face.background, at.uv, at.hint, triangle, visited);
-    if (triangle && !asks_in_space)
+    if (triangle && !asks_in_space && !face.given)
         at.hint = triangle;
     return triangle;
 }
@@ -116,6 +116,18 @@ static int size_metric_at_point(const dcm_face &face, mesh2d_surface_eval &at, a
     return status_ok;
 }
 
+// What the caller gave the vertices around a place, max_size where that is all in the previous mesh.
+static aniso_metric given_metric(const dcm_face &face, const vec2 &uv)
+{
+    aniso_metric given = size_isotropic_metric(face.model->run->params.max_size, 0);
+    int triangle = 0, visited = 0;
+    if (face.given)
+        size_background_locate(*face.given, uv, 0, triangle, visited);
+    if (triangle)
+        size_background_interp_metric_update(*face.given, uv, triangle, given);
+    return given;
+}
+
 static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triangle, aniso_metric &out)
 {
     const veldra_process &run = *face.model->run;
@@ -139,8 +151,7 @@ static int left_metric(const dcm_face &face, mesh2d_surface_eval &at, int triang
         return status_ok;
     }
     if (run.flags & run_graded)
-        size_background_interp_metric(background, run.params, xyz, triangle,
-                                      size_isotropic_metric(run.params.max_size, 0), out);
+        size_background_interp_metric(background, run.params, xyz, triangle, given_metric(face, at.uv), out);
     else
         size_background_interp_metric_update(background, at.uv, triangle, out);
     size_place place{face, at.uv, &xyz};

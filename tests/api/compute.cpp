@@ -781,14 +781,27 @@ static int small_along_a_line(const double *xyz, double *size, void *)
     return 0;
 }
 
-// With a gradation sizes at the vertices make the mesh that they make in a compute call, also where walls come close.
+// The same in one direction only, across a ball.
+static int flat_along_a_line(const double *xyz, double *metric, void *)
+{
+    const double way = (xyz[0] - 0.5) / 0.8, size = 2 - 1.8 * std::exp(-way * way);
+    std::fill_n(metric, 6, 0);
+    metric[0] = 1 / (size * size);
+    metric[2] = metric[5] = 1.0 / 4;
+    return 0;
+}
+
+// With a gradation sizes at the vertices make the mesh that they make in a compute call, also where walls come close,
+// and where the first of the meshes that follow each other passes over a line.
 TEST(update, grades_the_sizes_at_the_vertices)
 {
     const struct {
         session_on_model::maker make;
         const char *gradation, *proximity;
         double scale = 1;
-    } cases[] = {{model_square, "1.2", "no"}, {model_drilled_box, "1.4", "yes", 2}};
+        bool by_metrics = false;
+    } cases[] = {
+        {model_square, "1.2", "no"}, {model_drilled_box, "1.4", "yes", 2}, {model_sphere, "1.4", "no", 5, true}};
     for (const auto &c : cases) {
         int counts[2];
         for (const bool updated : {false, true}) {
@@ -796,25 +809,31 @@ TEST(update, grades_the_sizes_at_the_vertices)
             on.set("updatable_meshing_mode", "yes");
             on.set("gradation", c.gradation);
             on.set("use_volume_proximity", c.proximity);
+            on.set("metric", c.by_metrics ? "anisotropic" : "isotropic");
             on.set("max_size", "2");
             on.set("global_physical_size", "0.3");
             on.set("physical_size_mode", updated ? "global" : "local");
-            if (!updated)
+            if (!updated && c.by_metrics)
+                on.set_sizes(sizemap::metric_in_space, flat_along_a_line);
+            else if (!updated)
                 on.set_sizes(sizemap::in_space, small_along_a_line);
             ASSERT_EQ(on.compute(), 0);
             if (updated) {
-                orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), 4);
+                orvel_sizemap *map = orvel_sizemap_new_in_memory(on.mesh(), c.by_metrics ? 8 : 4);
                 for (int v = 1; v <= on.vertex_count(); v++) {
-                    double xyz[3], size;
+                    double xyz[3], size[6];
                     orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz);
-                    small_along_a_line(xyz, &size, nullptr);
-                    orvel_sizemap_iso_mesh_vertex_set_size(map, v, &size);
+                    (c.by_metrics ? flat_along_a_line : small_along_a_line)(xyz, size, nullptr);
+                    if (c.by_metrics)
+                        orvel_sizemap_aniso_mesh_vertex_set_metric(map, v, size);
+                    else
+                        orvel_sizemap_iso_mesh_vertex_set_size(map, v, size);
                 }
                 update(on, map);
             }
             counts[updated] = on.vertex_count();
         }
-        EXPECT_NEAR(counts[1], counts[0], 0.05 * counts[0]) << c.proximity;
+        EXPECT_NEAR(counts[1], counts[0], 0.05 * counts[0]) << c.gradation << ' ' << c.proximity;
     }
 }
 
