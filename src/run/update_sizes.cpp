@@ -109,20 +109,27 @@ static bool asks_at_vertices(const veldra_params &params)
     return params.anisotropic() ? bool(params.sizes.vertex_metric) : bool(params.sizes.vertex_size);
 }
 
-// Takes the sizes of all vertices. A point without one follows the nearest that has, when that gets another size.
+// Takes the sizes of all vertices, but not those that come back as they were told. A point without a vertex follows the
+// nearest that has one, when that gets another size.
 static int take_vertex_sizes(dcm &model)
 {
     const veldra_params &params = model.run->params;
+    const bool anisotropic = params.anisotropic();
     buffer<int> points;
     buffer<aniso_metric> before;
     TRY(find_points_with_vertices(model, points));
     TRY(before.copy_from(model.sizes));
+    for (int point = 0; point < points.count; point++) {
+        if (points[point] != point)
+            continue;
+        aniso_metric size = params.told.empty() ? before[point] : params.told[point];
+        TRY(take_vertex_size(params, params.output_vertices[point], size));
+        if (params.told.empty() || differs(anisotropic, size, params.told[point]))
+            model.sizes[point] = size;
+    }
     for (int point = 0; point < points.count; point++)
-        if (points[point] == point)
-            TRY(take_vertex_size(params, params.output_vertices[point], model.sizes[point]));
-    for (int point = 0; point < points.count; point++)
-        if (const int followed = points[point]; followed >= 0 && followed != point &&
-                                                differs(params.anisotropic(), model.sizes[followed], before[followed]))
+        if (const int followed = points[point];
+            followed >= 0 && followed != point && differs(anisotropic, model.sizes[followed], before[followed]))
             model.sizes[point] = model.sizes[followed];
     return status_ok;
 }

@@ -1,6 +1,7 @@
 // Meshing groups of faces as one, after a run: a session for each group meshes it anew, with the sizes of the first
 // result, and the new meshes are sewn into one that takes its place. The groups stay with the session as long as that
 // mesh, which lies on their CADs.
+#include "foundation/octree.h"
 #include "foundation/thread_pool.h"
 #include "run/smesh_export.h"
 #include "run/smesh_setup.h"
@@ -212,12 +213,40 @@ static int set_up(smesh &merged)
     return status;
 }
 
-// For updates: the output vertices of the model points, which are those of the first mesh.
-static void renumber_output_vertices(veldra_session &session, const hyperpatch_context &context)
+static int has_size(void *data, int vertex)
 {
-    if (session.run)
-        for (int &vertex : session.run->params.output_vertices)
-            vertex = session.surface->output.vertex_ids[context.vertex_map[vertex]];
+    const smesh &mesh = *static_cast<const smesh *>(data);
+    return mesh.output.vertex_ids[vertex] && mesh.sizes[vertex - 1].size() > 0;
+}
+
+// For updates: the output vertices of the model points, which are those of the first mesh. Inside the groups that has
+// none left; the nearest vertices have the sizes there.
+static int renumber_output_vertices(veldra_session &session, const hyperpatch_context &context)
+{
+    veldra_params &params = session.run->params;
+    if (params.output_vertices.empty())
+        return status_ok;
+    smesh &mesh = *session.surface;
+    octree_mesh vertices;
+    vertices.vertices = {mesh.vertices.count, mesh.vertices.data, sizeof(smesh_vertex)};
+    const owned<octree> tree = octree_new(vertices, 1);
+    if (!tree)
+        return status_no_memory;
+    TRY(params.told.resize(params.output_vertices.count));
+    for (int point = 0; point < params.output_vertices.count; point++) {
+        int &vertex = params.output_vertices[point];
+        if (vertex == 0)
+            continue;
+        int merged = context.vertex_map[vertex];
+        double distance = 0;
+        if (!merged || !mesh.output.vertex_ids[merged])
+            merged = octree_get_nearest(*tree, octree_vertex, session.run->model->xyz[point], distance, 0, has_size,
+                                        &mesh, 0);
+        vertex = mesh.output.vertex_ids[merged];
+        if (merged)
+            params.told[point] = mesh.sizes[merged - 1];
+    }
+    return status_ok;
 }
 
 static int hyperpatch_sew(veldra_session &session, hyperpatch_context &context)
@@ -234,8 +263,7 @@ static int hyperpatch_sew(veldra_session &session, hyperpatch_context &context)
     TRY(veldra_session_post_process(session, *merged));
     hyperpatch_clean_places(*merged);
     TRY(veldra_session_hand_out(session, merged));
-    renumber_output_vertices(session, context);
-    return status_ok;
+    return renumber_output_vertices(session, context);
 }
 
 // ---- The stage ----

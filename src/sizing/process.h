@@ -90,6 +90,7 @@ struct veldra_params {
 
     // Kept for updates.
     buffer<int> output_vertices; // per model point its vertex of the output mesh, 0 is none
+    buffer<aniso_metric> told;   // the sizes of these vertices, where they may be other ones than those of the points
 
     unsigned flags = 0; // params_
 

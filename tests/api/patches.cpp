@@ -513,3 +513,24 @@ TEST(patches, an_update_meshes_the_groups_anew)
         EXPECT_EQ(location_check(s, 0, true).run(), "");
     }
 }
+
+TEST(patches, follow_the_sizes_at_their_vertices)
+{
+    session_on_groups s(
+        two_tiles, [](int) { return 3; }, "0.3");
+    const int wanted = s.run().triangles;
+    s.set("global_physical_size", "0.1");
+    s.set("updatable_meshing_mode", "yes");
+    const int before = s.run().triangles;
+    for (const bool same : {true, false}) {
+        orvel_sizemap *sizes = nullptr;
+        ASSERT_EQ(orvel_veldra_get_sizemap(s.session, &sizes), 0);
+        const double size = 0.3;
+        for (int32_t v = 1; v <= s.vertex_count() && !same; v++)
+            orvel_sizemap_iso_mesh_vertex_set_size(sizes, v, &size);
+        ASSERT_EQ(orvel_veldra_update_sizemap(s.session, sizes), 0);
+        ASSERT_EQ(orvel_veldra_update_mesh(s.session, 0), 0) << s.said;
+        std::string faults;
+        EXPECT_EQ(measure_mesh(s.mesh(), nullptr, faults).triangles, same ? before : wanted);
+    }
+}
