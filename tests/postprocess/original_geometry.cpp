@@ -274,11 +274,30 @@ TEST(original_geometry, finds_where_vertices_stand_on_a_wire)
     orvel_cad_delete(cad);
 }
 
+// Unfolds a mesh of the plane: the corners of a face in order, which stay, then points inside.
+static void unfold(smesh &mesh, const std::vector<vec2> &points, int corners,
+                   const std::vector<std::vector<int>> &elements)
+{
+    const context_owner owner;
+    model_surface plane;
+    orvel_cad *cad = orvel_cad_new(owner.context);
+    orvel_cad_face *face = orvel_cad_face_new(cad, 1, evaluate_model_surface, &plane);
+    for (int k = 0; k < corners; k++) {
+        const vec2 ends[2] = {points[k], points[(k + 1) % corners]};
+        orvel_cad_edge_new_newton1(face, k + 1, 2, ends[0].data(), nullptr);
+    }
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {{points, elements}}), 0);
+    for (int v = 1; v <= corners; v++)
+        set_kind(mesh.vertex(v), smesh_kind_required);
+    ASSERT_EQ(mpp_unfold_sewn_elements(mesh), 0);
+    orvel_cad_delete(cad);
+}
+
 TEST(sewn_folds, elements_are_turned_over)
 {
     const struct {
         const char *name;
-        std::vector<vec2> points; // the corners of a face in order, then one inside that may move
+        std::vector<vec2> points;
         int corners;
         std::vector<std::vector<int>> elements;
     } cases[] = {
@@ -293,26 +312,30 @@ TEST(sewn_folds, elements_are_turned_over)
          4,
          {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}},
     };
-    model_surface plane;
     for (const auto &[name, points, corners, elements] : cases) {
-        const context_owner owner;
-        orvel_cad *cad = orvel_cad_new(owner.context);
-        orvel_cad_face *face = orvel_cad_face_new(cad, 1, evaluate_model_surface, &plane);
-        for (int k = 0; k < corners; k++) {
-            const vec2 ends[2] = {points[k], points[(k + 1) % corners]};
-            orvel_cad_edge_new_newton1(face, k + 1, 2, ends[0].data(), nullptr);
-        }
         smesh mesh;
-        ASSERT_EQ(make_given_smesh(mesh, owner.context, cad, {{points, elements}}), 0);
-        for (int v = 1; v <= corners; v++)
-            set_kind(mesh.vertex(v), smesh_kind_required);
-        ASSERT_EQ(mpp_unfold_sewn_elements(mesh), 0);
+        unfold(mesh, points, corners, elements);
         for (const smesh_element &element : mesh.elements) {
             double area = 0;
             for (int k = 0; k < element.corner_count; k++)
                 area += cross(mesh.vertex(element.corners[k]).xyz, mesh.vertex(element.corners[element.next(k)]).xyz).z;
             EXPECT_GT(area, 0) << name;
         }
-        orvel_cad_delete(cad);
+    }
+}
+
+// No place is good in a face whose boundary crosses itself.
+TEST(sewn_folds, vertices_stay_among_their_neighbours)
+{
+    const std::vector<vec2> faces[] = {{{0, 0}, {0.25, 0.32}, {1, 0.21}, {0.75, 0.52}, {0.09, -0.05}},
+                                       {{0, 0}, {0.39, 0.4}, {1, -0.13}, {0.66, 0.48}, {0.76, 0.04}}};
+    for (const std::vector<vec2> &points : faces) {
+        smesh mesh;
+        unfold(mesh, points, 4, {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+        for (int v = 1; v <= 4; v++) {
+            const double side = length(mesh.vertex(5).xyz - mesh.vertex(v).xyz);
+            EXPECT_GT(side, 0.01);
+            EXPECT_LT(side, 2);
+        }
     }
 }

@@ -44,6 +44,11 @@ struct element_pair {
     int ring_count() const { return counts[0] + counts[1] - 2; }
 };
 
+// How far it is from a vertex to its neighbours.
+struct side_range {
+    double shortest = INFINITY, longest = 0;
+};
+
 struct unfolding {
     smesh &mesh;
     buffer<int> folded{};      // elements that are, or were before something changed
@@ -299,11 +304,22 @@ static int put_down(smesh &mesh, int v)
     return put(mesh, v, at);
 }
 
+static side_range measure_sides(const buffer<vec3> &neighbours, const vec3 &from)
+{
+    side_range sides;
+    for (const vec3 &neighbour : neighbours) {
+        const double side = length(neighbour - from);
+        sides = {std::min(sides.shortest, side), std::max(sides.longest, side)};
+    }
+    return sides;
+}
+
 // Looks for a place of a vertex where the elements around lie better, by ever shorter steps towards its neighbours and
 // away from them: in a narrow face no others lead anywhere.
 static int move(unfolding &u, int v, bool &moved)
 {
     constexpr int most_steps = 8;
+    constexpr double least_side = 0.02, longest_side = 1.2; // over the extent of the elements around
     smesh &mesh = u.mesh;
     place best;
     if (!find_free_place(mesh, mesh.vertex(v), best))
@@ -318,6 +334,15 @@ static int move(unfolding &u, int v, bool &moved)
         for (int k = element.next(corner_of(element, v)); element.next(k) != corner_of(element, v); k = element.next(k))
             TRY(neighbours.append(mesh.vertex(element.corners[k]).xyz));
     }
+    double extent = 0; // of the elements around
+    for (const vec3 &neighbour : neighbours)
+        extent = std::max(extent, measure_sides(neighbours, neighbour).longest);
+    const side_range before = measure_sides(neighbours, best.xyz);
+    const auto has_room = [&](const vec3 &to) { // among the neighbours, and off them
+        const side_range after = measure_sides(neighbours, to);
+        return after.shortest >= std::min(before.shortest, least_side * extent) &&
+               after.longest <= std::max(before.longest, longest_side * extent);
+    };
     const double start = find_harm(u, v, best);
     double least = start, step = 1;
     for (int i = 0; i < most_steps && least > 0; i++) {
@@ -326,7 +351,8 @@ static int move(unfolding &u, int v, bool &moved)
         for (const vec3 &neighbour : neighbours)
             for (const double way : {step, -step}) {
                 place at = from;
-                if (project(from.xyz + way * (neighbour - from.xyz), at) != status_ok || evaluate(at) != status_ok)
+                if (project(from.xyz + way * (neighbour - from.xyz), at) != status_ok || evaluate(at) != status_ok ||
+                    !has_room(at.xyz))
                     continue;
                 if (const double harm = find_harm(u, v, at); harm < least) {
                     least = harm;
