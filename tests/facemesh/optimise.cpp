@@ -1,6 +1,7 @@
 // Triangle optimisation of meshes that were made bad.
 #include "front_face.h"
 
+#include "facemesh/in_space/untangle.h"
 #include "facemesh/quality.h"
 #include "foundation/geometry.h"
 
@@ -156,6 +157,30 @@ TEST(optimise, leaves_no_needles_at_long_borders)
         ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
         ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
         EXPECT_GT(measure_face(*mesh).min_angle, 0.5) << n;
+    }
+}
+
+// The chords of a coarse rim pass below the surface: triangles from there to points close to the rim lie on their
+// backs.
+TEST(optimise, folds_nothing_at_long_borders)
+{
+    const struct {
+        int chords;
+        double least, growth; // of the sizes, from a corner
+    } cases[] = {{1, 0.02, 0.2}, {1, 0.05, 0.1}, {2, 0.05, 0.1}};
+    for (const auto &c : cases) {
+        test_face face = {revolved_surface<cylinder_profile>,
+                          [&](const vec2 &uv) { return c.least + c.growth * length(uv); },
+                          {},
+                          {rectangle({0, 0}, {2, 1}, c.chords, 4, c.chords, 4)}};
+        owned<mesh2d> mesh;
+        int folded = 0;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+        ASSERT_EQ(mesh2d_untangle(*mesh), 0);
+        ASSERT_EQ(mesh2d_count_folded(*mesh, folded), 0);
+        EXPECT_EQ(folded, 0) << c.chords << " " << c.least;
     }
 }
 

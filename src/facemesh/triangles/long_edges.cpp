@@ -6,6 +6,7 @@
 // between the corners of these, and most of an edge's length in one half of it: there each half is measured. They are
 // so large that the optimisation may take the few points that give a surface its shape, whatever the sizes.
 #include "facemesh/in_space/poles.h"
+#include "facemesh/in_space/spatial_element.h"
 #include "facemesh/quadrangles/full_quad_outline.h"
 #include "facemesh/quadrangles/quads.h"
 #include "facemesh/triangles/front.h"
@@ -477,10 +478,25 @@ static int lies_beside_long_edge(mesh2d &mesh, int t, double longest, bool &lies
     return status_ok;
 }
 
+// Whether a point on an edge would make a triangle that lies on its back in space, as between a curved border and the
+// long chords that stand for it: no later move helps where there are many of them.
+static int would_fold(mesh2d &mesh, buffer<spatial_normal> &normals, const int (&region)[2], const long_edge &edge,
+                      int point, bool &folds)
+{
+    TRY(normals.resize(mesh.points.count));
+    for (const int t : region)
+        for (const int end : {edge.a, edge.b}) {
+            spatial_element half{3, {}};
+            std::replace_copy(mesh.triangles[t].vertices, mesh.triangles[t].vertices + 3, half.corners, end, point);
+            folds |= !spatial_place_corners(mesh, normals, half) || spatial_worst_sine(half) < 0;
+        }
+    return status_ok;
+}
+
 // Puts a point on an edge and leaves the edges around as they are. Beside a long edge that stays, one that such a point
 // has made only gets another when that leads to an end.
-static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_edge &edge, double longest, int stamp,
-                 bool &done)
+static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, buffer<spatial_normal> &normals,
+                 const long_edge &edge, double longest, int stamp, bool &done)
 {
     int t, k, point, ok = 0;
     done = false;
@@ -495,7 +511,10 @@ static int split(mesh2d &mesh, mesh2d_insert_workspace &workspace, const long_ed
     bool placed;
     TRY(mesh2d_add_point(mesh, {}, {}, point));
     int status = mesh2d_try_to_place_vertex(mesh, point, edge.middle, placed);
-    if (placed &&
+    bool folds = false;
+    if (placed && !is_to_be_cut(mesh)) // the cut makes other elements
+        TRY(would_fold(mesh, normals, region, edge, point, folds));
+    if (placed && !folds &&
         (!is_made || (shortens(mesh, edge, longest, point, t, k) && shortens(mesh, edge, longest, point, n, back))))
         status = mesh2d_insert_in_region(mesh, workspace, point, region, 2, ok);
     if (status != status_ok || !ok) {
@@ -539,10 +558,13 @@ int mesh2d_split_long_edges(mesh2d &mesh, int &stamp, int &count)
     mesh2d_insert_workspace workspace;
     TRY(mesh2d_insert_workspace_init(workspace));
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
+    buffer<spatial_normal> normals;
     int round = 0;
     const int status = halve_in_rounds(
         mesh, search,
-        [&](const long_edge &edge, bool &done) { return split(mesh, workspace, edge, search.longest, stamp, done); },
+        [&](const long_edge &edge, bool &done) {
+            return split(mesh, workspace, normals, edge, search.longest, stamp, done);
+        },
         [&](buffer<int> &tried) { return swap_around_new_points(mesh, stamp, round, tried); }, count);
     mesh.colours.release();
     return status;
