@@ -204,6 +204,33 @@ TEST(optimise, leaves_no_long_edges_in_a_zone_of_small_sizes)
     }
 }
 
+// Nor where the zone is narrower than the edges, and no vertex beside the one that crosses it knows of it.
+TEST(optimise, leaves_no_long_edges_across_a_narrow_zone)
+{
+    constexpr double usual = 0.25, least = 0.0375, width = 0.04;
+    const vec2 across{std::cos(2.7), std::sin(2.7)};
+    const auto size_across = [=](const vec2 &uv) {
+        const double way = (dot(uv - vec2{0.5, 0.5}, across) - 0.18) / width;
+        return usual - (usual - least) * std::exp(-way * way);
+    };
+    test_face face = square_face(4);
+    face.metric = [=](const vec2 &uv) {
+        aniso_metric m;
+        metric_set_directions(m, {across.x, across.y, 0}, {-across.y, across.x, 0});
+        m.sizes[0] = static_cast<float>(size_across(uv));
+        m.sizes[1] = m.sizes[2] = usual;
+        return m;
+    };
+    owned<mesh2d> mesh;
+    ASSERT_EQ(start_face(face, mesh), 0);
+    ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+    ASSERT_EQ(mesh2d_optimise_triangles(*mesh), 0);
+    for (const measured_edge &e : measure_edges(*mesh)) {
+        const vec2 a = to_real(*mesh, mesh->points[e.a].uv), b = to_real(*mesh, mesh->points[e.b].uv);
+        EXPECT_LT(std::abs(dot(b - a, across)), 2 * size_across(0.5 * (a + b)));
+    }
+}
+
 // The front finds a narrow band piece by piece, from the elements that it crosses on.
 TEST(optimise, fills_a_narrow_band_no_finer_than_asked)
 {

@@ -19,6 +19,7 @@ constexpr double longest_even = 2.0;
 constexpr double longest_uneven = 1.6;
 constexpr double longest_stretched = 3.0;
 constexpr double longest_optimised = 2.0; // after the optimisation
+constexpr double short_by_corners = 1.4;  // of an edge that needs no more than a look at the metrics there
 constexpr double clearly_shorter = 0.9;   // of an edge that is halved then: the new ones to the corners opposite
 
 // The same of edges that are to be cut, where sizes jump. Nothing shortens their halves, and smoothing may stretch
@@ -143,7 +144,8 @@ static bool sizes_jump(mesh2d &mesh)
 
 // The greatest length that one of the metrics at the corners of a triangle gives an edge, if it is more than known
 // before. These are there already, and around an edge they tell of most edges that they are short: a zone of small
-// sizes that an edge crosses has such a corner, or gets one when the longer edges around are halved.
+// sizes that an edge crosses has such a corner, or gets one when the longer edges around are halved. Only a zone
+// narrower than the edge may lie between all corners.
 static int length_by_corners(mesh2d &mesh, const mesh2d_triangle &t, const vec2 &edge, double &length)
 {
     for (const int v : t.vertices) {
@@ -205,7 +207,7 @@ static int measure(mesh2d &mesh, const mesh2d_triangle &t, int k, double longest
         by_corners = 0;
         TRY(length_by_corners(mesh, t, uv[1] - uv[0], by_corners));
         TRY(length_by_corners(mesh, mesh.triangles[t.neighbours[k]], uv[1] - uv[0], by_corners));
-        if (by_corners <= longest && !may_hide_zones(mesh))
+        if (by_corners <= std::min(longest, short_by_corners) && !may_hide_zones(mesh))
             return status_ok;
     }
     mesh2d_length_end ends[2];
