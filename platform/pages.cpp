@@ -26,7 +26,7 @@ struct page_range {
 const size_t small_page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
 constexpr size_t large_page = size_t{1} << 21;
 constexpr size_t shared_mapping = 4 * large_page; // for blocks of up to half of it
-constexpr int most_spares = 1000;
+constexpr int most_spares = 1 << 14;
 
 std::atomic<int> keepers = 0;
 std::atomic<size_t> asked = 0;  // of the heap, since there are keepers
@@ -81,7 +81,7 @@ void add_spare(page_range range)
     if (range.size() == 0)
         return;
     page_range *end = spares + spare_count;
-    page_range *next = std::find_if(spares, end, [&](const page_range &s) { return s.begin >= range.end; });
+    page_range *next = std::partition_point(spares, end, [&](const page_range &s) { return s.begin < range.end; });
     page_range *first = next > spares && next[-1].end == range.begin ? next - 1 : next; // of those that it joins
     page_range *last = next < end && next->begin == range.end ? next + 1 : next;
     if (first < next)
