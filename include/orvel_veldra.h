@@ -152,9 +152,10 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session);
    first function takes the sizes and deletes the mesh, and the second one makes the new mesh, which changes only where
    the sizes did. The map is of type 7, or of type 4 for the vertices of the mesh that is there, such as the one that
    orvel_veldra_get_sizemap gives; with metric at "anisotropic" of type 9 or 8. Maps for one update act together, those
-   from before count no more, and where none says anything the mesh keeps its sizes. They answer as a compute call does;
-   a map that is refused leaves the mesh as it is, an update that fails leaves none, and a compute call must come before
-   the next one. `reserved` counts for nothing. */
+   from before count no more, and where none says anything the mesh keeps its sizes. Where one does, its sizes take the
+   place also of those by curvature (geometric_size_mode). Updates answer as a compute call does; a map that is refused
+   leaves the mesh as it is, an update that fails leaves none, and a compute call must come before the next one.
+   `reserved` counts for nothing. */
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map);
 int orvel_veldra_update_mesh(orvel_veldra_session *session, int32_t reserved);
 
