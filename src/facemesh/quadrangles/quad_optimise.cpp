@@ -281,9 +281,11 @@ static bool is_measured(const mesh2d &mesh, int t, int k)
              (in_layer(triangle.vertices[next_corner(k)]) || in_layer(triangle.vertices[previous_corner(k)])));
 }
 
-// Judges an imported structured mesh by its metric lengths and its shapes: mesh2d_rejected is the verdict.
-static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance)
+// Judges an imported structured mesh by its metric lengths and its shapes: mesh2d_rejected is the verdict. The largest
+// deviation of a length is told when none is beyond the tolerance.
+static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance, double &largest)
 {
+    largest = 0;
     mesh2d_length_polyline &polyline = mesh.polylines[0];
     if (!polyline.eval)
         polyline.eval = &mesh.eval;
@@ -302,8 +304,8 @@ static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, dou
             TRY(mesh2d_vertex_end(mesh, v[previous_corner(k)], false, ends[1]));
             TRY(mesh2d_integrate_length(mesh, ends[0], ends[1], polyline));
             const double excess = polyline.samples.back().length_3d - target_length;
-            if ((mesh.flags & mesh2d_imported) &&
-                (mesh.flags & mesh2d_strip ? excess : std::fabs(excess)) > target_length * tolerance) {
+            largest = std::max(largest, mesh.flags & mesh2d_strip ? excess : std::fabs(excess));
+            if (largest > tolerance) {
                 mesh.flags |= mesh2d_rejected;
                 return status_ok;
             }
@@ -323,20 +325,24 @@ static int postprocess(mesh2d &mesh)
 {
     const bool imported = mesh.flags & mesh2d_imported, judged = imported && !mesh.layers;
     const double side = imported && mesh2d_makes(mesh, "quad_dominant") ? 1.0 : 0.5;
-    const auto judge = [&](double tolerance) {
-        return judged ? mesh2d_quad_accept_structured(mesh, side,
-                                                      mesh.flags & mesh2d_balanced ? polygon_tolerance : tolerance)
-                      : status_ok;
+    const auto allowed = [&](double tolerance) {
+        return side * (mesh.flags & mesh2d_balanced ? polygon_tolerance : tolerance);
     };
+    double deviation = 0;
     TRY(start_optimisation(mesh));
     TRY(mesh2d_quad_lock_fixed(mesh));
-    TRY(judge(first_tolerance));
+    if (judged)
+        TRY(mesh2d_quad_accept_structured(mesh, side, allowed(first_tolerance), deviation));
     if (judged && (mesh.flags & mesh2d_rejected))
         return status_ok;
     int counter = 1, moved;
     const int iterations = imported ? smoothing_limit : long_smoothing_limit;
     TRY(mesh2d_smooth_vertices(mesh, counter, 1, iterations, ratio_bound, side, moved));
-    return judge(last_tolerance);
+    if (judged && moved > 0)
+        return mesh2d_quad_accept_structured(mesh, side, allowed(last_tolerance), deviation);
+    if (deviation > allowed(last_tolerance)) // all is as it was judged before
+        mesh.flags |= mesh2d_rejected;
+    return status_ok;
 }
 
 int mesh2d_quad_postprocess(mesh2d &mesh)
