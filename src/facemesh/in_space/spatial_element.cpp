@@ -102,10 +102,10 @@ static void visit_corners(const spatial_element &element, const spatial_measure 
         up += element.normals[k];
     const double size = measure.is_stretched ? length2(up) / std::sqrt(measure.area2(up)) : length(up);
     bool goes_on = size > 0 && !element.is_nothing;
-    for (int k = 0; k < element.count && goes_on; k++) {
+    for (int k = 0, before = element.count - 1; k < element.count && goes_on; before = k++) {
         const vec3 &at = element.places[k];
-        const vec3 next = element.places[(k + 1) % element.count] - at;
-        const vec3 previous = element.places[(k + element.count - 1) % element.count] - at;
+        const vec3 next = element.places[k + 1 < element.count ? k + 1 : 0] - at;
+        const vec3 previous = element.places[before] - at;
         goes_on = visit(0.5 * dot(cross(next, previous), up) / size, measure.length2(next), measure.length2(previous));
     }
 }
@@ -165,7 +165,8 @@ double spatial_distortion(const buffer<spatial_element> &elements, double limit)
     for (int i = 0; i < elements.count && sum < limit; i++)
         visit_corners(elements[i], elements[i].measure, [&](double area, double a2, double b2) {
             const double squares = a2 + b2, shape = squares / area;
-            const double weight = std::min(1.0, uneven * uneven * a2 * b2 / (squares * squares));
+            const double sides = uneven * uneven * a2 * b2, even = squares * squares;
+            const double weight = sides < even ? sides / even : 1;
             sum += area > 0 ? weight * shape * shape * shape : INFINITY;
             return sum < limit;
         });
