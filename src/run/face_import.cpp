@@ -310,6 +310,8 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
     face.elements = wanted_elements::mostly_quadrangles;
     face_mesher with_triangles;
     with_triangles.context = mesher.context;
+    buffer<aniso_metric> wanted; // by quadrangles alone
+    wanted.swap(face.mesh->wanted);
     status = compute_again(face, with_triangles);
     if (status == status_no_memory)
         return status;
@@ -318,6 +320,7 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
     if (status != status_ok || with_triangles.mesher->folded_count > 0) {
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;
+        face.mesh->wanted.swap(wanted);
         veldra_message_format(*face.model->run,
                               "The face with Id %ld may have elements that lie folded over: allow smaller ones there, "
                               "or more points on its edges\n",

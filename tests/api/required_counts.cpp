@@ -1,5 +1,6 @@
 // Numbers of points that a program asks for on an edge, whatever the edge lies on and wherever it is cut.
 #include "function_edges.h"
+#include "support/flat_face.h"
 
 constexpr double turn = 2 * 3.141592653589793;
 constexpr int counted = 5; // the edge that all models have
@@ -95,14 +96,15 @@ TEST(required_counts, are_kept_and_fold_nothing)
                 }
 }
 
-// A plate whose round side goes a little beyond the straight one before they meet.
+// The round side of a plate, which goes a little beyond the straight one before they meet.
+static const model_curve round_side{{0.9, 0.8}, {-turn / 6, -turn / 2 - std::atan2(0.2, 0.9)}, std::hypot(0.9, 0.2)};
+
 static cad_model_ptr plate_that_crosses_itself(orvel_context *context, const model_options &options)
 {
-    const model_curve round{{0.9, 0.8}, {-turn / 6, -turn / 2 - std::atan2(0.2, 0.9)}, std::hypot(0.9, 0.2)};
-    const vec2 end = round.at(0);
-    return model_plane(context,
-                       {{{{0, 1}, {0, -1}}, {{0, -1}, {0.7, -1}}, {{0.7, -1}, {end.x, -1}}, {{end.x, -1}, end}, round}},
-                       options);
+    const vec2 end = round_side.at(0);
+    return model_plane(
+        context, {{{{0, 1}, {0, -1}}, {{0, -1}, {0.7, -1}}, {{0.7, -1}, {end.x, -1}}, {{end.x, -1}, end}, round_side}},
+        options);
 }
 
 // Every other point of the round side stands where the boundary is sound, and full quadrangles begin on those.
@@ -118,4 +120,38 @@ TEST(required_counts, keep_a_face_that_triangles_cannot_fill)
     std::string faults;
     EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).quadrangles, 0);
     EXPECT_NE(on.said.find("The face with Id 1 may have elements that lie folded over"), std::string::npos) << on.said;
+}
+
+// The same plate laid around a ball.
+static cad_model_ptr ball_that_crosses_itself(orvel_context *context, const model_options &)
+{
+    const auto lay = [](const vec2 &at) { return vec2{-2 * at.y, 2.5 * at.x - 1}; };
+    const vec2 corners[] = {lay({0, 1}), lay({0, -1}), lay({0.7, -1}), lay(round_side.at(0))};
+    std::vector<flat_curve> curves;
+    for (int i = 0; i < 3; i++)
+        curves.push_back(flat_line(i + 1, i + 1, i + 2, corners[i], corners[i + 1]));
+    curves.push_back({counted, {4, 1}, 256, [=](double t) { return lay(round_side.at(t)); }});
+    cad_model_ptr model = empty_model(context, {});
+    add_flat_face(*model, curves, {model_surface::sphere}, evaluate_model_surface);
+    return model;
+}
+
+// Triangles would need smaller ones to show the shape.
+TEST(required_counts, keep_the_sizes_of_a_face_that_triangles_cannot_fill)
+{
+    session_on_model on(ball_that_crosses_itself);
+    on.set("element_generation", "full_quad");
+    on.set("physical_size_mode", "local");
+    on.set("max_size", "0.7");
+    on.set_sizes(sizemap::point_counts,
+                 [](int32_t id, int32_t *count, void *) { return *count = id == counted ? 11 : 0, 0; });
+    ASSERT_EQ(on.compute(), 0);
+    ASSERT_NE(on.said.find("The face with Id 1 may have elements that lie folded over"), std::string::npos) << on.said;
+    orvel_sizemap *sizes = nullptr;
+    ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &sizes), 0);
+    for (int i = 1; i <= on.vertex_count(); i++) {
+        double size = 0;
+        ASSERT_EQ(orvel_sizemap_iso_mesh_vertex_get_size(sizes, i, &size), 0);
+        EXPECT_TRUE(size < 0.5 || size > 0.69) << size; // on the round side it is the distance of the points
+    }
 }
