@@ -81,7 +81,7 @@ template <class function> static const point_pair &largest(const buffer<point_pa
     return pairs[best];
 }
 
-static vec3 image_of(const periodic_transform &transform, const vec3 &point)
+vec3 periodic_mesh_image_of(const periodic_transform &transform, const vec3 &point)
 {
     const vec3 d = point - transform.source;
     vec3 image = transform.target;
@@ -99,7 +99,7 @@ static bool fits(const dcm &model, const buffer<point_pair> &pairs, periodic_tra
         spacing += length(pairs[i].source - pairs[i - 1].source) / (pairs.count - 1);
     const double limit = std::max(model.run->params.periodic_tolerance, 0.5 * spacing);
     for (const point_pair &pair : pairs) {
-        const vec3 image = image_of(transform, transform.source + pair.source);
+        const vec3 image = periodic_mesh_image_of(transform, transform.source + pair.source);
         const double misfit = length(image - transform.target - pair.target);
         if (!(misfit <= limit))
             return false;
@@ -228,7 +228,7 @@ static int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, c
     if (target.mesh->embedded_point_count != count || target.mesh->boundary_point_count != first)
         return status_error;
     for (int k = 0; k < count; k++) {
-        const vec3 image = image_of(transform, place_of(source, first + k));
+        const vec3 image = periodic_mesh_image_of(transform, place_of(source, first + k));
         int nearest = k;
         double least = INFINITY;
         for (int i = k; i < count; i++)
@@ -413,7 +413,7 @@ static int place_neighbours(point_placement &p, int v)
             const int corner = element.vertices[k] - 1;
             if (p.placed[corner])
                 continue;
-            const vec3 image = image_of(p.transform, place_of(p.source, corner));
+            const vec3 image = periodic_mesh_image_of(p.transform, place_of(p.source, corner));
             const vec2 guess = p.guess(p.source.mesh->uv[corner]);
             const int status = place_point(p.target, image, p.reach, guess, p.places[v].uv, p.places[corner]);
             if (status != status_ok) {

@@ -52,6 +52,7 @@ parameter_map periodic_mesh_fit_parameters(const dcm_face_mesh &target, const dc
                                            const int_map &point_link);
 [[nodiscard]] int periodic_mesh_compute_transform(const dcm_face &target, const dcm_face &source,
                                                   const int_map &point_link, periodic_transform &transform);
+vec3 periodic_mesh_image_of(const periodic_transform &transform, const vec3 &point);
 
 // ---- Sizes and remesh marks, between passes ----
 

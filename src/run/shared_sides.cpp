@@ -8,6 +8,7 @@
 #include "foundation/surface_inverse.h"
 #include "foundation/thread_pool.h"
 #include "run/face_segments.h"
+#include "run/periodic_mesh.h"
 #include "run/run.h"
 #include "sizing/process.h"
 
@@ -335,23 +336,22 @@ static new_elements join_to_ring(const face_editor &editor, const int *ring, int
     return best.count > 0 ? best : fill_ring(editor, ring, count, centre, 0, false);
 }
 
-// Takes a new vertex into the face mesh and the model: the place of the surface nearest to the middle of a side, which
-// doesn't depend on its parameters and so corresponds on faces that are alike, or that in the middle of the parameters.
-static int add_vertex(face_editor &editor, int a, int b, bool by_uv, int &vertex)
+// Takes a new vertex in a side into the face mesh and the model: the place of the surface nearest to a given one, or
+// that in the middle of the parameters.
+static int add_vertex(face_editor &editor, int a, int b, const vec3 *near, int &vertex)
 {
     dcm_face &face = editor.face;
     dcm &model = *face.model;
     const int point = model.point_count(), pa = face.point_of(a), pb = face.point_of(b);
-    const vec3 middle = 0.5 * (model.xyz[pa] + model.xyz[pb]);
     vec2 uv = 0.5 * (face.mesh->uv_of(a) + face.mesh->uv_of(b));
     vec3 xyz;
     surface_projection search;
     search.near[0] = &face.mesh->uv_of(a);
     search.near[1] = &face.mesh->uv_of(b);
     const int status =
-        by_uv ? surface_point(face.cad, uv, xyz) : surface_newton_project(face.cad, middle, uv, xyz, 0, &search);
+        near ? surface_newton_project(face.cad, *near, uv, xyz, 0, &search) : surface_point(face.cad, uv, xyz);
     if (status != status_ok)
-        xyz = middle; // better beside the surface than a side of four elements
+        xyz = 0.5 * (model.xyz[pa] + model.xyz[pb]); // better beside the surface than a side of four elements
     TRY(face.points.reserve(face.points.count + 1));
     TRY(face.mesh->uv.reserve(face.mesh->uv.count + 1));
     TRY(dcm_points_resize(model, point + 1));
@@ -396,14 +396,26 @@ namespace
 
 // A side that got a vertex, with the two elements that it had.
 struct parted_side {
+    const dcm_face &face;
     int ends[2], centre;
-    bool by_uv; // the place of the vertex
     int old[2];
     dcm_element given[2];
     new_elements made;
 };
 
 } // namespace
+
+// The place in another face that corresponds to that of the new vertex.
+static int find_place(const dcm_face &image, const parted_side &side, vec3 &place)
+{
+    int_map links;
+    periodic_transform transform;
+    TRY(int_map_resize(links, image.points.count, image.points.count));
+    TRY(periodic_mesh_link_boundary_points(image, side.face, links));
+    TRY(periodic_mesh_compute_transform(image, side.face, links, transform));
+    place = periodic_mesh_image_of(transform, side.face.model->xyz[side.face.point_of(side.centre)]);
+    return status_ok;
+}
 
 // Parts the corresponding side of another face. Its elements have the same numbers, and their corners stand in
 // the same order, or from the first one on in the opposite one.
@@ -418,8 +430,12 @@ static int part_image(dcm_face &face, const parted_side &side)
     };
     const bool turned =
         std::any_of(side.ends, side.ends + 2, [&](int end) { return find(end, 0, false) != find(end, 1, false); });
+    const int ends[2] = {find(side.ends[0], 0, turned), find(side.ends[1], 0, turned)};
+    vec3 place = 0.5 * (image.xyz(ends[0]) + image.xyz(ends[1])); // unless the faces tell
     int centre;
-    TRY(add_vertex(image, find(side.ends[0], 0, turned), find(side.ends[1], 0, turned), side.by_uv, centre));
+    if (find_place(face, side, place) == status_no_memory)
+        return status_no_memory;
+    TRY(add_vertex(image, ends[0], ends[1], &place, centre));
     new_elements made = side.made;
     for (int i = 0; i < made.count; i++) {
         dcm_element &e = made.elements[i];
@@ -460,11 +476,12 @@ static int part_side(face_editor &editor, inner_side &shared)
             ring[count++] = e.vertices[(at + k) % e.kind];
     }
     // Where the side cuts through a pipe or a ball, the nearest place may lie on the wall beyond it.
+    const vec3 middle = 0.5 * (editor.xyz(a) + editor.xyz(b));
     int centre;
     bool by_uv = false;
     new_elements best;
     for (;; by_uv = true) {
-        TRY(add_vertex(editor, a, b, by_uv, centre));
+        TRY(add_vertex(editor, a, b, by_uv ? nullptr : &middle, centre));
         best = join_to_ring(editor, ring, count, centre);
         if (best.worst < INFINITY)
             break;
@@ -473,7 +490,8 @@ static int part_side(face_editor &editor, inner_side &shared)
             return status_ok;
     }
     shared.state = side_state::parted;
-    const parted_side parted = {{a, b}, centre, by_uv, {old[0], old[1]}, {elements[old[0]], elements[old[1]]}, best};
+    const parted_side parted = {editor.face, {a, b}, centre, {old[0], old[1]}, {elements[old[0]], elements[old[1]]},
+                                best};
     TRY(for_each_image(editor.face, [&](dcm_face &image) { return part_image(image, parted); }));
     const int outside = editor.mesh().face_element_count;
     TRY(replace_elements(editor.mesh(), old, best));

@@ -326,6 +326,18 @@ TEST_F(periodic, faces_correspond_through_a_third_one)
                          {.size = 0.04, .gradation = 1.2, .gradation_iterations = 2});
 }
 
+static void declare_kites(const cad_model &kites, const int (&images)[2])
+{
+    for (const int face : {1, 2}) {
+        ASSERT_EQ(orvel_cad_add_face_periodicity(kites.cad, face, images[face - 1]), 0);
+        for (int i = 1; i <= 4; i++) {
+            ASSERT_EQ(orvel_cad_add_edge_periodicity(kites.cad, face, i, images[face - 1], i + 4, 1), 0);
+            for (const int end : {i, i % 4 + 1})
+                ASSERT_EQ(orvel_cad_add_point_periodicity(kites.cad, i, end, i + 4, end + 4), 0);
+        }
+    }
+}
+
 // Of two kites back to back one gets a vertex on their diagonal, and so does its image. A front may correspond to a
 // back, whose parameters run the other way round.
 TEST_F(periodic, faces_that_share_a_side_stay_alike)
@@ -336,14 +348,7 @@ TEST_F(periodic, faces_that_share_a_side_stay_alike)
         add_kites(kites, 1, {});
         add_kites(kites, 5, {5, 0, 0});
         const int images[2] = {crossed ? 4 : 3, crossed ? 3 : 4};
-        for (const int face : {1, 2}) {
-            ASSERT_EQ(orvel_cad_add_face_periodicity(kites.cad, face, images[face - 1]), 0);
-            for (int i = 1; i <= 4; i++) {
-                ASSERT_EQ(orvel_cad_add_edge_periodicity(kites.cad, face, i, images[face - 1], i + 4, 1), 0);
-                for (const int end : {i, i % 4 + 1})
-                    ASSERT_EQ(orvel_cad_add_point_periodicity(kites.cad, i, end, i + 4, end + 4), 0);
-            }
-        }
+        declare_kites(kites, images);
         model_run at(context, kites, {.size = 1});
         ASSERT_EQ(at.set_up(), 0);
         ASSERT_EQ(pass_loop_run(at.run), 0);
@@ -354,6 +359,38 @@ TEST_F(periodic, faces_that_share_a_side_stay_alike)
         EXPECT_EQ(facts.multiple_edges + facts.badly_oriented, 0);
         EXPECT_EQ(facts.euler(), 4);
     }
+}
+
+// The same surface with other parameters between the corners of a kite.
+static int evaluate_unevenly(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3],
+                             double duv[3], double dvv[3], void *data)
+{
+    const double u = uv[0], v = uv[1], across = 0.16 - v * v, at[2] = {u, v + 0.5 * u * (2 - u) * across};
+    vec3 along_u, along_v;
+    const int status = evaluate_wound(at, xyz, along_u.data(), along_v.data(), duu, duv, dvv, data);
+    for (int k = 0; k < 3; k++) {
+        if (du)
+            du[k] = along_u[k] + (1 - u) * across * along_v[k];
+        if (dv)
+            dv[k] = (1 - u * (2 - u) * v) * along_v[k];
+    }
+    return status;
+}
+
+// Half round a pipe the place nearest to the middle of a side depends on where the search begins.
+TEST_F(periodic, faces_that_share_a_side_round_a_pipe_stay_alike)
+{
+    cad_model kites;
+    kites.cad = orvel_cad_new(context);
+    add_kites(kites, 1, {}, evaluate_wound, evaluate_wound);
+    add_kites(kites, 5, {5, 0, 0}, evaluate_unevenly, evaluate_wound);
+    declare_kites(kites, {3, 4});
+    model_run at(context, kites, {.size = 1});
+    ASSERT_EQ(at.set_up(), 0);
+    ASSERT_EQ(pass_loop_run(at.run), 0);
+    ASSERT_EQ(periodic_mesh_number_points(*at.run.model), 0);
+    for (const int face : {1, 2})
+        expect_same_mesh(*at.run.model, {face, face + 2, shifted<0, 0, 5>});
 }
 
 // Points of a plane, and one over it, that the boundary of a face may have; turned, or mirrored too.

@@ -72,22 +72,6 @@ TEST(shared_sides, get_no_vertex_on_the_far_wall_of_a_pipe)
         EXPECT_GE(place.z, 0);
 }
 
-// Winds a plane once round a thin pipe.
-static int evaluate_wound(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
-                          double dvv[3], void *data)
-{
-    model_surface pipe{model_surface::cylinder};
-    pipe.r = 0.05;
-    const auto wind = [](const vec3 &flat) { return vec2{7.5 * flat.y, flat.x - 0.4 * flat.y}; };
-    vec3 flat, flat_u, flat_v, round, up;
-    (void)evaluate_flat(uv, flat.data(), flat_u.data(), flat_v.data(), duu, duv, dvv, data);
-    (void)evaluate_model_surface(wind(flat).data(), xyz, round.data(), up.data(), nullptr, nullptr, nullptr, &pipe);
-    for (const auto &[to, along] : {std::pair{du, wind(flat_u)}, std::pair{dv, wind(flat_v)}})
-        for (int k = 0; to && k < 3; k++)
-            to[k] = along.x * round[k] + along.y * up[k];
-    return 0;
-}
-
 // There elements lie through the pipe, and their own directions tell nothing.
 TEST(shared_sides, get_a_vertex_round_a_pipe)
 {

@@ -41,6 +41,22 @@ inline int evaluate_flat(const double uv[2], double xyz[3], double du[3], double
     return 0;
 }
 
+// Winds a plane once round a thin pipe.
+inline int evaluate_wound(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                          double dvv[3], void *data)
+{
+    model_surface pipe{model_surface::cylinder};
+    pipe.r = 0.05;
+    const auto wind = [](const vec3 &flat) { return vec2{7.5 * flat.y, flat.x - 0.4 * flat.y}; };
+    vec3 flat, flat_u, flat_v, round, up;
+    (void)evaluate_flat(uv, flat.data(), flat_u.data(), flat_v.data(), duu, duv, dvv, data);
+    (void)evaluate_model_surface(wind(flat).data(), xyz, round.data(), up.data(), nullptr, nullptr, nullptr, &pipe);
+    for (const auto &[to, along] : {std::pair{du, wind(flat_u)}, std::pair{dv, wind(flat_v)}})
+        for (int k = 0; to && k < 3; k++)
+            to[k] = along.x * round[k] + along.y * up[k];
+    return 0;
+}
+
 // Adds a face in the plane of the surface. Corners are points of the model, and each one corner of the face.
 inline void add_flat_face(cad_model &model, const std::vector<flat_curve> &curves, const model_surface &plane = {},
                           orvel_cad_surface_fn evaluate = evaluate_flat)
