@@ -372,8 +372,8 @@ int orvel_sizemap_write_sol(orvel_sizemap *map, const char *file_name);
    of type 4, or 8 when `anisotropic` is not 0. A vertex gets `layer_factor` times the distance to the boundary that it
    faces, in a metric across the gap only and `max_size` along it; 0 when it faces none. Boundaries are the sides of one
    triangle or of more than two, those between triangles with different tags, and those that are edges of the mesh.
-   Distances below `tolerance`, relative to the mesh, don't count. Two sides face each other when the angle between them
-   is at most that between opposite directions of this `cosine`, which is negative. Null on failure. */
+   Distances below `tolerance`, relative to the mesh, don't count. Two sides face each other when the cosine of the
+   angle between them is at least -`cosine`, and so is that between a look across and its way. Null on failure. */
 orvel_sizemap *orvel_proximity2D_compute_core(orvel_mesh *mesh, double layer_factor, double max_size,
                                               int32_t anisotropic, double tolerance, double cosine);
 

@@ -478,15 +478,14 @@ static int part_side(face_editor &editor, inner_side &shared)
     // Where the side cuts through a pipe or a ball, the nearest place may lie on the wall beyond it.
     const vec3 middle = 0.5 * (editor.xyz(a) + editor.xyz(b));
     int centre;
-    bool by_uv = false;
     new_elements best;
-    for (;; by_uv = true) {
-        TRY(add_vertex(editor, a, b, by_uv ? nullptr : &middle, centre));
+    for (const vec3 *near = &middle;; near = nullptr) {
+        TRY(add_vertex(editor, a, b, near, centre));
         best = join_to_ring(editor, ring, count, centre);
         if (best.worst < INFINITY)
             break;
         remove_last_vertex(editor.face);
-        if (by_uv)
+        if (!near)
             return status_ok;
     }
     shared.state = side_state::parted;

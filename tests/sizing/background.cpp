@@ -15,6 +15,14 @@ static bool holds(const dcm_face_mesh &mesh, int triangle, const vec2 &uv, doubl
     return true;
 }
 
+// The triangle at a place, 0 when there is none.
+static int find(const size_background_mesh &background, const vec2 &uv)
+{
+    int found = 0, visited = 0;
+    size_background_locate(background, uv, 0, found, visited);
+    return found;
+}
+
 // Whatever the scale of the parameters, and also when a periodic copy mirrored them.
 TEST(background, every_place_is_found)
 {
@@ -41,9 +49,7 @@ TEST(background, every_place_is_found)
             hint = found;
         }
         EXPECT_LT(walked, 10000 * 2);
-        int found = 0, visited = 0;
-        size_background_locate(background, {16 * scale.x, 3 * scale.y}, 0, found, visited);
-        EXPECT_EQ(found, 0);
+        EXPECT_EQ(find(background, {16 * scale.x, 3 * scale.y}), 0);
     }
 }
 
@@ -69,8 +75,7 @@ TEST(background, every_place_is_found_around_folded_elements)
     std::uniform_real_distribution<double> in_box(-5, 15);
     for (int i = 0; i < 1000; i++) {
         const vec2 uv{in_box(s.random), in_box(s.random)};
-        int found = 0, visited = 0;
-        size_background_locate(background, uv, 0, found, visited);
+        const int found = find(background, uv);
         ASSERT_GT(found, 0);
         EXPECT_TRUE(holds(*background.mesh, found, uv, 1e-7));
     }
@@ -89,8 +94,7 @@ TEST(background, sizes_between_the_vertices)
     for (int i = 0; i < 100; i++) {
         const vec3 xyz{inside(s.random), inside(s.random), 0};
         const vec2 uv{xyz.x, xyz.y};
-        int t = 0, visited = 0;
-        size_background_locate(background, uv, 0, t, visited);
+        const int t = find(background, uv);
         ASSERT_GT(t, 0);
         EXPECT_NEAR(size_background_interp_iso(background, s.params(), uv, t), field(xyz), 1e-5);
         for (const double rate : {0.0, 0.2}) {
@@ -122,8 +126,7 @@ TEST(background, sizes_hold_beside_the_face)
     std::uniform_real_distribution<double> in_box(-5, 15);
     for (int i = 0; i < 1000; i++) {
         const vec2 uv{in_box(s.random), in_box(s.random)};
-        int t = 0, visited = 0;
-        size_background_locate(background, uv, 0, t, visited);
+        const int t = find(background, uv);
         ASSERT_GT(t, 0);
         aniso_metric metric;
         size_background_interp_metric_update(background, uv, t, metric);
