@@ -135,7 +135,8 @@ int mesh2d_swap_with_quality(mesh2d &mesh, int t, int edge, int &done)
     mesh2d_pair_corners(mesh, t, edge, corners);
     const int a = corners[0], b = corners[1], d = corners[2], c = corners[3];
     const double after = std::min(signed_area(mesh, a, d, c), signed_area(mesh, a, b, d));
-    if (after < flat_area && std::min(signed_area(mesh, a, b, c), signed_area(mesh, b, d, c)) > after)
+    if ((after < flat_area && std::min(signed_area(mesh, a, b, c), signed_area(mesh, b, d, c)) > after) ||
+        is_turned_over(mesh, a, d, c) || is_turned_over(mesh, a, b, d))
         return status_ok;
 
     TRY(mesh2d_flip_edge(mesh, t, edge));
@@ -215,7 +216,7 @@ int mesh2d_collapse_vertex(mesh2d &mesh, int p, int q, const buffer<int> *ball, 
             return status_error;
         const int b = triangle.vertices[next_corner(k)], c = triangle.vertices[previous_corner(k)];
         const double product = signed_area(mesh, q, b, c) * signed_area(mesh, p, b, c);
-        if (allow_flat ? product < 0 : !(product > 0))
+        if ((allow_flat ? product < 0 : !(product > 0)) || is_turned_over(mesh, q, b, c))
             return status_ok;
     }
     if (count != 2)

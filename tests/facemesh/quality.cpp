@@ -1,6 +1,7 @@
 // How good elements are, and the swaps and collapses that keep what is known of it.
 #include "facemesh/quality.h"
 
+#include "facemesh/in_space/poles.h"
 #include "quad_patch.h"
 
 #include <cmath>
@@ -106,4 +107,28 @@ TEST(quality, collapse_onto_the_boundary_frees_a_half)
     ASSERT_EQ(mesh2d_collapse_vertex(*mesh, 9, 5, nullptr, 0, done), 0);
     ASSERT_EQ(done, 1);
     EXPECT_EQ(elements_of(*mesh, patch.points), (element_set{{0, 1, 2}, {0, 2, 3}}));
+}
+
+// Beside a pole, here the side from the first point to the second, a triangle that is sound in the plane may show its
+// back in space.
+TEST(quality, nothing_turns_over_at_a_pole)
+{
+    const quad_patch patch = {
+        {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.1, 0.3}, {0.2, 0.1}, {0.6, 0.5}},
+        4,
+        {{0, 1, 5}, {1, 6, 5}, {1, 2, 6}, {2, 3, 6}, {3, 4, 6}, {4, 5, 6}, {3, 0, 4}, {0, 5, 4}}};
+    for (const bool swapped : {true, false})
+        for (const bool has_pole : {false, true}) {
+            const owned<mesh2d> mesh = make_patch(patch, unit_size);
+            if (has_pole) {
+                mesh->points[5].reference = mesh->points[6].reference = 1;
+                ASSERT_EQ(mesh2d_add_pole(*mesh, 5, 6), 0);
+            }
+            int done = -1;
+            const int t = find_triangle(*mesh, 6, 11, 10);
+            ASSERT_EQ(swapped ? mesh2d_swap_with_quality(*mesh, t, corner_of(mesh->triangles[t], 6), done)
+                              : mesh2d_collapse_vertex(*mesh, 11, 9, nullptr, 0, done),
+                      0);
+            EXPECT_EQ(done, !has_pole);
+        }
 }
