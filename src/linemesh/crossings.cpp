@@ -414,6 +414,7 @@ static int line_mesh_fix_face_crossings(line_mesh_face &face, bool may_split, un
 {
     TRY(prepare_face(face));
     face.flags &= ~line_face_to_process;
+    face.stuck_edge = nullptr;
     face_sweep sweep(face, may_split);
     TRY(sweep.run());
     found = sweep.found;

@@ -118,24 +118,59 @@ static double distance2_to_curve(const line_mesh_segment &segment, const vec3 &p
     return nearest;
 }
 
-// Whether the curves of two segments cross, as the outlines of bodies do that touch in a plane.
-static bool curves_cross(const line_mesh_segment &a, const line_mesh_segment &b, double tolerance2)
+namespace
+{
+
+// The part of a segment's curve between two of its points.
+struct curve_part {
+    const line_mesh_segment &segment;
+    int first, last;
+
+    vec3 start() const { return curve_point(segment, first); }
+    vec3 way() const { return curve_point(segment, last) - start(); }
+    void box(vec3 &low, vec3 &high) const
+    {
+        low = high = start();
+        for (int i = first + 1; i <= last; i++)
+            for (int k = 0; k < 3; k++) {
+                low[k] = std::min(low[k], curve_point(segment, i)[k]);
+                high[k] = std::max(high[k], curve_point(segment, i)[k]);
+            }
+    }
+};
+
+} // namespace
+
+static bool straight_parts_cross(const curve_part &a, const curve_part &b, double tolerance)
 {
     constexpr double least_sine2 = 1e-6;
-    for (int i = a.first_support; i < a.last_support; i++) {
-        const vec3 p = curve_point(a, i), along_a = curve_point(a, i + 1) - p;
-        for (int j = b.first_support; j < b.last_support; j++) {
-            const vec3 q = curve_point(b, j), along_b = curve_point(b, j + 1) - q, normal = cross(along_a, along_b);
-            const double normal2 = length2(normal), gap = dot(q - p, normal);
-            if (normal2 <= least_sine2 * length2(along_a) * length2(along_b) || gap * gap > tolerance2 * normal2)
-                continue;
-            // Where each line comes closest to the other.
-            const double on_a = dot(cross(q - p, along_b), normal), on_b = dot(cross(q - p, along_a), normal);
-            if (std::min(on_a, on_b) >= 0 && std::max(on_a, on_b) <= normal2)
-                return true;
-        }
-    }
-    return false;
+    const vec3 along_a = a.way(), along_b = b.way(), way = b.start() - a.start(), normal = cross(along_a, along_b);
+    const double normal2 = length2(normal);
+    if (normal2 <= least_sine2 * length2(along_a) * length2(along_b) ||
+        std::abs(dot(way, normal)) > tolerance * std::sqrt(normal2))
+        return false;
+    // Where each line comes closest to the other.
+    const double on_a = dot(cross(way, along_b), normal), on_b = dot(cross(way, along_a), normal);
+    return std::min(on_a, on_b) >= 0 && std::max(on_a, on_b) <= normal2;
+}
+
+// Whether two curves cross, as the outlines of bodies do that touch in a plane. Only halves whose boxes meet are looked
+// at further: a scanned edge has a hundred thousand points.
+static bool curves_cross(const curve_part &a, const curve_part &b, double tolerance)
+{
+    if (a.last - a.first < b.last - b.first)
+        return curves_cross(b, a, tolerance);
+    vec3 low[2], high[2];
+    a.box(low[0], high[0]);
+    b.box(low[1], high[1]);
+    for (int k = 0; k < 3; k++)
+        if (std::max(low[0][k], low[1][k]) > std::min(high[0][k], high[1][k]) + tolerance)
+            return false;
+    if (a.last - a.first == 1)
+        return straight_parts_cross(a, b, tolerance);
+    const int middle = (a.first + a.last) / 2;
+    return curves_cross({a.segment, a.first, middle}, b, tolerance) ||
+           curves_cross({a.segment, middle, a.last}, b, tolerance);
 }
 
 // Whether the curves of two segments lie on each other as far as they run side by side.
@@ -166,7 +201,9 @@ static bool are_inseparable(const line_mesh_segment &a, const line_mesh_segment 
         for (int j = 0; j < 2; j++)
             if (length2(line_segment_vertex(a, i).xyz - line_segment_vertex(b, j).xyz) <= tolerance2)
                 return true;
-    return curves_coincide(a, b, tolerance2) || curves_cross(a, b, tolerance2);
+    return curves_coincide(a, b, tolerance2) || curves_cross({a, a.first_support, a.last_support},
+                                                             {b, b.first_support, b.last_support},
+                                                             std::sqrt(tolerance2));
 }
 
 static int refine(line_mesh_segment &segment)
@@ -412,8 +449,10 @@ static int part_changed(line_mesher &mesher, const proximity_look &look, int &hi
 // Whether a round would change nothing, as several threads tell sooner than it is done.
 static int is_all_apart(line_mesher &mesher, const proximity_look &look, bool &apart)
 {
+    if (mesher.threads < 2)
+        return status_ok;
     const int stretch = std::max(128, look.count / (4 * mesher.threads)); // each needs marks for all segments
-    std::atomic<bool> clean = mesher.threads > 1;
+    std::atomic<bool> clean = true;
     const auto check = [&] { return line_mesh_check_interrupt(mesher); };
     const auto look_at = [&](int i) {
         const int first = i * stretch + 1;
@@ -421,8 +460,7 @@ static int is_all_apart(line_mesher &mesher, const proximity_look &look, bool &a
             clean = false;
         return status_ok;
     };
-    if (clean)
-        TRY(try_in_parallel(mesher.threads, (look.count - 1) / stretch + 1, check, look_at, {}));
+    TRY(try_in_parallel(mesher.threads, (look.count - 1) / stretch + 1, check, look_at, {}));
     apart = clean;
     return status_ok;
 }

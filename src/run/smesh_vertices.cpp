@@ -146,13 +146,14 @@ static int add_wire_points(assembly &a, const dcm_wire &wire)
 static int add_polygonal_points(assembly &a, const dcm_polygonal_face &face)
 {
     for (int k = 0; k < face.side_count; k++) {
-        visit_point(a, face.points[k], false);
+        const bool is_new = visit_point(a, face.points[k], false);
         smesh_vertex &vertex = a.mesh.vertex(vertex_of(face.points[k]));
         if (face.required[k] == 1)
             set_kind(vertex, smesh_kind_required);
         if (face.corners[k] == 1)
             vertex.flags |= smesh_vertex_corner;
-        TRY(set_tag(a, vertex, face.tags[k]));
+        if (is_new || face.tags[k]) // the CAD may have given it one
+            TRY(set_tag(a, vertex, face.tags[k]));
     }
     return status_ok;
 }

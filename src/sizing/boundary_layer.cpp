@@ -3,7 +3,7 @@
 #include "sizing/boundary_layer.h"
 
 #include "foundation/geometry.h"
-#include "sizing/dcm.h"
+#include "sizing/dcm_specs.h"
 #include "sizing/process.h"
 #include "sizing/size_edge.h"
 #include "sizing/size_rules.h"
@@ -17,7 +17,7 @@ static void reached_box(const void *owner, int segment, vec3 &low, vec3 &high)
 {
     const boundary_layer_set &set = *static_cast<const boundary_layer_set *>(owner);
     const boundary_layer_segment &s = set.segments[segment];
-    const double reach = set.curves[s.curve].thickness;
+    const double reach = set.curves[s.curve].layers.thickness;
     for (int i = 0; i < 3; i++) {
         low[i] = std::min(s.ends[0][i], s.ends[1][i]) - reach;
         high[i] = std::max(s.ends[0][i], s.ends[1][i]) + reach;
@@ -26,20 +26,17 @@ static void reached_box(const void *owner, int segment, vec3 &low, vec3 &high)
 
 static int read_curves(const dcm &model, boundary_layer_set &set)
 {
-    const veldra_params &params = model.run->params;
     for (const dcm_curve_spec &spec : model.curve_specs) {
         if (!spec.reference) // a wire
             continue;
         boundary_layer_curve curve;
-        curve.id = spec.id;
-        curve.cad = spec.reference->cad;
-        TRY(params.ask(params.sizes.boundary_layer, curve.id, &curve.layer_count, &curve.tangential_size,
-                       &curve.first_height, &curve.growth));
-        if (curve.layer_count == 0)
+        TRY(dcm_ask_layers(*model.run, *spec.reference, curve.layers));
+        if (curve.layers.layer_count < 1)
             continue;
-        double height = curve.first_height;
-        for (int i = 0; i <= curve.layer_count; i++, height *= curve.growth)
-            curve.thickness += height;
+        curve.cad = spec.reference->cad;
+        double height = curve.layers.first_height;
+        for (int i = 0; i <= curve.layers.layer_count; i++, height *= curve.layers.growth)
+            curve.layers.thickness += height;
         TRY(set.curves.append(curve));
     }
     return status_ok;
@@ -72,7 +69,7 @@ static int read_segments(boundary_layer_set &set)
         if (count < 2 || !t || !uv || !xyz)
             return status_error;
         const vec3 *points = reinterpret_cast<const vec3 *>(xyz);
-        const double tolerance = straight_tolerance * set.curves[c].first_height;
+        const double tolerance = straight_tolerance * set.curves[c].layers.first_height;
         for (int i = 0, next; i + 1 < count; i = next) {
             next = end_of_straight_part(points, i, count, tolerance);
             TRY(set.segments.append({{points[i], points[next]}, c}));
@@ -109,13 +106,13 @@ int size_boundary_layer_build(dcm &model)
 }
 
 // Height of the layer at a distance from the edge, 0 beyond the last one.
-static double layer_height(const boundary_layer_curve &curve, double distance)
+static double layer_height(const mesh2d_layer_spec &layers, double distance)
 {
-    if (curve.first_height != 0 && curve.first_height >= distance)
-        return curve.first_height;
-    double height = curve.first_height, top = height;
-    for (int i = 1; i <= curve.layer_count; i++) {
-        height *= curve.growth;
+    double height = layers.first_height, top = height;
+    if (distance <= height)
+        return height;
+    for (int i = 1; i <= layers.layer_count; i++) {
+        height *= layers.growth;
         top += height;
         if (top > distance)
             return height;
@@ -124,18 +121,18 @@ static double layer_height(const boundary_layer_curve &curve, double distance)
 }
 
 // The metric at a distance from a segment; false beyond its layers.
-static bool size_boundary_layer_metric(const boundary_layer_set &set, int segment, double distance, aniso_metric &out)
+static bool size_boundary_layer_metric(const veldra_params &params, int segment, double distance, aniso_metric &out)
 {
-    const boundary_layer_segment &s = set.segments[segment];
-    const boundary_layer_curve &curve = set.curves[s.curve];
-    const double height = layer_height(curve, distance);
+    const boundary_layer_segment &s = params.boundary_layers->segments[segment];
+    const mesh2d_layer_spec &layers = params.boundary_layers->curves[s.curve].layers;
+    const double height = layer_height(layers, distance);
     vec3 along = s.ends[1] - s.ends[0];
     const double size = length(along);
     if (height == 0 || size == 0)
         return false;
     along = along / size;
     metric_set_directions(out, along, size_perpendicular(along));
-    out.sizes[0] = static_cast<float>(curve.tangential_size);
+    out.sizes[0] = static_cast<float>(layers.tangential_size > 0 ? layers.tangential_size : params.max_size);
     out.sizes[1] = out.sizes[2] = static_cast<float>(height);
     out.weight = 1;
     return true;
@@ -161,7 +158,7 @@ int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, in
     int nearest = 0;
     double nearest_distance = INFINITY;
     for_each_layer([&](int segment, double distance) {
-        if (distance < nearest_distance && size_boundary_layer_metric(set, segment, distance, metric)) {
+        if (distance < nearest_distance && size_boundary_layer_metric(params, segment, distance, metric)) {
             nearest = segment;
             nearest_distance = distance;
             out = metric;
@@ -169,7 +166,7 @@ int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, in
     });
     found = nearest ? 1 : 0;
     for_each_layer([&](int segment, double distance) {
-        if (segment != nearest && size_boundary_layer_metric(set, segment, distance, metric))
+        if (segment != nearest && size_boundary_layer_metric(params, segment, distance, metric))
             size_combine_metrics(params, out, metric, out);
     });
     return status_ok;

@@ -6,18 +6,14 @@
 #include "foundation/nested_grid.h"
 #include "foundation/vec.h"
 #include "orvel_core.h"
+#include "sizing/size_specs.h"
 
 struct dcm;
 struct veldra_params;
 
 struct boundary_layer_curve {
-    int id = 0;
-    int layer_count = 0;
-    double tangential_size = 0;
-    double first_height = 0;
-    double growth = 0;
+    mesh2d_layer_spec layers;      // with one more than asked for, on top of them
     orvel_cad_edge *cad = nullptr; // its reference edge
-    double thickness = 0;          // of the first height and of every layer that grows from it
 };
 
 struct boundary_layer_segment {

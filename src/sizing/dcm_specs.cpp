@@ -29,25 +29,26 @@ template <class size_function> static geometric_size_spec read_geometric_spec(co
 
 // ---- Faces ----
 
+int dcm_ask_layers(veldra_process &run, const dcm_edge &edge, mesh2d_layer_spec &layers)
+{
+    layers.edge_id = edge.id;
+    TRY(run.params.ask(run.params.sizes.boundary_layer, edge.id, &layers.layer_count, &layers.tangential_size,
+                       &layers.first_height, &layers.growth));
+    if (layers.layer_count < 1 || (layers.first_height > 0 && (layers.layer_count == 1 || layers.growth >= 1)))
+        return status_ok;
+    layers.layer_count = 0;
+    veldra_message_format(run, "Wrong boundary layers specifications on edge with id %ld \n", cad_known_id(edge.cad));
+    return status_ok;
+}
+
 static int read_layers(dcm_face &face)
 {
-    veldra_process &run = *face.model->run;
-    const auto &function = run.params.sizes.boundary_layer;
     int_set known; // edges that have their layers
     TRY(int_set_resize(known, face.edges.count, 0));
     for (const dcm_edge &edge : face.edges) {
         mesh2d_layer_spec layer;
-        layer.edge_id = edge.id;
-        TRY(run.params.ask(function, edge.id, &layer.layer_count, &layer.tangential_size, &layer.first_height,
-                           &layer.growth));
-        if (layer.layer_count < 1)
-            continue;
-        if (layer.first_height <= 0 || (layer.layer_count >= 2 && layer.growth < 1)) {
-            veldra_message_format(run, "Wrong boundary layers specifications on edge with id %ld \n",
-                                  cad_known_id(edge.cad));
-            continue;
-        }
-        if ((edge.flags & dcm_edge_degenerated) || int_set_find(known, edge.id))
+        TRY(dcm_ask_layers(*face.model->run, edge, layer));
+        if (layer.layer_count < 1 || (edge.flags & dcm_edge_degenerated) || int_set_find(known, edge.id))
             continue;
         TRY(hash_stored(int_set_insert(known, edge.id)));
         double height = layer.first_height;

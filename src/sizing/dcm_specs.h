@@ -7,3 +7,7 @@
 
 // Also picks the edge that stands for each curve, and settles which edges run along it and which against it.
 [[nodiscard]] int dcm_read_curve_specs(dcm &model);
+
+// Asks the caller for the boundary layers of an edge. Their count is 0 or less when he wants none, and 0 when he is told
+// that they can't be built.
+[[nodiscard]] int dcm_ask_layers(veldra_process &run, const dcm_edge &edge, mesh2d_layer_spec &layers);

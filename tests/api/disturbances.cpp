@@ -295,6 +295,22 @@ TEST(threads, are_no_more_than_there_is_work_for)
     EXPECT_LE(started, 2);
 }
 
+TEST(threads, may_be_any_number)
+{
+    std::vector<double> alone;
+    for (const char *threads : {"1", "0", "-1", "64"}) {
+        session_on_model on(model_drilled_box);
+        orvel_cad_set_thread_safety(on.model->cad, 1);
+        on.set("max_number_of_threads", threads);
+        on.set("global_physical_size", "0.1r");
+        on.set("use_volume_proximity", "yes");
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        const std::vector<double> numbers = mesh_numbers(on.mesh());
+        EXPECT_EQ(alone.empty() || numbers == alone, true) << threads;
+        alone = numbers;
+    }
+}
+
 // The function in space of an edge that runs beside its face, which there is much to say about.
 struct curve_beside_face {
     orvel_cad_face *face;

@@ -108,6 +108,35 @@ TEST(proximity, curves_that_lie_on_each_other_are_left_alone)
     EXPECT_EQ(segment_count(f.edge(3)), 9);
 }
 
+// Two squares whose sides cross. Scanned curves have too many points to hold each against each.
+TEST(proximity, curves_that_cross_are_told_soon)
+{
+    line_fixture f([](orvel_context *context) {
+        auto model = std::make_unique<cad_model>();
+        model->name = "crossing sheets";
+        model->cad = orvel_cad_new(context);
+        for (const int first : {1, 5}) {
+            const vec2 corners[4] = {{-1, -1}, {1.1, -1}, {1.1, 1}, {-1, 1}};
+            std::vector<flat_curve> sides;
+            for (int k = 0; k < 4; k++) {
+                sides.push_back(flat_line(first + k, first + k, first + (k + 1) % 4, corners[k], corners[(k + 1) % 4]));
+                sides.back().samples = 50000;
+            }
+            model_surface plane;
+            if (first == 5)
+                plane.x = {0, 0, 1};
+            add_flat_face(*model, sides, plane);
+        }
+        return model;
+    });
+    f.build();
+    f.discretise([](const line_mesh_edge &, double) { return 10; });
+    const double start = veldra_clock_seconds();
+    ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
+    EXPECT_LT(veldra_clock_seconds() - start, 5);
+    EXPECT_EQ(segment_count(f.edge(1)), 1);
+}
+
 static int evaluate_polar(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
                           double dvv[3], void *)
 {

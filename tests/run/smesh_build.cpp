@@ -226,6 +226,8 @@ TEST_F(assembled, a_polygonal_face_is_one_required_element)
     }
     face.required[1] = face.corners[2] = 1;
     ASSERT_EQ(run.polygonal_faces.append(face), 0);
+    std::fill_n(face.tags, 4, 0); // none: those of the points stay
+    ASSERT_EQ(run.polygonal_faces.append(face), 0);
     smesh mesh;
     mesh.context = context;
     ASSERT_EQ(smesh_build(run, mesh), 0);

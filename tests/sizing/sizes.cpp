@@ -459,6 +459,40 @@ TEST(boundary_layers, heights)
     }
 }
 
+// Layers without a size along the edge leave that to the other sizes; no layers, and some that can't be, are none.
+TEST(boundary_layers, that_ask_for_little)
+{
+    struct answer {
+        int count;
+        double size, height, growth, across;
+        const char *said;
+    };
+    const char *const wrong = "Wrong boundary layers specifications on edge with id 1 \n";
+    for (const answer &a : {answer{2, 0, 1, 2, 1, ""}, {2, -1, 1, 2, 1, ""}, {-3, 3, 1, 2, 0, ""}, {2, 3, 0, 2, 0, wrong},
+                            {2, 3, 1, 0, 0, wrong}}) {
+        sizing_run r(model_square);
+        r.params().flags |= params_anisotropic;
+        r.params().physical_mode = size_mode_local;
+        r.params().sizes.boundary_layer = {
+            [](int32_t id, int32_t *count, double *size, double *height, double *growth, void *data) {
+                const answer &given = *static_cast<const answer *>(data);
+                *count = id == 1 ? given.count : 0;
+                *size = given.size, *height = given.height, *growth = given.growth;
+                return 0;
+            },
+            const_cast<answer *>(&a)};
+        ASSERT_EQ(r.import(), 0);
+        r.params().max_size = 7; // lengths are resolved after the import
+        int found = 0;
+        aniso_metric metric;
+        ASSERT_EQ(size_boundary_layer_nearest(r.params(), {5, 0.5, 0}, found, metric), 0);
+        ASSERT_EQ(found, a.across > 0);
+        EXPECT_TRUE(!found || metric_size_along(metric, {1, 0, 0}) == 7);
+        EXPECT_TRUE(!found || metric_size_along(metric, {0, 1, 0}) == a.across);
+        EXPECT_EQ(r.messages, *a.said ? message_texts{a.said} : message_texts{});
+    }
+}
+
 // Thin layers along y = 0 hide nothing of the thick ones along x = 0, also near the corner, in any unit.
 TEST(boundary_layers, thick_beside_thin_ones)
 {
