@@ -245,6 +245,20 @@ TEST(full_quads, are_sound_in_narrow_places)
     }
 }
 
+// Through a door in a corner an element could reach from one room far into the other, flat along both their walls.
+TEST(full_quads, keep_corners_open_beside_a_door)
+{
+    for (const double door : {0.005, 0.05}) {
+        const vec2 corners[] = {{0, -1}, {0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, door}, {-1, door}, {-1, -1}};
+        test_face face = {plane_surface, [](const vec2 &) { return 1; }, {}, {{}}};
+        for (int i = 0; i < 8; i++)
+            add_side(face.loops[0], corners[i], corners[(i + 1) % 8], 2);
+        patch_run run;
+        ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
+        EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 170) << door;
+    }
+}
+
 // On a sphere the chord of a wall can lie beyond the elements between it and a hole. They get back over it side by
 // side.
 TEST(full_quads, are_sound_between_a_hole_and_a_wall)

@@ -28,21 +28,17 @@ static double beyond_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_t
     return 0;
 }
 
-// The corner between two boundary edges that run nearly straight on, where the one part of the element would have a
-// corner near a half turn for ever; -1 when there is none.
+// The corner between two sides that run nearly straight on, where the one part of the element would have a corner near a
+// half turn for ever; -1 when there is none.
 static int find_straight_corner(const mesh2d &mesh, const int *corners, int count)
 {
     constexpr double least_sine = 0.25;
-    const auto middle = [&](int i, int j) {
-        const int *found = pair_map_find(mesh.midpoints, {corners[i], corners[j]});
-        return found && *found != no_midpoint ? *found : 0;
+    const auto towards = [&](int i, int j) {
+        const int *middle = pair_map_find(mesh.midpoints, {corners[i], corners[j]});
+        return mesh.points[middle && *middle != no_midpoint ? *middle : corners[j]].xyz - mesh.points[corners[i]].xyz;
     };
     for (int i = 0; i < count; i++) {
-        const int before = middle((i + count - 1) % count, i), after = middle(i, (i + 1) % count);
-        if (!before || !after)
-            continue;
-        const vec3 &at = mesh.points[corners[i]].xyz;
-        const vec3 a = mesh.points[before].xyz - at, b = mesh.points[after].xyz - at;
+        const vec3 a = towards(i, (i + count - 1) % count), b = towards(i, (i + 1) % count);
         if (dot(a, b) < 0 && length2(cross(a, b)) < least_sine * least_sine * length2(a) * length2(b))
             return i;
     }
