@@ -177,7 +177,9 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
         ASSERT_EQ(stands_for.count, 1);
         EXPECT_EQ(stands_for[0], removed);
         ASSERT_EQ(f.texts.size(), 1u);
-        EXPECT_EQ(f.texts[0], "The CAD face with id " + std::to_string(removed) + " was optimized out\n");
+        EXPECT_EQ(f.texts[0], "The CAD face with id " + std::to_string(removed) +
+                                  " was optimized out: it lies on the one with id " + std::to_string(3 - removed) +
+                                  "\n");
     }
 }
 

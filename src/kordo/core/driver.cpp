@@ -48,7 +48,7 @@ static void send_progress(kordo_process &process, double done)
     if (whole == 0 || process.options.verbose_level < level)
         return;
     const double value = std::floor(done * whole);
-    const double percentage = done == 1 ? 100 : std::floor(100 / whole * value);
+    const double percentage = std::floor(100 * value / whole);
     char text[513];
     if (done == 0)
         format_text(text, "Progress : 0%% (CAD preprocessing progress : 0%%)\n");
@@ -441,6 +441,7 @@ static int clean(kordo_model &model)
     if (options.merge_edges) {
         TRY(run(model, "Optimizing CAD edges...\n", kordo_merge_edge_chains));
         dump(model, "f", "Writing optimised CAD to %s\n");
+        TRY(kordo_sew_overlapping_curves(model, 0)); // pieces that became one edge may lie on another one now
     }
     TRY(run(model, "Ensuring strong CAD coherency...\n", kordo_merge_degenerated_curves));
     if (options.remove_duplicate_cad_faces)

@@ -2,10 +2,11 @@
 // of one are projected onto the other. What is left of a pair answers for both.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
+#include "kordo/uvtopo/uv_range.h"
 
 // ---- Geometry ----
 
-constexpr int grid_steps = 10; // over the parameters of a face; the points on its border are left out
+constexpr int grid_steps = 8; // over the parameters of a face; the points lie in the middle of its cells
 
 static bool is_flat(const kordo_face &face, double tolerance)
 {
@@ -15,21 +16,11 @@ static bool is_flat(const kordo_face &face, double tolerance)
     return deviation >= 0 && deviation < tolerance;
 }
 
-static bool are_boxes_equal(const kordo_face &a, const kordo_face &b, double tolerance2)
-{
-    const double high2 = length2(a.xyz_box.high - b.xyz_box.high), low2 = length2(a.xyz_box.low - b.xyz_box.low);
-    if (high2 <= tolerance2 && low2 <= tolerance2)
-        return true;
-    kordo_trace(*a.model, 100, "faces @%ld and @%ld : boxes differ by %e (%e)\n", a.face_id, b.face_id,
-                std::max(high2, low2), tolerance2);
-    return false;
-}
-
 // Finds the point (i, j) of the grid of a face: its place when that lies in the domain of the face.
 static int find_grid_point(const kordo_face &face, int i, int j, curve_sample &point, bool &inside)
 {
     const vec2 extent = face.uv_box.extents();
-    point.uv = face.uv_box.low + vec2{i * extent.x / grid_steps, j * extent.y / grid_steps};
+    point.uv = face.uv_box.low + vec2{(i + 0.5) * extent.x / grid_steps, (j + 0.5) * extent.y / grid_steps};
     TRY(tri_locate(*face.surface_analysis.triangulation, point.uv, inside));
     if (!inside)
         return status_ok;
@@ -37,15 +28,15 @@ static int find_grid_point(const kordo_face &face, int i, int j, curve_sample &p
 }
 
 struct face_points {
-    curve_sample points[(grid_steps - 2) * (grid_steps - 2)];
-    int_pair places[(grid_steps - 2) * (grid_steps - 2)]; // in the grid
+    curve_sample points[grid_steps * grid_steps];
+    int_pair places[grid_steps * grid_steps]; // in the grid
     int count = 0;
 };
 
 static int find_grid_points(const kordo_face &face, face_points &found)
 {
-    for (int i = 1; i < grid_steps - 1; i++)
-        for (int j = 1; j < grid_steps - 1; j++) {
+    for (int i = 0; i < grid_steps; i++)
+        for (int j = 0; j < grid_steps; j++) {
             bool inside = false;
             TRY(find_grid_point(face, i, j, found.points[found.count], inside));
             found.places[found.count] = {i, j};
@@ -63,13 +54,16 @@ static const curve_sample &nearest(const face_points &among, const vec3 &p)
     return *found;
 }
 
-// Whether the points of a lie on the surface of b. A point whose projection fails tells nothing; without any that does,
-// the faces are not the same.
-static bool lies_on(const face_points &of_a, const face_points &of_b, const kordo_face &b, double tolerance2)
+// Whether the points of a lie on b, and not on the rest of its surface: the halves of a ring have one surface and the
+// same rims. A point whose projection fails tells nothing; without any that does, the faces are not the same.
+static int lies_on(const face_points &of_a, const face_points &of_b, const kordo_face &b, double tolerance2,
+                   bool &equal)
 {
     constexpr int most_steps = 111;
-    const vec2 window[2] = {b.uv_box.low, b.uv_box.high};
-    int compared = 0;
+    const vec2 periods = kordo_face_periods(b); // the faces may close at different places
+    const vec2 window[2] = {b.uv_box.low - periods, b.uv_box.high + periods};
+    int compared = 0, inside = 0;
+    equal = false;
     for (int k = 0; k < of_a.count && of_b.count > 0; k++) {
         const vec3 &p = of_a.points[k].xyz;
         vec2 uv = nearest(of_b, p).uv;
@@ -84,11 +78,18 @@ static bool lies_on(const face_points &of_a, const face_points &of_b, const kord
         if (!(how.residual < tolerance2)) {
             kordo_trace(*b.model, 20, " No equality for point %ld - %ld | %e (%e)\n", of_a.places[k].a,
                         of_a.places[k].b, how.residual, tolerance2);
-            return false;
+            return status_ok;
         }
+        for (const int axis : {0, 1})
+            if (periods[axis] > 0)
+                uv[axis] -= periods[axis] * std::floor((uv[axis] - b.uv_box.low[axis]) / periods[axis]);
+        bool is_inside = false;
+        TRY(tri_locate(*b.surface_analysis.triangulation, uv, is_inside));
+        inside += is_inside;
         compared++;
     }
-    return compared > 0;
+    equal = 2 * inside > compared;
+    return status_ok;
 }
 
 static int compare_in_space(kordo_face &a, kordo_face &b, double tolerance2, bool &equal)
@@ -105,8 +106,7 @@ static int compare_in_space(kordo_face &a, kordo_face &b, double tolerance2, boo
     face_points of_a, of_b;
     TRY(find_grid_points(a, of_a));
     TRY(find_grid_points(b, of_b));
-    equal = lies_on(of_a, of_b, b, tolerance2);
-    return status_ok;
+    return lies_on(of_a, of_b, b, tolerance2, equal);
 }
 
 // Faces that can't be compared are different; only exhausted memory is an error.
@@ -117,7 +117,7 @@ static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
     const double plane = 0.001 * sewing; // a share of a length: the unit of the model must not decide
     const bool flat_a = is_flat(a, plane), flat_b = is_flat(b, plane);
     equal = flat_a && flat_b;
-    if (equal || !are_boxes_equal(a, b, tolerance2))
+    if (equal)
         return status_ok;
     return carry_on(compare_in_space(a, b, tolerance2, equal));
 }
@@ -131,12 +131,19 @@ struct shared_curves {
     bool nearly_all() const { return small <= all / 4; }
 };
 
+// Whether a curve is a seam: the other face may have its own elsewhere.
+static bool closes_face(const kordo_curve &curve)
+{
+    const kordo_xyz_edge &edge = kordo_curve_xyz_edge(curve);
+    return edge.use_count == 2 && edge.face_ids.count() == 1;
+}
+
 // False when a curve of some length is not shared.
 static bool count_shared(const kordo_face &face, const kordo_face &other, shared_curves &found)
 {
     const double sewing = face.model->process->options.sewing_tolerance.absolute;
     for (const kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_boundary(curve) || (curve->flags & kordo_curve_seam))
+        if (!kordo_curve_is_boundary(curve) || closes_face(*curve))
             continue;
         found.all++;
         if (int_set_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))
@@ -212,7 +219,7 @@ static int remove_one(kordo_face &a, kordo_face &b, int &removed)
     kordo_trace(*a.model, 20, superfluous == &a ? " removing double face %ld \n" : " removing double face bis %ld \n",
                 superfluous->face_id);
     TRY(hand_over_ids(*superfluous, kept));
-    TRY(kordo_face_discard(*superfluous, kordo_discard_optimised));
+    TRY(kordo_face_discard(*superfluous, kordo_discard_optimised, &kept));
     removed++;
     return status_ok;
 }
@@ -234,30 +241,61 @@ static int compare_faces(kordo_face &a, kordo_face &b, int &removed)
     return hash_stored(pair_hash_insert_unordered(a.model->duplicate_face_pairs, {a.face_id, b.face_id}));
 }
 
+// A pair is met at every edge that it shares, and nothing changes its curves meanwhile: once is enough.
+static int compare_once(kordo_face &a, kordo_face &b, pair_hash &seen, int &removed)
+{
+    if ((a.flags | b.flags) & kordo_face_removed)
+        return status_ok;
+    const int_pair pair{a.face_id, b.face_id};
+    if (hash_find(a.model->duplicate_face_pairs, pair)) {
+        kordo_trace(*a.model, 100, " face %ld-%ld not duplicate (seen)\n", a.face_id, b.face_id);
+        return status_ok;
+    }
+    const int known = seen.count();
+    TRY(hash_stored(pair_hash_insert_unordered(seen, pair)));
+    return seen.count() > known ? compare_faces(a, b, removed) : status_ok;
+}
+
+// Balls and rings of one face share no edge with what they fill, but their boxes meet there.
+static int compare_closed_faces(kordo_model &model, pair_hash &seen, int &removed)
+{
+    const auto bounds = [](const kordo_curve *curve) {
+        return kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve) && !closes_face(*curve);
+    };
+    buffer<kordo_face *> closed;
+    for (kordo_face *face : model.faces)
+        if (kordo_face_is_present(face) && !face->xyz_box.empty() &&
+            std::none_of(face->curves.begin(), face->curves.end(), bounds))
+            TRY(closed.append(face));
+    std::sort(closed.begin(), closed.end(), [](const kordo_face *a, const kordo_face *b) {
+        return std::pair(a->xyz_box.low.x, a->face_id) < std::pair(b->xyz_box.low.x, b->face_id);
+    });
+    const double sewing = model.process->options.sewing_tolerance.absolute;
+    for (int i = 0; i < closed.count; i++)
+        for (int j = i + 1; j < closed.count; j++) {
+            const kordo_box<vec3> &a = closed[i]->xyz_box, &b = closed[j]->xyz_box;
+            if (b.low.x > a.high.x + sewing)
+                break;
+            if (std::max(a.low.y, b.low.y) <= std::min(a.high.y, b.high.y) + sewing &&
+                std::max(a.low.z, b.low.z) <= std::min(a.high.z, b.high.z) + sewing)
+                TRY(compare_once(*closed[i], *closed[j], seen, removed));
+        }
+    return status_ok;
+}
+
 int kordo_remove_duplicate_faces(kordo_model &model)
 {
-    // A pair is met at every edge that it shares, and nothing changes its curves meanwhile: once is enough.
     pair_hash seen;
     TRY(hash_resize(seen, std::max(11, model.xyz_edges.count()), model.xyz_edges.count()));
     int removed = 0;
     for (int id = 1; id <= model.xyz_edges.count(); id++) {
         const kordo_xyz_edge &edge = *model.xyz_edges[id];
         for (int i = 1; edge.id == id && i < edge.face_ids.count(); i++)
-            for (int j = i + 1; j <= edge.face_ids.count(); j++) {
-                kordo_face &a = *model.faces[edge.face_ids.key(i) - 1], &b = *model.faces[edge.face_ids.key(j) - 1];
-                if ((a.flags | b.flags) & kordo_face_removed)
-                    continue;
-                const int_pair pair{a.face_id, b.face_id};
-                if (hash_find(model.duplicate_face_pairs, pair)) {
-                    kordo_trace(model, 100, " face %ld-%ld not duplicate (seen)\n", a.face_id, b.face_id);
-                    continue;
-                }
-                const int known = seen.count();
-                TRY(hash_stored(pair_hash_insert_unordered(seen, pair)));
-                if (seen.count() > known)
-                    TRY(compare_faces(a, b, removed));
-            }
+            for (int j = i + 1; j <= edge.face_ids.count(); j++)
+                TRY(compare_once(*model.faces[edge.face_ids.key(i) - 1], *model.faces[edge.face_ids.key(j) - 1], seen,
+                                 removed));
     }
+    TRY(compare_closed_faces(model, seen, removed));
     model.removed_duplicate_count += removed;
     if (removed > 0)
         kordo_trace(model, 20, "Removed %ld duplicate faces \n", removed);

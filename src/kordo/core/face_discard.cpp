@@ -9,6 +9,15 @@ constexpr int message_undefined_face = 8002;
 constexpr int message_optimised_face = 8003;
 constexpr int message_tessellated_face = 8050;
 
+static void report_same(const kordo_face &face, const kordo_face &same)
+{
+    int32_t id = 0;
+    char format[100];
+    (void)orvel_cad_face_get_original_id(same.cad_face, 1, &id);
+    format_text(format, "The CAD face with id %%ld was optimized out: it lies on the one with id %ld\n", id);
+    kordo_report_face(face, message_optimised_face, format);
+}
+
 static void report_reason(const kordo_face &face, int reason)
 {
     switch (reason) {
@@ -68,12 +77,15 @@ static int keep_tessellation(const kordo_face &face)
     return status;
 }
 
-int kordo_face_discard(kordo_face &face, int reason)
+int kordo_face_discard(kordo_face &face, int reason, const kordo_face *same)
 {
     kordo_model &model = *face.model;
     const kordo_options &options = model.process->options;
     const bool is_lost = reason == kordo_discard_undefined || reason == kordo_discard_undefined_curves;
-    report_reason(face, reason);
+    if (same)
+        report_same(face, *same);
+    else
+        report_reason(face, reason);
     if (is_lost && options.use_tessellation_on_missing_patch)
         TRY(keep_tessellation(face));
     face.flags |= kordo_face_removed;

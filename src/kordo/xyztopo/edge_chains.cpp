@@ -71,7 +71,7 @@ struct chain_joint {
     buffer<chain_end> ends;
     int edges[2] = {0, 0};
     int uses[2] = {0, 0};
-    int tags[2] = {0, 0};
+    buffer<int> tags[2]; // where bodies touch, an edge has one from each
 };
 
 static bool is_periodic(const kordo_model &model, const kordo_curve &curve)
@@ -97,18 +97,23 @@ static bool may_be_merged(const kordo_options &options, const kordo_curve &curve
     return !(curve.flags & holding) && kordo_curve_vertex(curve, 0).id != kordo_curve_vertex(curve, 1).id;
 }
 
-// False when the edge of a curve has two tags.
-static bool take_tags(const kordo_curve &curve, int &tag)
+static int take_tags(const kordo_curve &curve, buffer<int> &tags)
 {
     for (const kordo_curve_source &source : curve.sources) {
-        int32_t found = 0;
-        if (source.cad_edge && orvel_cad_edge_get_tag(source.cad_edge, &found) == status_ok && found) {
-            if (tag && tag != found)
-                return false;
-            tag = found;
-        }
+        int32_t tag = 0;
+        if (source.cad_edge && orvel_cad_edge_get_tag(source.cad_edge, &tag) == status_ok && tag)
+            TRY(tags.append(tag));
     }
-    return true;
+    return status_ok;
+}
+
+static bool have_same_tags(chain_joint &joint)
+{
+    for (buffer<int> &tags : joint.tags) {
+        std::sort(tags.begin(), tags.end());
+        tags.count = static_cast<int>(std::unique(tags.begin(), tags.end()) - tags.begin());
+    }
+    return std::equal(joint.tags[0].begin(), joint.tags[0].end(), joint.tags[1].begin(), joint.tags[1].end());
 }
 
 // Whether the caller wants a number of points on an edge of a curve: it is that between its own ends.
@@ -128,8 +133,10 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
     int point = 0;
     possible = false;
     joint.ends.clear();
-    for (int k : {0, 1})
-        joint.edges[k] = joint.uses[k] = joint.tags[k] = 0;
+    for (int k : {0, 1}) {
+        joint.edges[k] = joint.uses[k] = 0;
+        joint.tags[k].clear();
+    }
     if (int_map_get(model.vertex_input_point_map, vertex.id, point) && int_set_find(model.process->sized_points, point))
         return status_ok;
     for (int i = 1; i <= vertex.edge_ids.count(); i++) {
@@ -145,13 +152,15 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
             has_wanted_count(model, curve))
             return status_ok;
         const chain_end end{&curve, kordo_curve_vertex(curve, 0).id == vertex.id ? 0 : 1};
-        if (is_held(end) || curve.end_tags[end.end] || (options.respect_tags && !take_tags(curve, joint.tags[k])))
+        if (is_held(end) || curve.end_tags[end.end])
             return status_ok;
+        if (options.respect_tags)
+            TRY(take_tags(curve, joint.tags[k]));
         joint.edges[k] = edge;
         joint.uses[k]++;
         TRY(joint.ends.append(end));
     }
-    possible = joint.edges[1] && joint.uses[0] == joint.uses[1] && joint.tags[0] == joint.tags[1];
+    possible = joint.edges[1] && joint.uses[0] == joint.uses[1] && have_same_tags(joint);
     return status_ok;
 }
 
