@@ -317,12 +317,14 @@ static int count_even_steps(session_on_model &on, int n, double height, double s
 // The seam that the mesher draws stands where the circles close, so that their steps stay even.
 TEST(face_repair, cuts_a_cylinder_where_its_circles_close)
 {
-    loose_model on;
-    on.add({.kind = model_surface::cylinder, .r = 5}, {{{0, 0}, {turn, 0}}, {{turn, 20}, {0, 20}}});
-    on.set("global_physical_size", "4");
-    ASSERT_EQ(on.compute(), 0) << on.said;
-    EXPECT_EQ(count_even_steps(on, 8, 0), 8);
-    EXPECT_EQ(count_even_steps(on, 8, 20), 8);
+    for (const int n : {7, 8}) {
+        loose_model on;
+        on.add({.kind = model_surface::cylinder, .r = 5}, {{{0, 0}, {turn, 0}}, {{turn, 20}, {0, 20}}});
+        on.set("global_physical_size", std::to_string(5 * turn / n).c_str());
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        for (const double height : {0.0, 20.0})
+            EXPECT_EQ(count_even_steps(on, n, height), n);
+    }
 }
 
 TEST(face_repair, keeps_the_points_imposed_on_a_circle_that_it_cuts)

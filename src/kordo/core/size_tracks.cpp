@@ -17,18 +17,21 @@ bool size_track_follows(const size_tracks &tracks, const size_track &track, int 
                        [edge_id](const size_stretch &stretch) { return stretch.edge_id == edge_id; });
 }
 
-static int evaluate(orvel_cad_edge *edge, const kordo_face &face, double t, vec3 &xyz)
+// Not on the face of the model, whose parameters may have been scaled.
+static int evaluate(orvel_cad_edge *edge, double t, vec3 &xyz)
 {
     vec2 uv;
+    orvel_cad_face *face = nullptr;
     if (orvel_cad_edge_curve3d(edge, t, xyz.data()) == status_ok)
         return status_ok;
+    TRY(orvel_cad_edge_get_face(edge, &face));
     TRY(orvel_cad_edge_curve(edge, t, uv.data(), nullptr, nullptr));
-    return surface_point(face.cad_face, uv, xyz);
+    return surface_point(face, uv, xyz);
 }
 
 // Length of an edge between two parameters; 0 where it can't be evaluated. A thread winds many times: the chords get
 // shorter until their sum stays, by the golden ratio, lest each of them spans whole turns again.
-static double edge_length(orvel_cad_edge *edge, const kordo_face &face, double from, double to)
+static double edge_length(orvel_cad_edge *edge, double from, double to)
 {
     constexpr int fewest_steps = 64, most_steps = 16384;
     constexpr double least_change = 1e-3;
@@ -37,7 +40,7 @@ static double edge_length(orvel_cad_edge *edge, const kordo_face &face, double f
         vec3 last, next;
         before = std::exchange(sum, 0);
         for (int i = 0; i <= steps; i++, last = next) {
-            if (evaluate(edge, face, from + i * (to - from) / steps, next) != status_ok)
+            if (evaluate(edge, from + i * (to - from) / steps, next) != status_ok)
                 return 0;
             sum += i > 0 ? length(next - last) : 0;
         }
@@ -59,12 +62,12 @@ static int describe_stretch(const kordo_face &face, orvel_cad_edge *edge, double
     TRY(orvel_cad_edge_get_extremities(edge, &ends[0], &ends[1]));
     if (ends[0] != 0 && ends[1] != 0)
         stretch.closed = ends[0] == ends[1];
-    else if (evaluate(edge, face, start, first) == status_ok && evaluate(edge, face, stop, last) == status_ok)
+    else if (evaluate(edge, start, first) == status_ok && evaluate(edge, stop, last) == status_ok)
         stretch.closed = length(last - first) <= face.model->process->options.sewing_tolerance.absolute;
     stretch.part = 1;
     if (std::abs(b - a) < whole * (stop - start))
-        if (const double all = edge_length(edge, face, start, stop); all > 0)
-            stretch.part = std::min(edge_length(edge, face, std::min(a, b), std::max(a, b)) / all, 1.0);
+        if (const double all = edge_length(edge, start, stop); all > 0)
+            stretch.part = std::min(edge_length(edge, std::min(a, b), std::max(a, b)) / all, 1.0);
     return status_ok;
 }
 

@@ -1,12 +1,11 @@
-// The curves of a periodic face may lie in any copy of the parameter plane. They are gathered in one window, which
-// begins where it cuts them least: a histogram over the period tells how much of the curves runs through each part.
+// The curves of a periodic face may lie in any copy of the parameter plane. They are gathered in one window. It begins
+// where it cuts nothing, since all curves that come by end there; else where it cuts them least: a histogram over the
+// period tells how much of the curves runs through each part. The image of an earlier face is cut where that one is.
 #include "kordo/uvtopo/period_window.h"
 
 #include "kordo/core/identities.h"
 #include "kordo/periodicity/classes.h"
 #include "kordo/periodicity/transformations.h"
-#include "kordo/uvtopo/curves_at_point.h"
-#include "kordo/uvtopo/sides.h"
 #include "kordo/uvtopo/uv_range.h"
 #include "kordo/xyztopo/curve_measure.h"
 #include "sizing/cad_eval.h"
@@ -76,7 +75,6 @@ constexpr double near_seam_weight = 660;
 constexpr int near_seam = 164; // bins on either side
 
 constexpr double beside_pole = 0.01;   // of the range
-constexpr double along_border = 1e-3;  // of the period, within which a curve runs along a border
 constexpr double equal_coverage = 0.1; // relative; the steps of the samples must not choose between places as good
 
 struct coverage {
@@ -196,8 +194,8 @@ static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, c
         high = std::max(high, curve.samples[i].uv[axis]);
     }
     const bool flat = high - low < flat_extent * curve.face->uv_box.extents()[axis];
-    for (int i = curve.first_sample; i < curve.last_sample; i++) {
-        const vec2 &a = curve.samples[i].uv, &b = curve.samples[i + 1].uv;
+    for (int i = curve.first_sample; i == curve.first_sample || i < curve.last_sample; i++) { // a point has one sample
+        const vec2 &a = curve.samples[i].uv, &b = curve.samples[std::min(i + 1, curve.last_sample)].uv;
         if (jump_sign(a.x, b.x, periods.x) || jump_sign(a.y, b.y, periods.y))
             continue;
         const bool at_end = i == curve.first_sample || i == curve.last_sample - 1;
@@ -206,7 +204,7 @@ static void add_curve(const kordo_curve &curve, int axis, const vec2 &periods, c
     }
 }
 
-// ---- Where circles close ----
+// ---- Where curves end ----
 
 // What a curve covers of an axis, however its samples jump.
 struct stretch {
@@ -224,41 +222,52 @@ static stretch stretch_of(const kordo_curve &curve, int axis, double period)
     return covered;
 }
 
-// Where all curves that run once around the face close, a seam needs no vertices of its own. False when they close at
-// several places, or another curve than the seam comes near.
-static bool find_common_closing(const kordo_face &face, int axis, double period, double &place)
+// Whether a seam at x cuts nothing: the boundary changes there from one curve to the next, and all else is far.
+static bool cuts_nothing(const kordo_face &face, int axis, double period, double x)
 {
     constexpr double beside = 0.01; // of the period
     const double slack = kordo_border_slack * period;
-    bool found = false;
+    int stops = 0, starts = 0;
     for (const kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_edge(curve))
+        if (!kordo_curve_is_present(curve))
+            continue;
+        const auto [low, high] = stretch_of(*curve, axis, period);
+        const bool stops_here = std::fabs(std::remainder(high - x, period)) <= slack;
+        const bool starts_here = std::fabs(std::remainder(low - x, period)) <= slack;
+        const bool is_passage = kordo_curve_is_boundary(curve) && high - low > slack && (stops_here || starts_here);
+        const double way = x - low - period * std::floor((x - low) / period); // from its low end on
+        if (!is_passage && (way < high - low + beside * period || way > (1 - beside) * period))
+            return false;
+        stops += stops_here;
+        starts += starts_here;
+    }
+    return stops == starts;
+}
+
+// Looks for such a place at the ends of the longest curve. The seam needs no vertices of its own there.
+static bool find_common_end(const kordo_face &face, int axis, double period, double &place)
+{
+    stretch longest = {place, place};
+    for (const kordo_curve *curve : face.curves) {
+        if (!kordo_curve_is_boundary(curve))
             continue;
         const stretch s = stretch_of(*curve, axis, period);
-        if (std::fabs(s.high - s.low - period) > slack)
-            continue;
-        if (found && std::fabs(std::remainder(s.low - place, period)) > slack)
-            return false;
-        place = s.low;
-        found = true;
+        if (s.high - s.low > longest.high - longest.low)
+            longest = s;
     }
-    return found && std::none_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
-               if (!kordo_curve_is_edge(curve))
-                   return false;
-               const auto [low, high] = stretch_of(*curve, axis, period);
-               const bool is_seam = face.flags & kordo_face_oriented && // else its side of the window isn't known
-                                    high - low <= slack && std::fabs(std::remainder(low - place, period)) <= slack;
-               const double way = place - low - period * std::floor((place - low) / period); // from its low end on
-               return std::fabs(high - low - period) > slack && !is_seam &&
-                      (way < high - low + beside * period || way > (1 - beside) * period);
-           });
+    for (const double x : {longest.low, longest.high})
+        if (cuts_nothing(face, axis, period, x)) {
+            place = x;
+            return true;
+        }
+    return false;
 }
 
 static void least_covered_origin(const kordo_face &face, const vec2 &periods, vec2 &origin)
 {
     for (int k = 0; k < 2; k++) {
         origin[k] = face.uv_box.empty() ? face.working_range.low[k] : face.uv_box.low[k];
-        if (periods[k] == 0 || is_seam_alone(face, k) || find_common_closing(face, k, periods[k], origin[k]))
+        if (periods[k] == 0 || is_seam_alone(face, k) || find_common_end(face, k, periods[k], origin[k]))
             continue;
         coverage period;
         period.start = origin[k];
@@ -274,169 +283,75 @@ static void least_covered_origin(const kordo_face &face, const vec2 &periods, ve
 
 // ---- Images of other faces ----
 
-// A vertex of a seam, and how much speaks for it.
-struct seam_vertex {
-    int id = 0;
-    int ends = 0;
-    double length = 0; // of the curves that meet there
-};
-
-// Whether a curve end lies on a side of the parameter plane that is one point in space: it has no place along the
-// period.
-static bool is_at_pole(const kordo_curve &curve, int end)
+static vec2 middle_of(const kordo_box<vec2> &box)
 {
-    for (const kordo_curve *other : kordo_curves_at_point(*curve.face, curve.uv_point_ids[end]))
-        if (kordo_curve_is_edge(other) &&
-            (other->flags & (kordo_curve_degenerated | kordo_curve_degenerated_candidate) ||
-             kordo_curve_is_degenerated(*other)))
-            return true;
-    return false;
+    return 0.5 * (box.low + box.high);
 }
 
-// Another curve of the same face that runs along this one.
-static const kordo_curve *twin_in_face(const kordo_curve &curve)
+// The parameters of a point, searched for all over the surface; false when it lies elsewhere.
+static bool find_on_face(const kordo_face &face, const vec2 &periods, const vec3 &p, vec2 &uv)
 {
-    const kordo_model &model = *curve.face->model;
-    for (const int id : kordo_curve_xyz_edge(curve).aliases) {
-        const kordo_curve *twin = model.edge_curve_refs[id].curve;
-        if (kordo_curve_is_present(twin) && twin != &curve && twin->face == curve.face)
-            return twin;
-    }
-    return nullptr;
-}
-
-template <class visitor> static void visit_curves_at_vertex(const kordo_model &model, int id, visitor visit)
-{
-    const int_set &edges = model.xyz_vertices[id]->edge_ids;
-    for (int i = 1; i <= edges.count(); i++)
-        if (const kordo_curve *curve = model.edge_curve_refs[edges.key(i)].curve; kordo_curve_has_length(curve))
-            visit(*curve);
-}
-
-// The vertex in which most seam curves of a face end.
-static int find_seam_vertex(const kordo_face &face, vec3 &xyz, bool &found)
-{
-    const kordo_model &model = *face.model;
-    int_map counts;
-    found = false;
-    TRY(int_map_resize(counts, std::max(face.curves.count(), 1), face.curves.count()));
-    for (const kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_edge(curve))
-            continue;
-        const kordo_curve *seam = curve->flags & kordo_curve_seam ? curve : twin_in_face(*curve);
-        for (int end = 0; seam && end < 2; end++)
-            if (!is_at_pole(*seam, end))
-                TRY(hash_stored(int_map_increment(counts, kordo_curve_vertex(*seam, end).id)));
-    }
-    seam_vertex best;
-    for (int i = 1; i <= counts.count(); i++) {
-        seam_vertex vertex{counts.key(i), counts.value(i), 0};
-        visit_curves_at_vertex(model, vertex.id, [&](const kordo_curve &curve) { vertex.length += curve.xyz_length; });
-        if (vertex.ends > best.ends || (vertex.ends == best.ends && vertex.length > best.length))
-            best = vertex;
-    }
-    if (best.id == 0)
-        return status_ok;
-    visit_curves_at_vertex(model, best.id, [&](const kordo_curve &curve) {
-        for (int end = 0; end < 2 && !found; end++)
-            if (kordo_curve_vertex(curve, end).id == best.id) {
-                xyz = kordo_curve_end(curve, end).xyz;
-                found = true;
+    constexpr int steps = 10;
+    const double tolerance = std::min(0.01 * face.size, face.model->process->options.periodic_tolerance.absolute);
+    double nearest = INFINITY;
+    vec2 start;
+    vec3 xyz;
+    for (int i = 0; i < steps; i++)
+        for (int j = 0; j < steps; j++) {
+            vec2 at = {(i + 0.5) / steps, (j + 0.5) / steps};
+            for (int k = 0; k < 2; k++)
+                at[k] = face.uv_box.low[k] + at[k] * (periods[k] > 0 ? periods[k] : face.uv_box.extents()[k]);
+            if (surface_point(face.cad_face, at, xyz) == status_ok && length2(xyz - p) < nearest) {
+                nearest = length2(xyz - p);
+                start = at;
             }
-    });
-    return status_ok;
-}
-
-static const curve_sample *samples_of_curve(const void *owner, int i, int &count)
-{
-    const kordo_curve *curve = static_cast<const kordo_face *>(owner)->curves[i];
-    if (!kordo_curve_is_present(curve))
-        return nullptr;
-    count = curve->last_sample - curve->first_sample + 1;
-    return &curve->samples[curve->first_sample];
-}
-
-// The parameters of a point of the surface, and how far it lies off. It has to be near a curve, whose chords are too
-// coarse to tell more.
-static int find_on_face(const kordo_face &face, const vec3 &p, double &distance2, vec2 &uv)
-{
-    constexpr double near = 0.01; // of the face
-    constexpr double exact2 = 1e-20;
-    vec3 foot;
-    TRY(face_point_inverse(p, face.cad_face, {&face, face.curves.count(), samples_of_curve}, distance2, uv));
-    const vec2 start = uv;
+        }
     surface_projection how;
     how.near[0] = &start;
-    if (distance2 <= near * near * face.size * face.size &&
-        surface_newton_project(face.cad_face, p, uv, foot, exact2 * face.size * face.size, &how) == status_ok)
-        distance2 = length2(foot - p);
-    return status_ok;
+    uv = start;
+    return surface_newton_project(face.cad_face, p, uv, xyz, 1e-20 * face.size * face.size, &how) == status_ok &&
+           how.residual <= tolerance * tolerance;
 }
 
-// Where the seam vertex of an earlier face falls on this one, its image by a declared periodicity.
-static int origin_from_image(const kordo_face &face, vec2 &origin, bool &found)
+// A face that is declared the image of an earlier one begins its window where that one does, wherever its own curves
+// begin. In a declaration of whole groups each face has several partners: the one whose image lies nearest is meant.
+static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, vec2 &origin)
 {
     const kordo_model &model = *face.model;
-    const kordo_periodicity_state &periodicity = *model.periodicity;
     int face_class = 0;
-    found = false;
-    if (!int_map_get(periodicity.face_class_of_face, face.face_id, face_class))
-        return status_ok;
     double nearest = INFINITY;
-    vec2 best;
-    for (const int member : multimap_items(periodicity.faces_of_class, face_class)) {
-        if (member >= face.face_id || !model.faces[member - 1] || !kordo_face_in_periodicity(*model.faces[member - 1]))
-            continue;
-        vec3 vertex, image;
-        vec2 uv;
+    if (!int_map_get(model.periodicity->face_class_of_face, face.face_id, face_class))
+        return status_ok;
+    for (const int member : multimap_items(model.periodicity->faces_of_class, face_class)) {
+        const kordo_face *partner = model.faces[member - 1];
         kordo_point_map map;
-        bool has_seam = false;
-        double distance2 = INFINITY;
-        TRY(find_seam_vertex(*model.faces[member - 1], vertex, has_seam));
-        if (!has_seam || kordo_face_class_map(model, member, face.face_id, map) != status_ok)
+        vec3 begin, begin_image, middle_image;
+        vec2 uv;
+        if (member >= face.face_id || !partner || !kordo_face_in_periodicity(*partner) ||
+            kordo_face_class_map(model, member, face.face_id, map) != status_ok ||
+            surface_point(partner->cad_face, middle_of(partner->uv_box) - 0.5 * kordo_face_periods(*partner), begin) !=
+                status_ok)
             continue;
-        TRY(kordo_point_map_apply(map, vertex, image));
-        if (find_on_face(face, image, distance2, uv) == status_ok && distance2 < nearest) {
-            nearest = distance2;
-            best = uv;
-        }
+        TRY(kordo_point_map_apply(map, begin, begin_image));
+        TRY(kordo_point_map_apply(map, 0.5 * (partner->xyz_box.low + partner->xyz_box.high), middle_image));
+        const double distance = length(middle_image - 0.5 * (face.xyz_box.low + face.xyz_box.high));
+        if (!(distance < nearest) || !find_on_face(face, periods, begin_image, uv))
+            continue;
+        nearest = distance;
+        for (int k = 0; k < 2; k++)
+            if (periods[k] > 0)
+                origin[k] = uv[k];
     }
-    const double tolerance = std::min(0.01 * face.size, model.process->options.periodic_tolerance.absolute);
-    found = nearest <= tolerance * tolerance;
-    if (found)
-        origin = best;
     return status_ok;
-}
-
-// Whether a boundary curve runs along a value of an axis, in any copy of the period.
-static bool has_curve_along(const kordo_face &face, int axis, double value, double period)
-{
-    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
-        if (!kordo_curve_is_boundary(curve))
-            return false;
-        const double near = value + period * std::round((kordo_curve_end(*curve, 0).uv[axis] - value) / period);
-        return (axis == 0 ? kordo_curve_max_u_distance(*curve, near) : kordo_curve_max_v_distance(*curve, near)) <
-               along_border * period;
-    });
 }
 
 int kordo_face_best_period_origin(kordo_face &face, vec2 &origin)
 {
     const vec2 periods = kordo_face_periods(face);
-    vec2 image;
-    bool found = false;
-    if (kordo_face_in_periodicity(face))
-        TRY(origin_from_image(face, image, found));
     if (periods.x == 0 && periods.y == 0)
         return status_error;
     least_covered_origin(face, periods, origin);
-    // On a surface that is periodic both ways the vertex may lie on a boundary of the other face, where only one of the
-    // borders is its seam.
-    const bool twice = periods.x > 0 && periods.y > 0;
-    for (int k = 0; k < 2 && found; k++)
-        if (periods[k] > 0 && !(twice && has_curve_along(face, k, image[k], periods[k])))
-            origin[k] = image[k];
-    return status_ok;
+    return kordo_face_in_periodicity(face) ? take_origin_of_partner(face, periods, origin) : status_ok;
 }
 
 // ---- Gathering ----

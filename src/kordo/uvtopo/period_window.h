@@ -14,7 +14,7 @@ bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_
 // are brought into one period: then they say nothing of the extent of the face.
 bool kordo_face_is_seam_alone(const kordo_face &face);
 
-// Chooses where the window begins: where an earlier face that this one is an image of has its seam, else where the
+// Chooses where the window begins: where that of an earlier face does that this one is an image of, else where the
 // fewest curves are cut.
 [[nodiscard]] int kordo_face_best_period_origin(kordo_face &face, vec2 &origin);
 

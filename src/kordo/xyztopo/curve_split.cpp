@@ -286,7 +286,7 @@ static void take_end(kordo_curve &curve, kordo_curve &piece, int moved, const cu
         piece.flags |= curve.flags & flag[moved];
         curve.flags &= ~flag[moved];
     }
-    piece.end_tags[moved] = curve.end_tags[moved];
+    piece.end_tags[moved] = std::exchange(curve.end_tags[moved], false);
 
     int_vector &edges_at_point = kordo_curve_uv_point(curve, moved).edge_ids;
     int *entry = std::find(edges_at_point.begin(), edges_at_point.end(), curve.xyz_edge_id);
