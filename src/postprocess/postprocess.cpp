@@ -1,5 +1,5 @@
-// The passes in their order: first what is wrong with the topology, then shape within the faces, elements that cross
-// each other, what options demand of sizes, unwanted vertices, shape across the faces, and at last second-order nodes.
+// The passes in their order: first what is wrong with the topology, then shape within the faces, what options demand of
+// sizes, elements that cross each other, unwanted vertices, shape across the faces, and at last second-order nodes.
 
 #include "postprocess/postprocess.h"
 
@@ -234,8 +234,8 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     TRY(mpp_split_folded_triangles(mesh));
     TRY(run(mesh, optimise_faces));
     TRY(run(mesh, mpp_split_duplicate_elements));
+    TRY(run(mesh, refine)); // its new vertices may make elements cross
     TRY(prevent_intersections(mesh, out_of_memory));
-    TRY(run(mesh, refine));
     TRY(run(mesh, clean_up));
     TRY(run(mesh, coarsen_around_folds));
     TRY(run(mesh, regularise_borders));

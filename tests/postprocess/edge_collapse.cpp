@@ -2,7 +2,6 @@
 #include "postprocess/operators/edge_collapse.h"
 
 #include "postprocess/element_grid.h"
-#include "postprocess/mesh_backup.h"
 #include "run/smesh_setup.h"
 #include "sizing/cad_properties.h"
 #include "support/context_owner.h"
@@ -450,34 +449,6 @@ TEST(edge_collapse, takes_all_images_or_none)
         // Not onto a vertex inside, which has no image.
         ASSERT_EQ(smesh_collapse_edge_periodic(s.mesh, s.at(0, 2), s.at(2, 2), {.either_end = true}, collapsed), 0);
         EXPECT_FALSE(collapsed);
-    }
-}
-
-// ---- Back again ----
-
-TEST(mesh_backup, goes_back_and_forth)
-{
-    const context_owner owner;
-    const cad_model_ptr model = model_periodic_box(owner.context);
-    smesh mesh;
-    ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 6), 0);
-    ASSERT_EQ(smesh_make_element_grid(mesh), 0);
-    const smesh_watch watch(mesh);
-    smesh_backup backup;
-    ASSERT_EQ(smesh_keep(mesh, backup), 0);
-    const int all = count_live(mesh.vertices);
-    for (int v = 1; v <= mesh.vertices.count; v++) {
-        bool collapsed = false;
-        if (is_live(mesh.vertex(v))) {
-            ASSERT_EQ(smesh_collapse_vertex_to_neighbour(mesh, v, 0, false, 0, collapsed), 0);
-        }
-    }
-    const int left = count_live(mesh.vertices);
-    EXPECT_LT(left, all);
-    for (const int count : {all, left, all}) {
-        ASSERT_EQ(smesh_exchange(mesh, backup), 0);
-        EXPECT_EQ(count_live(mesh.vertices), count);
-        EXPECT_EQ(watch.check(), "");
     }
 }
 

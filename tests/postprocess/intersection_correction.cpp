@@ -4,6 +4,7 @@
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
+#include "postprocess/postprocess.h"
 #include "run/smesh_setup.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"
@@ -268,6 +269,51 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
     EXPECT_LT(elements[1], elements[0]);
 }
 
+// Two more sheets cross each other all along: what is wrong with them leaves the wall alone.
+TEST(intersection_correction, parts_a_wall_beside_faces_that_cross)
+{
+    bowl others[2] = {{10, 5, 100}, {10, 5.2, 99.98}};
+    const bent_wall wall(10, 5, 0.008);
+    add_bowl(wall.cad, 3, others[0]);
+    add_bowl(wall.cad, 4, others[1]);
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, wall.context, wall.cad,
+                               {uneven_square(10, 6, 1), uneven_square(10, 6, 2), uneven_square(10, 30, 3),
+                                uneven_square(10, 30, 4)}),
+              0);
+    EXPECT_EQ(correct(mesh), 0);
+    const crossing_items left = find_all(mesh);
+    EXPECT_FALSE(left.elements.empty());
+    EXPECT_EQ(as_vector(mesh.intersecting_elements), left.elements);
+    for (const int i : left.elements)
+        EXPECT_GT(mesh.vertex(mesh.element(i).corners[0]).xyz.z, 50);
+}
+
+// Sides that an option wants split may be those of a wall: the new vertices are parted as well.
+TEST(intersection_correction, comes_after_all_that_refines)
+{
+    const bent_wall wall(10, 5, 0.03);
+    for (const bool is_chordal : {true, false}) {
+        smesh mesh;
+        mesh.option_flags = smesh_option_correct_intersections | smesh_option_tiny_edge_avoid_intersections;
+        mesh.intersection_seconds = 60;
+        if (is_chordal)
+            mesh.forced_chordal_error = 0.05;
+        else
+            mesh.forced_max_size = 2;
+        mesh.forced_max_size2 = mesh.forced_max_size * mesh.forced_max_size;
+        ASSERT_EQ(wall.make_mesh(mesh, 8), 0);
+        const int elements = mesh.elements.count;
+        EXPECT_EQ(mpp_run(mesh), 0);
+        EXPECT_GT(mesh.elements.count, elements);
+        EXPECT_EQ(find_all(mesh).pairs, 0);
+        for (const smesh_element &element : mesh.elements)
+            if (is_live(element) && !is_chordal) {
+                EXPECT_LE(smesh_side_length2(mesh, element, smesh_longest_side(mesh, element)), mesh.forced_max_size2);
+            }
+    }
+}
+
 // The cells have their diagonals along the way in which sizes are large. The other ones would look better in space.
 TEST(intersection_correction, keeps_stretched_elements)
 {
@@ -381,7 +427,7 @@ TEST(intersection_correction, parts_a_wire_from_a_side)
 }
 
 // A wire winds closely below the surface of a ring whose elements are coarse: these follow, and the wire stays whole.
-// Nothing parts it from the surface when it lies on that.
+// Nothing parts it from the surface when it lies on that, and that is told.
 TEST(intersection_correction, parts_a_ring_from_a_wire)
 {
     for (const double depth : {0.01, 0.0}) {
@@ -397,12 +443,14 @@ TEST(intersection_correction, parts_a_ring_from_a_wire)
         orvel_cad_wire_set_extremities(wire, 101, 102);
         smesh mesh;
         ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 14), 0);
-        const int pairs = find_all(mesh).pairs, segments = mesh.edges.count, elements = mesh.elements.count;
+        const int pairs = find_all(mesh).pairs, segments = mesh.edges.count;
         EXPECT_GT(pairs, 10);
         EXPECT_EQ(correct(mesh), 0);
-        EXPECT_EQ(find_all(mesh).pairs, depth > 0 ? 0 : pairs);
+        const crossing_items left = find_all(mesh);
+        EXPECT_EQ(left.pairs == 0, depth > 0);
+        EXPECT_LE(left.pairs, pairs);
+        EXPECT_EQ(as_vector(mesh.intersecting_edges), left.edges);
         EXPECT_LT(mesh.edges.count, 2 * segments);
-        EXPECT_TRUE(depth > 0 || mesh.elements.count == elements);
     }
 }
 

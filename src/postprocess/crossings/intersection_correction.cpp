@@ -6,7 +6,6 @@
 #include "foundation/thread_pool.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
-#include "postprocess/mesh_backup.h"
 #include "postprocess/operators/edge_collapse.h"
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/point_insertion.h"
@@ -43,7 +42,6 @@ struct correction {
     int first_count = 0;    // of elements that crossed in the first cycle
     int first_repairs = 0;  // of elements that it changed
     bool found_any = false; // crossing, in any cycle
-    smesh_backup before{};  // the first repair
     buffer<mpp_known_foot> feet{};
     bool interrupted = false; // by the user: nothing is reported
     bool late = false;        // out of time: only the report is left
@@ -195,14 +193,14 @@ static bool is_beyond_repair(const smesh &mesh, int e, int f)
 static int prepare_repairs(correction &c)
 {
     smesh &mesh = c.mesh;
-    if (!c.before.empty())
+    if (!c.feet.empty())
         return status_ok;
     for (int v = 1; v <= mesh.vertices.count; v++)
         if (is_live(mesh.vertex(v)))
             mesh.vertex(v).worst_quality = static_cast<float>(smesh_vertex_ball_min_quality(mesh, v));
     TRY(c.feet.resize(kept_feet));
     c.params.feet = &c.feet;
-    return smesh_keep(mesh, c.before);
+    return status_ok;
 }
 
 static void mark_first(const correction &c, int element)
@@ -494,26 +492,6 @@ static int set_up(smesh &mesh)
     return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
 }
 
-// Lists what crosses.
-static int look_again(correction &c, int &count)
-{
-    smesh &mesh = c.mesh;
-    TRY(smesh_refill_element_grid(mesh));
-    TRY(mpp_list_intersections(mesh, c.crossings, c.interrupted));
-    count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
-    return status_ok;
-}
-
-// Where little could be parted, the repairs have left slivers that cross as well: the mesh as it was is better.
-static int take_back_vain_repairs(correction &c, int left)
-{
-    if (left == 0 || c.before.empty() || c.interrupted || c.crossing_count >= 2 * left)
-        return status_ok;
-    c.mesh.element_grid.reset(); // the last look was the last to need it
-    TRY(smesh_exchange(c.mesh, c.before));
-    return mpp_list_first_crossings(c.mesh, c.crossings); // complete, or nothing would have been repaired
-}
-
 // Whether another vertex stands closer than half the size wanted.
 static bool is_crowded(const smesh &mesh, int v)
 {
@@ -579,9 +557,8 @@ static int correct(correction &c)
         TRY(thin_out(c));
     report_progress(c, last_cycle);
     if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
-        int left = 0;
-        TRY(look_again(c, left));
-        TRY(take_back_vain_repairs(c, left));
+        TRY(smesh_refill_element_grid(mesh));
+        TRY(mpp_list_intersections(mesh, c.crossings, c.interrupted));
         if (c.interrupted)
             return status_ok;
     }

@@ -56,9 +56,6 @@ struct mpp_first_crossings {
 // Finds everything that crosses and lists it in the mesh. An interrupt leaves the lists as they are.
 [[nodiscard]] int mpp_list_intersections(smesh &mesh, const mpp_first_crossings &before, bool &interrupted);
 
-// Lists what crossed before anything was repaired, when the mesh is again as it was then.
-[[nodiscard]] int mpp_list_first_crossings(smesh &mesh, const mpp_first_crossings &found);
-
 // ---- Two triangles that cross ----
 
 // Splits the sides of e that leave the common side of two triangles folded onto each other.

@@ -79,17 +79,3 @@ int mpp_list_intersections(smesh &mesh, const mpp_first_crossings &before, bool 
     mesh.intersection_count = mesh.intersecting_elements.count;
     return status_ok;
 }
-
-int mpp_list_first_crossings(smesh &mesh, const mpp_first_crossings &found)
-{
-    mesh.intersecting_elements.clear();
-    mesh.intersecting_edges.clear();
-    for (int e = 1; e <= mesh.elements.count; e++)
-        if (found.marks[found.first + e])
-            TRY(mesh.intersecting_elements.append(e));
-    for (int w = 1; w <= mesh.edges.count; w++)
-        if (found.marks[found.first - w])
-            TRY(mesh.intersecting_edges.append(w));
-    mesh.intersection_count = mesh.intersecting_elements.count;
-    return status_ok;
-}

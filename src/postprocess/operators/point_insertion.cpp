@@ -226,12 +226,27 @@ bool mpp_vertex_linked_on_face(const smesh &mesh, int vertex, const orvel_cad_fa
 
 // ---- Moving a vertex onto the point ----
 
+// Whether a side gets longer than the largest size that is enforced.
+static bool makes_long_edge(const smesh &mesh, int vertex, const vec3 &target)
+{
+    if (!(mesh.forced_max_size > 0))
+        return false;
+    for (const int i : multimap_items(mesh.vertex_elements, vertex))
+        for (const int corner : mesh.element(i).corners)
+            if (is_live(mesh.element(i)) && corner && length2(mesh.vertex(corner).xyz - target) > mesh.forced_max_size2)
+                return true;
+    return false;
+}
+
 // The uv goes first: the grid of the face is brought up to date during the move.
 static int move_onto(smesh &mesh, int vertex, const mpp_face_point &point, const smesh_move_options &options,
                      bool &moved)
 {
     const int support = mesh.entries(mesh.vertex(vertex).supports)[0];
     const vec2 old = mesh.vertex_supports[support].uv;
+    moved = false;
+    if (makes_long_edge(mesh, vertex, point.xyz))
+        return status_ok;
     mesh.vertex_supports[support].uv = point.uv;
     TRY(smesh_move_vertex(mesh, vertex, point.xyz, options, moved));
     if (!moved)

@@ -61,17 +61,6 @@ static double find_gain(const smesh &mesh, const smesh_collapse_plan &plan)
     return gain;
 }
 
-// Whether a merge makes a triangle without area, of which nobody can tell where it faces.
-static bool makes_flat_triangles(const smesh &mesh, const smesh_collapse_plan &plan)
-{
-    constexpr double least_quality = 1e-6;
-    const auto at = [&](int vertex) -> const vec3 & { return mesh.vertex(vertex).xyz; };
-    return std::any_of(plan.elements.begin(), plan.elements.end(), [&](const smesh_collapsed_element &made) {
-        const int *v = made.corners;
-        return made.corner_count == 3 && smesh_triangle_quality(at(v[0]), at(v[1]), at(v[2])) < least_quality;
-    });
-}
-
 // Whether a merge makes sides that are far longer than wanted. A fault that is that wide is a part of the shape.
 static bool makes_long_sides(const smesh &mesh, const smesh_collapse_plan &plan)
 {
@@ -107,7 +96,7 @@ static int plan_merge(const smesh &mesh, int removed, int kept, bool may_cross, 
         smesh_collapse_restrict_ends(mesh, ends, options, may_go);
     if (may_go[0])
         TRY(smesh_plan_collapse(mesh, removed, kept, true, options, plan, possible));
-    possible = possible && !makes_flat_triangles(mesh, plan) && !makes_long_sides(mesh, plan);
+    possible = possible && !makes_long_sides(mesh, plan);
     return status_ok;
 }
 
