@@ -143,28 +143,35 @@ TEST(kept_workers, are_started_anew_in_a_forked_child)
     EXPECT_EQ(status, 0);
 }
 
+// The only worker is busy until the other jobs are gone.
 TEST(kept_workers, end_a_step_without_the_jobs_that_nobody_began)
 {
     const kept_workers workers;
-    std::atomic<bool> begun = false;
+    struct {
+        thread_pool *pool;
+        std::atomic<bool> begun = false, all_queued = false;
+    } busy;
+    const auto stay_busy = [](void *data) {
+        auto &[pool, begun, all_queued] = *static_cast<decltype(busy) *>(data);
+        begun = true;
+        for (bool is_left = true; is_left; std::this_thread::yield()) {
+            const std::lock_guard lock(pool->job_lock);
+            is_left = !all_queued || pool->jobs.first;
+        }
+    };
     std::atomic<int> done = 0;
     {
         const step_workers one({});
         ASSERT_TRUE(one.pool);
+        busy.pool = one.pool;
         ASSERT_EQ(thread_pool_grow(*one.pool, 1), 0);
-        ASSERT_EQ(thread_pool_submit(
-                      *one.pool,
-                      [](void *data) {
-                          *static_cast<std::atomic<bool> *>(data) = true;
-                          usleep(20000);
-                      },
-                      &begun),
-                  0);
+        ASSERT_EQ(thread_pool_submit(*one.pool, stay_busy, &busy), 0);
         for (int i = 0; i < 100; i++)
             ASSERT_EQ(thread_pool_submit(
                           *one.pool, [](void *data) { count_up(data); }, &done),
                       0);
-        while (!begun)
+        busy.all_queued = true;
+        while (!busy.begun)
             std::this_thread::yield();
     }
     EXPECT_EQ(done, 0);

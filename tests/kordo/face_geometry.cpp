@@ -54,9 +54,12 @@ TEST(face_geometry, can_be_stopped_within_a_face_of_many_points)
     const kordo_face &face = *add_kordo_face(fixture, {}, {arc});
     number_kordo_model(fixture);
     fixture.process->interrupt = [](int32_t *stop, void *) { return *stop = 1, 0; };
-    std::this_thread::sleep_for(std::chrono::milliseconds(110)); // loops ask ten times a second
-    bool has_contacts = false;
-    EXPECT_EQ(kordo_face_has_contacts(face, has_contacts), -1);
+    int status = 0;
+    std::thread([&] { // loops ask ten times a second at most: on a new thread none has yet
+        bool has_contacts = false;
+        status = kordo_face_has_contacts(face, has_contacts);
+    }).join();
+    EXPECT_EQ(status, -1);
 }
 
 static int along_x(double t, double xyz[3], void *)
