@@ -12,9 +12,11 @@ struct contact {
     double area; // of the mesh
     model_surface surface;
     vec2 low, high, shift; // the second begins elsewhere
+    double gap = 0;
 };
 const contact contacts[] = {
     {"pin in its bore", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}},
+    {"pin with a gap", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}, 0.005},
     {"cone", 0.75 * std::sqrt(2) * pi, {.kind = model_surface::cone}, {0, 0}, {2 * pi, 0.5}, {4, 0}},
     {"half a ball", 2 * pi, {.kind = model_surface::sphere}, {0, 0}, {2 * pi, pi / 2}, {2, 0}},
     {"ball in its socket", 4 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {2, 0}},
@@ -31,8 +33,12 @@ const contact *current = nullptr;
 cad_model_ptr make_contact(orvel_context *context, const model_options &options)
 {
     const contact &c = *current;
-    return model_patches(context, {{c.surface, c.low, c.high}, {c.surface, c.low + c.shift, c.high + c.shift}},
-                         options);
+    model_surface second = c.surface, far_off;
+    second.r += c.gap;
+    far_off.o = {20, 0, 0}; // the tolerance is a share of the model
+    return model_patches(
+        context, {{c.surface, c.low, c.high}, {second, c.low + c.shift, c.high + c.shift}, {far_off, {0, 0}, {1, 1}}},
+        options);
 }
 
 // Two unit cubes with a gap between them. A side of the second one's face there comes in three pieces.
@@ -95,6 +101,6 @@ TEST(contacts, turned_parts_have_one_face_between_them)
         on.set("global_physical_size", "0.2");
         EXPECT_GE(on.compute(), 0) << on.said;
         std::string faults;
-        EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area / c.area, 1, 0.02) << c.name << ": " << on.said;
+        EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area / (c.area + 1), 1, 0.02) << c.name << ": " << on.said;
     }
 }

@@ -487,6 +487,77 @@ static void small_parts(trial &t)
     });
 }
 
+// ---- Parts in their sockets ----
+
+// A part that fills its socket has one face in common with it, though both begin their circles where they like.
+static void expect_contact(trial &t, int first, int second)
+{
+    t.is_special = true;
+    t.set("process_3d_topology", "yes");
+    t.set("remove_duplicate_cad_faces", "yes");
+    t.also = [&t, first, second](const mesh_data &mesh) {
+        double between = mesh.of_tag(0).area; // what is left of two faces may have a tag of its own
+        for (int i = 1; i <= static_cast<int>(t.m.faces.size()); i++)
+            between -= i == first || i == second ? 0 : t.m.truth(i).area;
+        const double layers = between / t.m.truth(first).area;
+        double open = 0;
+        for (const auto &[side, elements] : mesh.sides)
+            open += elements == 1 ? mesh.length_of(side) : 0;
+        if (!(std::fabs(layers - 1) < 0.3))
+            t.fault("%.3g layers between the parts", layers);
+        if (open > 0)
+            t.fault("sides of %.3g are open", open);
+    };
+}
+
+// Pins, cones and rings, turned about their axis.
+static void turned_pins(trial &t)
+{
+    const double start = t.d.between(0, 6), own = t.d.chance(0.2) ? start : t.d.between(0, 6), r = t.d.between(0.3, 1),
+                 top = t.d.chance(0.5) ? r : t.d.between(0.3, 1.2);
+    t.size = t.d.between(0.1, 0.25);
+    if (t.d.chance(0.3)) { // a ring in the groove of a shaft
+        const double small = t.d.between(0.15, 0.28);
+        t.m.turn({line(0, -1, r, -1), line(r, -1, r, -small), arc(r, 0, small, -pi / 2, -3 * pi / 2),
+                  line(r, small, r, 1), line(r, 1, 0, 1)},
+                 start);
+        t.m.turn({arc(r, 0, small, -pi / 2, pi / 2), arc(r, 0, small, pi / 2, 3 * pi / 2)}, own);
+        t.size = 0.5 * small;
+        t.tell("ring of %.3g", small);
+        expect_contact(t, 3, 7);
+        return;
+    }
+    t.m.turn({line(r, 0, 2, 0), line(2, 0, 2, 1), line(2, 1, top, 1), line(top, 1, r, 0)}, start);
+    t.m.turn({line(0, 0, r, 0), line(r, 0, top, 1), line(top, 1, 0, 1)}, own);
+    t.tell("%s turned by %.3g", r == top ? "pin" : "cone", own - start);
+    expect_contact(t, 4, 6);
+}
+
+// Balls, whole or half, turned about any axis through the middle; half ones about their own.
+static void turned_balls(trial &t)
+{
+    const double r = t.d.between(0.5, 1), start = t.d.between(0, 6), own = t.d.between(0, 6),
+                 tilt = t.d.chance(0.3) ? 0 : t.d.between(0, 3);
+    t.size = t.d.between(0.15, 0.25) * r;
+    if (t.d.chance(0.5)) {
+        t.m.turn({line(0, -2, 2, -2), line(2, -2, 2, 0), line(2, 0, r, 0), arc(0, 0, r, 0, -pi / 2)}, start);
+        t.m.turn({arc(0, 0, r, -pi / 2, 0), line(r, 0, 0, 0)}, own);
+        t.tell("half a ball turned by %.3g", own - start);
+        expect_contact(t, 4, 5);
+        return;
+    }
+    t.m.turn({line(0, -2, 2, -2), line(2, -2, 2, 2), line(2, 2, 0, 2)}, start);
+    t.m.patch(turned(arc(0, 0, r, pi / 2, -pi / 2)), start, 0, start + 2 * pi, 1);
+    surface ball = turned(arc(0, 0, r, -pi / 2, pi / 2));
+    ball.at = [at = ball.at, tilt](const jet &u, const jet &v) {
+        const spot p = at(u, v);
+        return spot{p.x, std::cos(tilt) * p.y - std::sin(tilt) * p.z, std::sin(tilt) * p.y + std::cos(tilt) * p.z};
+    };
+    t.m.patch(ball, own, 0, own + 2 * pi, 1);
+    t.tell("ball turned by %.3g, tilted by %.3g", own - start, tilt);
+    expect_contact(t, 4, 5);
+}
+
 // ---- The same models in other runs ----
 
 static void any_model(trial &t)
@@ -507,6 +578,8 @@ static const family families[] = {
     {"cones", cones},
     {"rings", rings},
     {"assemblies", assemblies},
+    {"turned-pins", turned_pins},
+    {"turned-balls", turned_balls},
     {"finned-pipes", finned_pipes},
     {"wires", wires},
     {"declared-balls", declared_balls},

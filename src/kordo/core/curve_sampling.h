@@ -6,8 +6,6 @@
 
 // Whether the step between two samples of a curve is too long. `uv_sum2` is the sum of squared uv lengths that the
 // step's own is measured by.
-bool kordo_segment_needs_refinement(const curve_sample &a, const curve_sample &b, double uv_sum2,
-                                    const kordo_curve &curve);
 bool kordo_segment_needs_enhanced_refinement(const curve_sample &a, const curve_sample &b, double uv_sum2,
                                              const kordo_curve &curve);
 

@@ -48,20 +48,21 @@ int kordo_face_identify_closed_curve_ends(kordo_face &face)
 
 // ---- The caller's points ----
 
-// What the caller's points say about two ends.
-struct input_points {
-    bool compatible; // nothing against one point
-    bool the_same;   // both ends are known, and come from one input point
-};
-
-static input_points compare_input_points(const kordo_model &model, const curve_end &a, const curve_end &b)
+// The caller's point at an end; 0 when he says nothing of it.
+static int input_point(const curve_end &at)
 {
-    if (model.process->options.discard_input_topology)
-        return {true, false};
-    int p = 0, q = 0; // 0 for an end of which the caller says nothing
-    int_map_get(model.vertex_input_point_map, a.vertex().id, p);
-    int_map_get(model.vertex_input_point_map, b.vertex().id, q);
-    return {p == 0 || q == 0 || p == q, p != 0 && p == q};
+    const kordo_model &model = *at.curve->face->model;
+    int point = 0;
+    if (!model.process->options.discard_input_topology)
+        int_map_get(model.vertex_input_point_map, at.vertex().id, point);
+    return point;
+}
+
+// Whether the caller's points let two ends be one.
+static bool are_compatible(const curve_end &a, const curve_end &b)
+{
+    const int p = input_point(a), q = input_point(b);
+    return p == 0 || q == 0 || p == q;
 }
 
 // ---- Ends that are each other's nearest ----
@@ -82,6 +83,19 @@ static curve_end nearest_end(const uv_search &search, const curve_end &from, dou
         }
     }
     return nearest;
+}
+
+// Nearly every end touches its neighbour: only for the others it looks farther.
+static int find_nearest_end(uv_search &search, const curve_end &from, curve_end &nearest, double &distance2)
+{
+    for (const double reach : {almost_coincident, close_by}) {
+        search.reach.x = search.reach.y = reach * search.face.uv_diagonal;
+        TRY(uv_search_around(search, from.uv()));
+        nearest = nearest_end(search, from, distance2);
+        if (distance2 <= square(search.reach.x))
+            break;
+    }
+    return status_ok;
 }
 
 // Whether an end is one point with a or with b already: it does not come between them.
@@ -106,9 +120,9 @@ static bool has_nearer_end(const uv_search &search, const curve_end &b, const cu
 static int join_to_nearest(uv_search &search, const curve_end &a)
 {
     kordo_face &face = search.face;
-    TRY(uv_search_around(search, a.uv()));
     double distance2;
-    const curve_end b = nearest_end(search, a, distance2);
+    curve_end b;
+    TRY(find_nearest_end(search, a, b, distance2));
     if (!b.curve || !(distance2 < square(reflex_distance * face.uv_diagonal)) || b.point().split_mark != 0 ||
         !within(a.uv() - b.uv(), close_by * face.uv_extents))
         return status_ok;
@@ -118,8 +132,8 @@ static int join_to_nearest(uv_search &search, const curve_end &a)
                           : b.point().id == own_other_end && !is_loop(*a.curve) ? "the ends of an edge"
                           : search.in_grid() && b.curve == a.curve && !(a.curve->flags & kordo_curve_boundary)
                               ? "an inner curve"
-                          : !compare_input_points(*face.model, a, b).compatible ? "input points"
-                                                                                : nullptr;
+                          : !are_compatible(a, b) ? "input points"
+                                                  : nullptr;
     if (refusal) {
         kordo_trace(*face.model, 20, "face @ %ld : curves %ld and %ld stay apart : %s\n", face.face_id,
                     a.curve->xyz_edge_id, b.curve->xyz_edge_id, refusal);
@@ -137,7 +151,7 @@ int kordo_face_reject_reflex(kordo_face &face)
             kordo_curve_uv_point(*curve, kordo_first_end).reflex_mark =
                 kordo_curve_uv_point(*curve, kordo_last_end).reflex_mark = 0;
     }
-    uv_search search(face, close_by * vec2{face.uv_diagonal, face.uv_diagonal});
+    uv_search search(face, {});
     TRY(uv_search_start(search));
     for (kordo_curve *curve : face.curves) {
         if (!kordo_curve_is_present(curve))
@@ -242,50 +256,97 @@ static bool input_keeps_apart(const uv_search &search, const kordo_uv_point &a, 
     return p != 0 && q != 0 && p != q;
 }
 
+static int join_close_ends(const kordo_face &face, const curve_end &a, const curve_end &b)
+{
+    kordo_trace(*face.model, 20, "face @ %ld : joining ends of curves %ld and %ld at %e (%ld %ld)\n", face.face_id,
+                a.curve->xyz_edge_id, b.curve->xyz_edge_id, length(a.uv() - b.uv()), a.point().use_count,
+                b.point().use_count);
+    TRY(join(a, b));
+    if (a.curve == b.curve && no_length * face.uv_diagonal > a.curve->uv_length)
+        a.curve->flags |= kordo_curve_tiny_uv;
+    return status_ok;
+}
+
+// Joins the ends close by each other that the caller gives one point.
+static int join_by_input_points(const uv_search &search)
+{
+    struct known_end {
+        int input_point, order;
+        curve_end end;
+    };
+    const kordo_face &face = search.face;
+    buffer<known_end> ends;
+    for (kordo_curve *curve : face.curves)
+        for (int end = 0; end < 2 && kordo_curve_is_present(curve); end++)
+            if (const int point = input_point({curve, end}))
+                TRY(ends.append({point, ends.count, {curve, end}}));
+    std::sort(ends.begin(), ends.end(), [](const known_end &a, const known_end &b) {
+        return std::pair(a.input_point, a.order) < std::pair(b.input_point, b.order);
+    });
+    buffer<curve_end> places; // of one input point
+    for (int i = 0; i < ends.count; i++) {
+        const curve_end &a = ends[i].end;
+        if (i > 0 && ends[i].input_point != ends[i - 1].input_point)
+            places.clear();
+        bool is_new = true;
+        for (const curve_end &b : places) {
+            if (a.point().id != b.point().id && within(a.uv() - b.uv(), close_by * face.uv_extents) &&
+                !input_keeps_apart(search, a.point(), b.point()))
+                TRY(join_close_ends(face, a, b));
+            is_new = is_new && a.point().id != b.point().id;
+        }
+        if (is_new)
+            TRY(places.append(a));
+    }
+    return status_ok;
+}
+
+// Finds the curves that touch or cross those at an end close by it.
+static int search_along_curves(uv_search &search, const curve_end &a)
+{
+    const kordo_face &face = search.face;
+    const double widest = close_by * face.uv_diagonal, margin = almost_coincident * face.uv_diagonal;
+    vec2 reach{0, 0};
+    for (const kordo_curve *curve : kordo_curves_at_point(face, a.point().id))
+        if (kordo_curve_is_present(curve))
+            for (int i = curve->first_sample; i <= curve->last_sample && within(reach, {widest, widest}); i++) {
+                const vec2 way = curve->samples[i].uv - a.uv();
+                reach = {std::max(reach.x, std::fabs(way.x)), std::max(reach.y, std::fabs(way.y))};
+            }
+    search.reach = within(reach, {widest, widest}) ? reach + vec2{margin, margin} : vec2{widest, widest};
+    return uv_search_around(search, a.uv());
+}
+
 static bool are_one_point(const uv_search &search, const curve_end &a, const curve_end &b)
 {
     const kordo_face &face = search.face;
     const kordo_uv_point &p = a.point(), &q = b.point();
-    const vec2 apart = a.uv() - b.uv();
-    const double distance2 = length2(apart), close2 = square(close_by * face.uv_diagonal);
+    const double distance2 = length2(a.uv() - b.uv()), close2 = square(close_by * face.uv_diagonal);
     if (!(distance2 < close2))
         return false;
-    const input_points input = compare_input_points(*face.model, a, b);
-    if (!input.compatible || input_keeps_apart(search, p, q))
+    if (!are_compatible(a, b) || input_keeps_apart(search, p, q))
         return false;
     if (distance2 < square(coincident * face.uv_diagonal))
         return true;
     if (distance2 < square(almost_coincident * face.uv_diagonal) && (p.use_count == 1 || q.use_count == 1) &&
         are_neighbours_in_space(search, a, b))
         return true;
-    return (input.the_same && within(apart, close_by * face.uv_extents)) ||
-           kordo_face_close_points_pair_test(face, p, q, square(coincident * face.uv_diagonal), close2);
+    return kordo_face_close_points_pair_test(face, p, q, square(coincident * face.uv_diagonal), close2);
 }
 
 int kordo_face_merge_close_points(kordo_face &face)
 {
-    uv_search search(face, close_by * vec2{face.uv_diagonal, face.uv_diagonal});
+    uv_search search(face, {});
     TRY(uv_search_start(search));
-    for (kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_present(curve))
-            continue;
-        for (int end : {kordo_first_end, kordo_last_end}) {
+    TRY(join_by_input_points(search));
+    for (kordo_curve *curve : face.curves)
+        for (int end = 0; end < 2 && kordo_curve_is_present(curve); end++) {
             const curve_end a{curve, end};
-            TRY(uv_search_around(search, a.uv()));
-            for (kordo_curve *other : search.found) {
-                for (int other_end : {kordo_first_end, kordo_last_end}) {
-                    const curve_end b{other, other_end};
-                    if (a.point().id == b.point().id || !are_one_point(search, a, b))
-                        continue;
-                    kordo_trace(*face.model, 20, "face @ %ld : joining ends of curves %ld and %ld at %e (%ld %ld)\n",
-                                face.face_id, curve->xyz_edge_id, other->xyz_edge_id, length(a.uv() - b.uv()),
-                                a.point().use_count, b.point().use_count);
-                    TRY(join(a, b));
-                    if (curve == other && no_length * face.uv_diagonal > curve->uv_length)
-                        curve->flags |= kordo_curve_tiny_uv;
-                }
-            }
+            TRY(search_along_curves(search, a));
+            for (kordo_curve *other : search.found)
+                for (const curve_end b : {curve_end{other, kordo_first_end}, curve_end{other, kordo_last_end}})
+                    if (a.point().id != b.point().id && are_one_point(search, a, b))
+                        TRY(join_close_ends(face, a, b));
         }
-    }
     return status_ok;
 }
