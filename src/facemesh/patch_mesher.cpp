@@ -292,7 +292,7 @@ static int mesh_frontally(patch_mesher &mesher)
         TRY_STEP(mesh,
                  mesh2d_makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
     else if (mesh2d_makes(mesher, "quad_dominant"))
-        TRY(mesh2d_quad_unpair_invalid(mesh, 0, {.flags = quad_thresholds_convex}));
+        TRY(mesh2d_quad_unpair_invalid(mesh, 0, mesh2d_asked_thresholds(mesh)));
     TRY_STEP(mesh, mesh2d_unfold_triangles(mesh));
     if (!mesh2d_makes(mesher, "full_quad"))
         return status_ok;

@@ -204,6 +204,39 @@ TEST(patch_mesher, tries_a_structured_grid_first)
     }
 }
 
+// Whether a grid is tried or the front makes them, and whether they are optimised or not.
+TEST(patch_mesher, makes_quadrangles_as_plane_and_square_as_asked)
+{
+    constexpr double limit = 0.05, skew = 0.5;
+    test_face faces[] = {sphere_face(0.2, 1.5, 0, 1),
+                         {revolved_surface<sphere_profile>, [](const vec2 &) { return 0.2; }}};
+    faces[1].loops = {ring({0.7, 0}, 0.6, 18)};
+    for (test_face &face : faces)
+        for (const char *optimise : {"no", "yes"}) {
+            patch_run run;
+            ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+            ASSERT_EQ(run.set("optimise", optimise), 0);
+            ASSERT_EQ(run.set("quadrilateral_planarity_threshold_value", std::to_string(limit)), 0);
+            ASSERT_EQ(run.set("quadrilateral_equiangle_skew", std::to_string(skew)), 0);
+            ASSERT_EQ(set_face(run.mesher, face), 0);
+            ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+            for (int i = 1; i <= run.mesher->result->element_count; i++) {
+                int count, v[4], kind;
+                ASSERT_EQ(patch_mesher_get_element(run.mesher, i, count, v, kind), 0);
+                const auto side = [&](int k) {
+                    const auto &at = run.mesher->result->vertices;
+                    return at[v[(k + 1) % 4]].xyz - at[v[k % 4]].xyz;
+                };
+                for (int k = 0; k < 4 && count == 4; k++) {
+                    const vec3 a = cross(side(k), side(k + 1)), b = cross(side(k + 2), side(k + 3));
+                    EXPECT_GE(dot(a, b), std::cos(limit + 1e-3) * length(a) * length(b));
+                    EXPECT_LE(std::fabs(dot(side(k), side(k + 1))),
+                              std::sin(skew + 1e-3) * length(side(k)) * length(side(k + 1)));
+                }
+            }
+        }
+}
+
 // Near coarse holes the last steps of the optimisation can bend quadrangles that were sound when they were made.
 TEST(patch_mesher, leaves_no_quadrangle_with_a_straight_corner)
 {

@@ -113,10 +113,9 @@ TEST(quality, collapse_onto_the_boundary_frees_a_half)
 // back in space.
 TEST(quality, nothing_turns_over_at_a_pole)
 {
-    const quad_patch patch = {
-        {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.1, 0.3}, {0.2, 0.1}, {0.6, 0.5}},
-        4,
-        {{0, 1, 5}, {1, 6, 5}, {1, 2, 6}, {2, 3, 6}, {3, 4, 6}, {4, 5, 6}, {3, 0, 4}, {0, 5, 4}}};
+    const quad_patch patch = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.1, 0.3}, {0.2, 0.1}, {0.6, 0.5}},
+                              4,
+                              {{0, 1, 5}, {1, 6, 5}, {1, 2, 6}, {2, 3, 6}, {3, 4, 6}, {4, 5, 6}, {3, 0, 4}, {0, 5, 4}}};
     for (const bool swapped : {true, false})
         for (const bool has_pole : {false, true}) {
             const owned<mesh2d> mesh = make_patch(patch, unit_size);

@@ -16,7 +16,6 @@ constexpr double square_sine = 0.77;     // of corners up to 130 degrees, which 
 constexpr double even_sine = 0.92;       // 113 degrees: layers squeeze what they push ahead, which is to spread evenly
 constexpr double sharp_sine = 0.2;       // 12 degrees: such corners may need two vertices to move at once
 constexpr double overturned_sine = -0.1; // 186 degrees: up to there a corner is as good as flat, and no fold
-constexpr double needle = 0.003;         // shortest side over the longest: beside a tiny edge corners stay sharp
 constexpr double least_gain = 1e-3;
 constexpr double least_shape_gain = 0.01;
 constexpr double least_corner = 0.05;          // area that a corner turned over is to get, over that of an element
@@ -644,20 +643,6 @@ static int halve_edge(untangling &u, int t, bool &halved)
 
 // ---- Driver ----
 
-// Whether a side that stays is tiny beside another one.
-static bool is_needle(const mesh2d &mesh, const int *corners, int count)
-{
-    double shortest2 = INFINITY, longest2 = 0;
-    for (int k = 0; k < count; k++) {
-        const mesh2d_point &a = mesh.points[corners[k]], &b = mesh.points[corners[(k + 1) % count]];
-        const double side2 = length2(b.xyz - a.xyz);
-        longest2 = std::max(longest2, side2);
-        if (!mesh2d_is_movable(a) && !mesh2d_is_movable(b))
-            shortest2 = std::min(shortest2, side2);
-    }
-    return shortest2 < needle * needle * longest2;
-}
-
 // Helps one element; changed tells whether anything did.
 static int mend_element(untangling &u, int t, bool &changed)
 {
@@ -675,7 +660,7 @@ static int mend_element(untangling &u, int t, bool &changed)
         mesh.point_stamps[corners[k]] = moved ? 0 : u.round;
         changed |= moved;
     }
-    const double sharp = u.by_shape && !is_needle(mesh, corners, count) ? sharp_sine : 0;
+    const double sharp = u.by_shape ? sharp_sine : 0;
     bool is_sharp = count == 4 && has_corner_below(u, t, sharp);
     for (int k = 0; k < 4 && is_sharp; k++) {
         const int ends[2] = {corners[k], corners[(k + 1) % 4]};

@@ -86,7 +86,7 @@ static int mesh2d_quad_run_operators(mesh2d &mesh, int stamp, const quad_thresho
     return mesh2d_quad_pair_free_triangles(mesh, stamp, thresholds);
 }
 
-static quad_thresholds asked_thresholds(const mesh2d &mesh)
+quad_thresholds mesh2d_asked_thresholds(const mesh2d &mesh)
 {
     quad_thresholds thresholds;
     thresholds.equiangle_skew = mesh2d_skew_limit(mesh.quadrilateral_equiangle_skew);
@@ -112,7 +112,7 @@ static void dissolve_skewed_near_boundary(mesh2d &mesh, double limit)
 
 static int optimise(mesh2d &mesh)
 {
-    quad_thresholds thresholds = asked_thresholds(mesh);
+    quad_thresholds thresholds = mesh2d_asked_thresholds(mesh);
     const double asked_skew = thresholds.equiangle_skew;
     thresholds.equiangle_skew = passing_skews[0];
 
@@ -174,7 +174,7 @@ static int prepare_cut(mesh2d &mesh)
     if (untangled) // to unfold an element its sides may have grown
         TRY(mesh2d_split_long_edges(mesh, stamp, split));
     if (split > 0)
-        TRY(mesh2d_quad_pair_free_triangles(mesh, 0, asked_thresholds(mesh)));
+        TRY(mesh2d_quad_pair_free_triangles(mesh, 0, mesh2d_asked_thresholds(mesh)));
     return mesh2d_fullquad_prepare_split(mesh);
 }
 
@@ -257,7 +257,8 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
         TRY(mesh2d_split_long_edges(mesh, stamp, split));
         any |= split > 0;
     }
-    quad_thresholds wanted = asked_thresholds(mesh); // may allow any corner, and the same quadrangles would come back
+    quad_thresholds wanted =
+        mesh2d_asked_thresholds(mesh); // may allow any corner, and the same quadrangles would come back
     wanted.equiangle_skew = std::min(wanted.equiangle_skew, flat.equiangle_skew);
     return any ? mesh2d_quad_pair_free_triangles(mesh, 0, wanted) : status_ok;
 }
@@ -312,6 +313,8 @@ static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, dou
         }
     quad_thresholds thresholds;
     thresholds.flags = quad_thresholds_convex;
+    if (mesh2d_makes(mesh, "quad_dominant"))
+        thresholds.planarity_threshold = mesh2d_asked_thresholds(mesh).planarity_threshold;
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (is_judged(t) && mesh.triangles[t].pair &&
             !mesh2d_quad_check_pair(mesh, t, partner(mesh.triangles[t]), thresholds, 0)) {

@@ -7,8 +7,8 @@
 
 #include <cmath>
 
-constexpr double longest_side = 2.5;         // metric length
-constexpr double planarity_rounding = 1e-12; // of normals that are computed equal
+constexpr double longest_side = 2.5;        // metric length
+constexpr double planarity_rounding = 1e-9; // 0.004 degrees: corners on a pipe lie in a plane but for that
 constexpr float region_area_tolerance = 1e-6f;
 constexpr double pairing_limits[] = {2, 4, 10, 30, 1000};
 

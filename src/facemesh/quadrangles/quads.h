@@ -18,6 +18,9 @@ struct quad_thresholds {
     uint32_t flags = 0;                        // quad_thresholds_
 };
 
+// What the options ask of quadrangles.
+quad_thresholds mesh2d_asked_thresholds(const mesh2d &mesh);
+
 // ---- Triangles and elements ----
 
 // What the quadrangle stages may do to a triangle, by its mark.
