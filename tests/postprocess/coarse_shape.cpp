@@ -108,6 +108,24 @@ TEST(coarse_shape, a_groove_is_no_strip)
     }
 }
 
+// Only the sides straight across are a little deeper than a quarter of their length, the slanting ones not quite.
+TEST(coarse_shape, a_bead_is_round_all_along)
+{
+    context_owner owner;
+    const double end = 1.87;
+    const cad_model_ptr bead = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {end, 1.6}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, bead->cad,
+                               {{{{0, 0}, {end, 0}, {0, 0.8}, {end, 0.8}, {0, 1.6}, {end, 1.6}},
+                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
+              0);
+    EXPECT_EQ(smesh_prepare(mesh), 0);
+    for (aniso_metric &wanted : mesh.sizes)
+        wanted.size() = 1;
+    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
+    EXPECT_EQ(mesh.vertices.count, 6 + 3); // one on each side between the curves
+}
+
 // Its two curves lie closer to each other than to their chords, and the triangles between look folded. Those with the
 // other diagonal would lie across the pipe.
 TEST(coarse_shape, triangles_stay_in_a_groove_round_a_pipe)

@@ -59,6 +59,20 @@ TEST(surface_faults, an_edge_beside_its_surface_folds_nothing)
     }
 }
 
+// At the rims of a groove that is a little more than half round, the surface looks to opposite sides.
+TEST(surface_faults, a_groove_is_none)
+{
+    context_owner owner;
+    const double end = 3.2;
+    const cad_model_ptr groove = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {end, 2}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, groove->cad,
+                               {{{{0, 0}, {end, 0}, {0, 1}, {end, 1}, {0, 2}, {end, 2}},
+                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
+              0);
+    EXPECT_EQ(count_folded(mesh), 0);
+}
+
 // Two wide triangles and a narrow one go round the tip of a cone. Rounding has its surface turn over just there.
 TEST(surface_faults, a_tip_is_none)
 {

@@ -56,6 +56,19 @@ static double wanted_size(const smesh &mesh, const int (&ends)[2])
     return wanted;
 }
 
+// The length by which a side is judged. Of those that cross a strip between two curves it is the shortest of the
+// triangle: or else a bead would be round where sides go straight across, and flat where they slant.
+static double measured_length(const smesh &mesh, int i, int side, bool between_curves)
+{
+    const smesh_element &element = mesh.element(i);
+    double length2 = smesh_side_length2(mesh, element, side);
+    const bool is_in_strip = between_curves && mesh.vertex(element.corners[element.previous(side)]).supports.count > 1;
+    for (const int other : {element.next(side), element.previous(side)})
+        if (is_in_strip && !smesh_find_curve_edge(mesh, element.corners[other], element.corners[element.next(other)]))
+            length2 = std::min(length2, smesh_side_length2(mesh, element, other));
+    return std::sqrt(length2);
+}
+
 // How far below the surface a side may lie: a quarter of its length, which it exceeds when it takes more than some 100
 // degrees of a circle. More where smaller triangles would be needles: three show the tip of a cone, and a groove
 // between two curves needs no row of its own as long as it is narrow beside the sizes.
@@ -64,7 +77,8 @@ static double deepest_place(const smesh &mesh, int i, int side, const int (&ends
     constexpr double usual = 0.25, round_tip = 0.3, in_groove = 0.35; // of the side
     constexpr double shallow = 0.2;                                   // of the size wanted
     const double length = std::sqrt(smesh_side_length2(mesh, mesh.element(i), side));
-    const double deepest = (goes_round_slender_tip(mesh, i, side) ? round_tip : usual) * length;
+    const double deepest =
+        (goes_round_slender_tip(mesh, i, side) ? round_tip : usual) * measured_length(mesh, i, side, between_curves);
     return between_curves ? std::max(deepest, std::min(in_groove * length, shallow * wanted_size(mesh, ends)))
                           : deepest;
 }
@@ -199,7 +213,7 @@ struct coarse_search {
                                                                                                            : 0;
     }
 
-    // Holds a side against the surface. Its twin needn't be when it is shallow.
+    // Holds a side against the surface. Its twin needn't be when it is shallow, unless other sides of its own count.
     void measure(int i, int side, int twin, int twin_side)
     {
         const smesh_element &element = mesh.element(i);
@@ -207,7 +221,7 @@ struct coarse_search {
             around[element.corners[side]].on_curve && around[element.corners[element.next(side)]].on_curve;
         const bool is_deep = is_too_deep(mesh, i, side, between_curves);
         state(i, side) = is_deep ? deep : settled;
-        if (!is_deep && twin && smesh_element_neighbour(mesh, twin, twin_side) == i)
+        if (!is_deep && !between_curves && twin && smesh_element_neighbour(mesh, twin, twin_side) == i)
             state(twin, twin_side) = settled;
     }
 

@@ -4,7 +4,8 @@
 #include "postprocess/surface/poles.h"
 #include "run/smesh_parallel.h"
 
-constexpr double beside_pole = 0.01; // of the way to the middle of the triangle
+constexpr double beside_pole = 0.01;    // of the way to the middle of the triangle
+constexpr double least_agreement = 1.1; // length of the sum of three directions, 1 when two of them are opposite
 
 // Adds the direction in which element normals point there; nothing where the surface has none.
 static void add_outside(orvel_cad_face *face, const vec2 &uv, vec3 &sum)
@@ -48,8 +49,9 @@ double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *k
     triangle_unit_normal(xyz[0], xyz[1], xyz[2], normal);
     if (sense == 0)
         sense = orient2d(uv[0], uv[1], uv[2]) > 0 ? 1 : -1;
-    return std::min(sense * dot(normal, at_corners) / std::max(1.0, length(at_corners)),
-                    sense * dot(normal, in_middle));
+    const double in_the_middle = sense * dot(normal, in_middle), agreement = length(at_corners);
+    return agreement < least_agreement ? in_the_middle // the rims of a groove don't tell how it lies between them
+                                       : std::min(sense * dot(normal, at_corners) / agreement, in_the_middle);
 }
 
 double smesh_fold_of(const smesh &mesh, const int *s, int corner_count, buffer<vec3> *known)
