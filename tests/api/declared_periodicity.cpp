@@ -358,6 +358,88 @@ TEST(declared_periodicity, seams)
         }
 }
 
+namespace
+{
+
+// A segment of the parameter plane that wavers in u along v; u and v may be exchanged.
+struct wavering_edge {
+    function_edge straight;
+    double wave;
+    bool exchanged;
+
+    static int at(double t, double *uv, double *duv, double *dduv, void *data)
+    {
+        auto &edge = *static_cast<wavering_edge *>(data);
+        double place[2], first[2];
+        function_edge::at(t, place, first, dduv, &edge.straight);
+        place[0] += edge.wave * std::cos(place[1]);
+        first[0] -= edge.wave * std::sin(place[1]) * first[1];
+        if (dduv)
+            dduv[0] -= edge.wave * std::cos(place[1]) * first[1] * first[1];
+        if (duv)
+            std::copy_n(first, 2, duv);
+        std::copy_n(place, 2, uv);
+        for (double *out : {uv, duv, dduv})
+            if (out && edge.exchanged)
+                std::swap(out[0], out[1]);
+        return 0;
+    }
+};
+
+} // namespace
+
+// A ball with a hole between its poles, and a piece of a pipe bend whose ends waver. Copies may have u and v exchanged,
+// and circles that begin elsewhere.
+TEST(declared_periodicity, balls_and_bends)
+{
+    constexpr double turn = 2 * 3.141592653589793, quarter = turn / 4;
+    for (const bool is_bend : {false, true})
+        for (const bool exchanged : {false, true}) {
+            SCOPED_TRACE(std::to_string(is_bend) + " " + std::to_string(exchanged));
+            session_on_model on(empty_model);
+            std::deque<wavering_edge> edges;
+            for (int f = 0; f < 2; f++) {
+                const bool swaps = f == 1 && exchanged;
+                orvel_cad_face *face =
+                    add_face(*on.model, {.kind = is_bend ? model_surface::torus : model_surface::sphere,
+                                         .o = {10.0 * f, 0, 0},
+                                         .exchanged = swaps});
+                double ranges[2][2] = {{0, turn}, {is_bend ? 0 : -quarter, is_bend ? turn : quarter}};
+                orvel_cad_face_set_orientation(face, swaps ? -1 : 1);
+                orvel_cad_face_set_surface_parametric_range(face, ranges[swaps], ranges[!swaps]);
+                orvel_cad_face_set_surface_periodicity(face, is_bend || !swaps, is_bend || swaps, turn, turn);
+                const auto add = [&](const vec2 &a, const vec2 &b, double wave, int first, int last) {
+                    edges.push_back({{a, b}, wave, swaps});
+                    const int id = static_cast<int>(edges.size());
+                    orvel_cad_edge *edge =
+                        orvel_cad_edge_new(face, id, 0, function_edge::range, wavering_edge::at, &edges.back());
+                    orvel_cad_edge_set_extremities(edge, 10 * f + first, 10 * f + last);
+                    orvel_cad_edge_set_orientation(edge, swaps ? -1 : 1);
+                };
+                const double v = 1.3 * f;
+                const vec2 hole[] = {{1.3, -0.3}, {1.3, 0.4}, {2.3, 0.4}, {2.3, -0.3}, {1.3, -0.3}};
+                for (int i = 0; i < 4 && !is_bend; i++)
+                    add(hole[i], hole[i + 1], 0, i + 1, (i + 1) % 4 + 1);
+                if (is_bend) {
+                    add({1, v}, {1, v + turn}, 0.005, 1, 1);
+                    add({0, v + turn}, {0, v}, 0, 2, 2);
+                }
+            }
+            const declaration d{{id_step}, {2 * id_step}, shifted<10, 0, 0>, transformation<shifted<10, 0, 0>>};
+            declare_faces(on, d);
+            on.set("global_physical_size", "0.3");
+            ASSERT_EQ(on.compute(), 0) << on.said;
+            EXPECT_EQ(on.said, "");
+            expect_same_mesh(on, on.mesh(), d, 1e-5);
+            for (const int f : {0, 1}) {
+                double outwards = 0;
+                for (const triangle &t : triangles_of(on.mesh(), {id_step * (f + 1)}))
+                    outwards += dot(t[0] - vec3{10.0 * f, 0, 0}, cross(t[1] - t[0], t[2] - t[0]));
+                EXPECT_GT(outwards, 20) << f;
+            }
+        }
+}
+
 // Edges may correspond though no face does. What is wanted of one of them goes for its image.
 TEST(declared_periodicity, edges)
 {

@@ -144,6 +144,12 @@ static bool is_shorter_than_line(const kordo_face &face, const edge_ends &e, int
 static bool has_leaning_seam(const kordo_face &face, const buffer<edge_ends> &edges)
 {
     const vec2 periods = kordo_face_periods(face);
+    const auto is_longer_than_period = [&](const edge_ends &e, int axis) {
+        return periods[axis] > 0 && std::fabs(e.around()[axis]) > (1 + same_uv) * periods[axis];
+    };
+    if (std::none_of(edges.begin(), edges.end(),
+                     [&](const edge_ends &e) { return is_longer_than_period(e, 0) || is_longer_than_period(e, 1); }))
+        return false;
     bool leans = false;
     for (const edge_ends &e : edges) {
         const double reach = same_uv * length(e.around());
@@ -152,8 +158,7 @@ static bool has_leaning_seam(const kordo_face &face, const buffer<edge_ends> &ed
         const bool is_seam = std::any_of(edges.begin(), edges.end(),
                                          [&](const edge_ends &other) { return &other != &e && other.id == e.id; });
         for (const int axis : {0, 1})
-            leans |= is_seam && periods[axis] > 0 && std::fabs(e.around()[axis]) > (1 + same_uv) * periods[axis] &&
-                     is_shorter_than_line(face, e, axis);
+            leans |= is_seam && is_longer_than_period(e, axis) && is_shorter_than_line(face, e, axis);
     }
     return leans;
 }

@@ -178,8 +178,7 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
         return status_ok;
     }
     if (search.best_total == INFINITY) // the sum of any number of distances, each within the tolerance, is all right
-        kordo_trace(model, 0, "The distance between the periodic entities is too high (%e > %e)\n", search.best_total,
-                    10 * job.tolerance());
+        kordo_trace(model, 0, "The distance between the periodic entities is too high\n");
     kordo_trace(model, 100, "complex periodicity recovery progress : 100%%\n");
     kordo_trace(model, 100, "reading history\n");
     distance = search.best_total;

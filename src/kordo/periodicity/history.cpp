@@ -3,6 +3,7 @@
 #include "kordo/periodicity/classes.h"
 #include "kordo/periodicity/cuts.h"
 #include "kordo/periodicity/recovery.h"
+#include "kordo/periodicity/transformations.h"
 
 using answer = kordo_recovery_answer;
 
@@ -269,14 +270,38 @@ static found_edge find_edge(const kordo_recovery_job &job, const kordo_piece &pi
     return found;
 }
 
+// Whether two poles run the same way round, 1 or -1. All their points are one: only what lies beside them tells.
+static int compare_poles(const kordo_recovery_job &job, const kordo_curve *const (&poles)[2], int &direction)
+{
+    vec3 beside[2][2], image;
+    for (int side = 0; side < 2; side++)
+        for (int k = 0; k < 2; k++) {
+            const kordo_curve &pole = *poles[side];
+            const kordo_box<vec2> &box = pole.face->uv_box;
+            const vec2 start = kordo_curve_end(pole, kordo_first_end).uv;
+            const vec2 way = kordo_curve_end(pole, kordo_last_end).uv - start;
+            const int across = std::fabs(way.x) > std::fabs(way.y) ? 1 : 0;
+            vec2 uv = start + (k + 1) / 3.0 * way;
+            uv[across] = 0.5 * (uv[across] + 0.5 * (box.low[across] + box.high[across]));
+            TRY(surface_point(pole.face->cad_face, uv, beside[side][k]));
+        }
+    TRY(kordo_point_map_apply(job.spec.forward, beside[0][0], image));
+    direction = length(image - beside[1][0]) <= length(image - beside[1][1]) ? 1 : -1;
+    return status_ok;
+}
+
 static int link_edges(const kordo_recovery_job &job, const kordo_piece_match &match, const marked_match &marked,
                       const face_association &faces)
 {
     const found_edge a = find_edge(job, match.pieces[0], marked.marks[0]);
     const found_edge b = find_edge(job, match.pieces[1], marked.marks[1]);
+    const kordo_curve *const curves[2] = {record_of(job.recovery(), match.pieces[0]).curve,
+                                          record_of(job.recovery(), match.pieces[1]).curve};
+    int direction = a.direction * b.direction;
+    if (curves[0]->flags & curves[1]->flags & kordo_curve_degenerated)
+        TRY(compare_poles(job, curves, direction));
     const auto link = [&](int face, int partner) {
-        return kordo_edge_class_add_pair(job.model, a.id, face, b.id, partner, job.spec.forward,
-                                         a.direction * b.direction, true);
+        return kordo_edge_class_add_pair(job.model, a.id, face, b.id, partner, job.spec.forward, direction, true);
     };
     if (!job.of_faces)
         return link(0, 0);
