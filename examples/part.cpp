@@ -57,7 +57,7 @@ static int evaluate_surface(const double uv[2], double xyz[3], double du[3], dou
         put(dvv, vv.XYZ());
         return 0;
     } catch (const Standard_Failure &) {
-        return 1; // the mesher goes on without the point
+        return 1; // the mesher goes on without the point where it can
     }
 }
 

@@ -29,7 +29,7 @@ static int plane(const double uv[2], double xyz[3], double du[3], double dv[3], 
 /* An edge of the plate in that plane, for t from 0 to 1: straight from the point at data to the next one. */
 static int side(double t, double uv[2], double duv[2], double dduv[2], void *data)
 {
-    const double *a = data, *b = a + 2;
+    const double *a = (const double *)data, *b = a + 2;
     for (int i = 0; i < 2; i++) {
         if (uv)
             uv[i] = a[i] + t * (b[i] - a[i]);

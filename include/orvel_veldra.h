@@ -12,13 +12,14 @@
 
    Without any option the elements are triangles of one size, a hundredth of the diagonal of the model.
 
-   Functions answer a status: 0 success; 1 (compute and update only) done with warnings; -1 a bad argument, a missing
-   object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. What went wrong
+   Functions answer a status: 0 success; 1 (compute and update only) when the mesh lacks something of the model; -1 a
+   bad argument, a missing object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. What went wrong
    with a model is told by messages. Results come back through the last arguments. Everything counts from 1. A session
    is for one thread at a time; several sessions may work at once.
 
    What is given to a session (models, maps, functions with their user data) stays the caller's, and must live as long
-   as the session. What a session hands out is the session's: do not delete it. */
+   as the session; a map for an update may go once orvel_veldra_update_mesh has answered. What a session hands out is the
+   session's: do not delete it. */
 #ifndef ORVEL_VELDRA_H
 #define ORVEL_VELDRA_H
 

@@ -8,6 +8,7 @@
 #include "short_lock.h"
 
 static short_lock life_lock;
+[[maybe_unused]] static const int at_fork = free_at_fork<[](auto act) { act(life_lock); }>();
 
 // Nodes whose fate is open, and nodes found to be dead, in the order in which they were found.
 struct life_sweep {

@@ -16,7 +16,8 @@ struct orvel_tag_system {
     core_array<tag_set> sets;
     core_array<int32_t> members;
     int32_t largest = 0;
-    core_array<int32_t> work; // the set asked for
+    int32_t highest_free = INT32_MAX; // or above it, once no number follows the largest
+    core_array<int32_t> work;         // the set asked for
 };
 
 static uint64_t set_key(const core_array<int32_t> &set)
@@ -116,27 +117,38 @@ static int32_t find_set(const orvel_tag_system &system, uint64_t key, int32_t &l
     return 0;
 }
 
+// The number after all tags, or else the highest one that is none, also of the set in `work`.
+static int32_t next_number(orvel_tag_system &system)
+{
+    const core_array<int32_t> &set = system.work;
+    const int32_t largest = std::max(system.largest, set[set.count - 1]);
+    if (largest < INT32_MAX)
+        return largest + 1;
+    while (system.tags.find(core_key(system.highest_free)) != 0 ||
+           std::binary_search(set.begin(), set.end(), system.highest_free))
+        system.highest_free--;
+    return system.highest_free;
+}
+
 // Numbers the set in `work`, which has `unknown` tags that were never declared.
 static int add_set(orvel_tag_system &system, uint64_t key, int32_t last, int32_t unknown, int32_t &tag)
 {
     const core_array<int32_t> &set = system.work;
-    const int32_t largest = std::max(system.largest, set[set.count - 1]);
-    if (largest == INT32_MAX)
-        return core_bad;
+    const int32_t number = next_number(system);
     CORE_TRY(system.tags.reserve(unknown + 1));
     CORE_TRY(system.set_heads.reserve(1));
     CORE_TRY(system.members.reserve(int64_t{system.members.count} + set.count));
-    CORE_TRY(system.sets.append({largest + 1, system.members.count, set.count, 0}));
+    CORE_TRY(system.sets.append({number, system.members.count, set.count, 0}));
     (void)system.members.append(set.data, set.count); // there is room
     for (const int32_t t : set)
         if (system.tags.find(core_key(t)) == 0)
             declare(system, t, no_set);
-    declare(system, largest + 1, system.sets.count);
+    declare(system, number, system.sets.count);
     if (last > 0)
         system.sets[last - 1].next = system.sets.count;
     else
         system.set_heads.insert(key, system.sets.count);
-    tag = largest + 1;
+    tag = number;
     return core_ok;
 }
 

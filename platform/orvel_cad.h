@@ -45,7 +45,8 @@ typedef struct orvel_tag_system orvel_tag_system;
 
 /* ---- Callback types ---- */
 
-/* All return 0 on success; derivatives that are not wanted are null. */
+/* All return 0 on success; derivatives that are not wanted are null. Callbacks must not throw: an exception ends the
+   program. */
 
 /* Point and derivatives of a surface: S, Su, Sv, Suu, Suv, Svv. The mesher measures lengths with the first
    derivatives and curvature with the second ones: wrong ones give wrong sizes, and zeros for the second make a cylinder
@@ -171,7 +172,7 @@ int orvel_cad_face_check_point_parametric_range(orvel_cad_face *face, double uv[
 
 /* 1 when uv lies in the part of the parameter plane that the face's edges bound, or within the tolerance (a
    distance in uv) of one of them. Edges with property 1 do not count; without any edge that does, the parametric
-   range answers. */
+   range answers. 0 everywhere on a face without an edge where its surface closes: its plane is not bounded there. */
 int orvel_cad_face_check_uv(orvel_cad_face *face, const double uv[2], double tolerance, int32_t *inside);
 
 /* ---- Faces: attributes ---- */
@@ -250,7 +251,8 @@ orvel_cad_edge *orvel_cad_edge_new(orvel_cad_face *face, int32_t id, double tmin
         orvel_cad_curve_fn curve, void *data);
 
 /* An edge of the face through `count` >= 2 points, given in uv and in space. Its parameter is the length in uv from
-   the first point. It is straight between its points, and mesh vertices lie on it: give a circle some hundred. */
+   the first point. It is straight between its points in space, and mesh vertices lie on it: give a circle some
+   hundred, also the rim of a cylinder, a straight line in uv. */
 orvel_cad_edge *orvel_cad_edge_new_newton1(orvel_cad_face *face, int32_t id, int32_t count,
         const double *uv, const double *xyz);
 
@@ -313,7 +315,7 @@ int orvel_cad_edge_get_wdef(orvel_cad_edge *edge, int32_t *flag);
 
 /* ---- Edges: identity ---- */
 
-/* Edges with one id lie on one curve. Edges and wires share their ids. */
+/* Edges with one id lie on one curve. Ids count from 1: 0 is none. Edges and wires share them. */
 int orvel_cad_edge_set_id(orvel_cad_edge *edge, int32_t id);
 int orvel_cad_edge_get_id(orvel_cad_edge *edge, int32_t *id);
 
@@ -344,7 +346,7 @@ int orvel_cad_edge_get_tag(orvel_cad_edge *edge, int32_t *tag);
 /* Flags, one at a time (anything but a single bit gives -1):
       1  lies inside the face and does not bound it     16  the ends of a closed edge are one point
       2  required: so are its mesh edges                32  free curve, not a ridge: may disappear
-      4  second required mark                           64  ridge: so are its mesh edges
+      4  without effect                                 64  ridge: so are its mesh edges
       8  leads the discretisation among the edges with its id */
 int orvel_cad_edge_set_property(orvel_cad_edge *edge, int32_t property);
 int orvel_cad_edge_unset_property(orvel_cad_edge *edge, int32_t property);
@@ -512,7 +514,7 @@ int orvel_cad_polygonal_face_get_points_required_properties(orvel_cad_polygonal_
 int orvel_cad_polygonal_face_set_points_corner_properties(orvel_cad_polygonal_face *face, const int32_t *values);
 int orvel_cad_polygonal_face_get_points_corner_properties(orvel_cad_polygonal_face *face, int32_t *values);
 
-/* One entry a side, of which side k joins the corners k and k + 1: edge ids, tags, and flags for required edges. */
+/* One entry a side, of which side k joins the corners k and k + 1: edge ids, tags, and flags without effect. */
 int orvel_cad_polygonal_face_set_edges_ids(orvel_cad_polygonal_face *face, const int32_t *values);
 int orvel_cad_polygonal_face_get_edges_ids(orvel_cad_polygonal_face *face, int32_t *values);
 int orvel_cad_polygonal_face_set_edges_tags(orvel_cad_polygonal_face *face, const int32_t *values);

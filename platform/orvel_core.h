@@ -11,7 +11,9 @@
    data; what is lent by pointer is valid until its object is changed or deleted.
 
    Threads: any number of threads may read one object while nobody changes it, and may make and delete objects on one
-   context. Setters need the object for themselves. */
+   context. Setters need the object for themselves.
+
+   Callbacks: a function of the caller's must not throw: an exception ends the program. */
 #ifndef ORVEL_CORE_H
 #define ORVEL_CORE_H
 
@@ -58,7 +60,8 @@ const char *orvel_core_get_version_string(void);
 
 /* ---- Contexts ---- */
 
-/* Receives a message, which is valid during the call only. May be called by several threads at once. */
+/* Receives a message, which is valid during the call only. May be called by several threads at once. The answer is
+   ignored. */
 typedef int (*orvel_message_fn)(orvel_message *message, void *user_data);
 /* Sets *stop to non-zero to end the run. The answer counts only when 0 is returned. */
 typedef int (*orvel_interrupt_fn)(int32_t *stop, void *user_data);
@@ -301,7 +304,8 @@ int orvel_dcad_wire_discretization_get_vertex_tag(orvel_dcad_wire_discretization
      1  required: the edge gets these vertices and no others
      2  the first vertex is not the first extremity, which is an extra vertex before it
      4  the last vertex is not the last extremity, which is an extra vertex after it
-   Without 2 and 4 the first and last vertices stand on the extremities; a closed edge gives its closing point twice. */
+   Without 2 and 4 the first and last vertices stand on the extremities; a closed edge gives its closing point twice.
+   With them the mesh has a vertex more than the edge was given, and message 3008003 names the edge. */
 int orvel_dcad_edge_discretization_set_property(orvel_dcad_edge_discretization *discretization, int32_t property);
 int orvel_dcad_edge_discretization_query_property(orvel_dcad_edge_discretization *discretization, int32_t property,
                                                   int32_t *present);
@@ -339,7 +343,7 @@ typedef int (*orvel_size_layer_fn)(int32_t id, int32_t *layer_count, double *tan
       9  CAD or mesh  metric at a point in space                              orvel_size_space_fn
      10  CAD          number of points on an edge or wire, ends included      orvel_size_count_fn
      11  CAD          sizes along and across an edge or wire                  orvel_size_pair_fn
-     12  CAD          two sizes at a CAD point, second for geometric mode     orvel_size_pair_fn
+     12  CAD          geometric size of a CAD point: second; first unused     orvel_size_pair_fn
      13  CAD or mesh  size for a face tag                                     orvel_size_point_fn
      14  CAD or mesh  geometric sizes for a face tag                          orvel_size_geometric_fn
      15  CAD          boundary layers along an edge                           orvel_size_layer_fn

@@ -1,6 +1,10 @@
 // Pages are mapped by the large page, which the system hands out at a fraction of the price of 512 small ones. Blocks
 // of some megabytes begin with one: so they grow, and are put together from spares, by moving large pages to another
 // address instead of copying what they hold. Smaller blocks lie side by side.
+//
+// With the system's allocation alone a compute call takes longer, on one thread and on eight: a plate with 100 holes
+// and 76,000 triangles 2.2 and 2.0 times, 40 cylinders with 1,100,000 triangles 1.7 and 1.7 times, a drilled box with
+// 400,000 triangles 1.4 and 2.6 times.
 #include "pages.h"
 #include "short_lock.h"
 
@@ -10,7 +14,6 @@
 #include <cstdint>
 #include <cstring>
 #include <mutex>
-#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
@@ -34,8 +37,7 @@ short_lock lock;                // of the spares
 page_range spares[most_spares]; // by address; no two touch
 int spare_count = 0;
 
-// A program may fork while one of its threads works here: the child must find the lock free, as it finds the heap's.
-[[maybe_unused]] const int at_fork = pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }, [] { lock.unlock(); });
+[[maybe_unused]] const int at_fork = free_at_fork<[](auto act) { act(lock); }>();
 
 size_t round_up(size_t bytes, size_t page)
 {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <mutex>
+#include <pthread.h>
 #include <thread>
 
 struct short_lock : std::mutex {
@@ -17,3 +18,11 @@ struct short_lock : std::mutex {
         std::mutex::lock();
     }
 };
+
+// A program may fork while one of its threads holds a lock: the child must find it free, as it finds the heap's.
+// `for_each` calls what it gets with every lock.
+template <auto for_each> int free_at_fork()
+{
+    const auto unlock = [] { for_each([](short_lock &lock) { lock.unlock(); }); };
+    return pthread_atfork([] { for_each([](short_lock &lock) { lock.lock(); }); }, unlock, unlock);
+}

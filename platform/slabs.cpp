@@ -1,6 +1,9 @@
 // A slab is a few pages with places of one size side by side. Each thread takes from the slabs of its room, so it
 // seldom meets another one there; any thread may give a place back. One empty slab of each size is kept for the next
 // block.
+//
+// With small blocks on the heap instead, a compute call takes 1.3 times as long for 900 small faces on one thread, and
+// 1.5 times on eight; for a few large faces it is the same.
 #include "slabs.h"
 #include "pages.h"
 #include "short_lock.h"
@@ -11,7 +14,6 @@
 #include <bit>
 #include <mutex>
 #include <new>
-#include <pthread.h>
 #include <utility>
 
 namespace
@@ -34,20 +36,10 @@ room rooms[room_count];
 std::atomic<unsigned> threads = 0;
 thread_local room &own_room = rooms[threads++ % room_count];
 
-// A program may fork while its threads are in their rooms.
-[[maybe_unused]] const int at_fork = pthread_atfork(
-    [] {
-        for (room &r : rooms)
-            r.lock.lock();
-    },
-    [] {
-        for (room &r : rooms)
-            r.lock.unlock();
-    },
-    [] {
-        for (room &r : rooms)
-            r.lock.unlock();
-    });
+[[maybe_unused]] const int at_fork = free_at_fork<[](auto act) {
+    for (room &r : rooms)
+        act(r.lock);
+}>();
 
 } // namespace
 

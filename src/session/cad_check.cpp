@@ -366,12 +366,14 @@ static int check_neighbours(cad_check &check, const buffer<int> &order, const ko
         const double reach = together_on_edge * use.length;
         for (const free_edge *b = a + 1; b != edges.end() && b->place - a->place <= reach; b++) {
             const edge_use &other = check.uses[b->use];
+            const bool lacks_id = !is_sewn && ids_count && (use.id == 0 || other.id == 0);
             if ((!is_sewn || is_required(use) || is_required(other)) && distance_by_parameter(use, other) <= reach)
                 check.tell(
                     of_neighbours, {use.id, other.id, use.face_id, other.face_id},
                     "The CAD edges with ids %ld and %ld on the CAD faces with ids %ld and %ld lie on each other, "
                     "but do not connect the faces: %s\n",
-                    use.id, other.id, use.face_id, other.face_id, remedy);
+                    use.id, other.id, use.face_id, other.face_id,
+                    lacks_id ? "the id 0 is none, and connects nothing" : remedy);
         }
     }
     return status_ok;

@@ -53,13 +53,15 @@ static bool compare_derivative(orvel_cad_face *face, const vec2 &uv, int axis, i
     return std::isfinite(length2(d.found));
 }
 
-// A derivative is wrong when it is so at all of some places inside the face: one place may be a crease or a pole.
+// Inside the face: one place may be a crease or a pole.
+static constexpr vec2 inner_places[] = {{0.5, 0.5}, {0.31, 0.42}, {0.66, 0.27}, {0.37, 0.71}, {0.74, 0.63}};
+
+// A derivative is wrong when it is so at all of these places.
 static bool check_derivative(cad_check &check, const edge_use &of_face, const uv_box &box, int axis, int order)
 {
     constexpr double part = 1e-4;   // of the face, to either side
     constexpr double closer = 1e-3; // of that: parameters may lean so much that the face is narrower
-    constexpr vec2 places[] = {{0.5, 0.5}, {0.31, 0.42}, {0.66, 0.27}, {0.37, 0.71}, {0.74, 0.63}};
-    constexpr double bend = 0.1; // in radians across the face, up to which it is flat
+    constexpr double bend = 0.1;    // in radians across the face, up to which it is flat
     const vec2 extents = box.high - box.low;
     const double widest = std::max(extents.x, extents.y), least = order == 1 ? 0 : bend / extents[axis];
     const double step =
@@ -67,7 +69,7 @@ static bool check_derivative(cad_check &check, const edge_use &of_face, const uv
     int wrong = 0;
     vec2 uv;
     derivative d;
-    for (const vec2 &place : places) {
+    for (const vec2 &place : inner_places) {
         derivative here, near;
         if (!compare_derivative(of_face.face, box.at(place), axis, order, step, here))
             continue;
@@ -97,6 +99,30 @@ static void check_derivatives(cad_check &check, const edge_use &of_face, const u
     for (const int axis : {0, 1})
         if (check_derivative(check, of_face, box, axis, 1) && by_curvature)
             (void)check_derivative(check, of_face, box, axis, 2);
+}
+
+// ---- Failures ----
+
+// Beside the face a surface may fail.
+static int check_function(cad_check &check, const edge_use &of_face, const uv_box &box)
+{
+    for (const vec2 &place : inner_places) {
+        const vec2 uv = box.at(place);
+        vec3 xyz;
+        int32_t inside = 0;
+        const int answer = surface_point(of_face.face, uv, xyz); // -1 also for what is no number
+        if (answer == status_ok)
+            continue;
+        TRY(orvel_cad_face_check_uv(of_face.face, uv.data(), 0, &inside));
+        if (!inside)
+            continue;
+        check.tell(of_functions, {of_face.face_id},
+                   "The surface function of the CAD face with id %ld answers %ld%s at u = %g and v = %g, inside the "
+                   "face\n",
+                   of_face.face_id, answer, answer == status_error ? ", or no numbers," : "", uv.x, uv.y);
+        return status_ok;
+    }
+    return status_ok;
 }
 
 // ---- Periods ----
@@ -269,6 +295,7 @@ int cad_check_faces(cad_check &check)
         }
         if (!is_known)
             continue; // told already
+        TRY(check_function(check, *first, box));
         check_derivatives(check, *first, box);
         TRY(check_periods(check, *first));
         TRY(check_outline(check, first, last, box));

@@ -177,6 +177,9 @@ static void report_sizes(veldra_session &session)
         format_text(text, "Some sizes cannot be had: a size function answered %ld\n", answer);
         veldra_session_message_text(&session, text);
     }
+    if (params.has_missing_sizes.exchange(false))
+        veldra_session_message_text(&session, "Warning : a size function failed or gave no number, and nothing is "
+                                              "wanted there\n");
 }
 
 // 1 when a face stays unmeshed.
@@ -213,8 +216,12 @@ int veldra_session_run(veldra_session *session)
 
 static int open_debug_output(veldra_session &session)
 {
-    if (veldra_session_open_debug_file(&session) != status_ok)
+    if (veldra_session_open_debug_file(&session) != status_ok) {
+        text_buffer text;
+        TRY(text.append_format("The debug_directory %s is missing, or takes no files\n", session.settled.debug_path()));
+        veldra_session_message_text(&session, text.c_str());
         return required(status_error, "ERROR : wrong debug directory\n");
+    }
     if (session.input_mesh) {
         text_buffer path;
         TRY(path.append_format("%s/input_discrete_cad.mesh", session.settled.debug_path()));
@@ -254,7 +261,7 @@ static void check_sizes_of_metric(veldra_session &session, bool anisotropic, con
                                               "\"anisotropic\" or with structured_boundary_layers\n");
 }
 
-// Tells of sizes that count for nothing, since their option is not at "local".
+// Tells of sizes that count for nothing, since their option is at another word.
 static void check_unused_sizes(veldra_session &session, const size_functions &s)
 {
     const veldra_options &o = session.settled;
@@ -268,6 +275,12 @@ static void check_unused_sizes(veldra_session &session, const size_functions &s)
     if ((s.face_geometric || s.edge_geometric || s.point_geometric) && o.geometric_size_mode != size_mode_local)
         veldra_session_message_text(&session, "Warning : the geometric sizes given by size maps count only with the "
                                               "option geometric_size_mode at \"local\"\n");
+    if ((o.global_physical_size.absolute > 0 || o.global_physical_size.relative > 0) && !o.optimise_meshflow &&
+        o.physical_size_mode == size_mode_none && o.geometric_size_mode != size_mode_none)
+        veldra_session_message_text(&session, "Warning : global_physical_size counts only with the option "
+                                              "physical_size_mode at \"global\"\n");
+    if (o.gradation != 0 && !(o.gradation >= 1))
+        veldra_session_message_text(&session, "Warning : gradation counts only from 1 on\n");
 }
 
 static void reconcile_sizes(veldra_session &session)
@@ -276,7 +289,7 @@ static void reconcile_sizes(veldra_session &session)
     check_unused_sizes(session, session.used.sizes);
     if (o.physical_size_mode == size_mode_none && o.geometric_size_mode == size_mode_none) {
         o.physical_size_mode = size_mode_global;
-        o.metric = 0;
+        o.metric = o.metric && o.updatable_meshing_mode; // an update may bring metrics
     }
     if (o.physical_size_mode == size_mode_local)
         check_sizes_of_metric(session, o.metric, session.used.sizes);
@@ -339,6 +352,17 @@ static bool take_updated_sizes(int type, orvel_any_fn call, void *data, size_fun
     }
 }
 
+// Whether a map stores sizes, as its own user data, for more or fewer vertices than the mesh has.
+static bool is_of_another_mesh(const orvel_sizemap *map, int type, orvel_any_fn call, void *data, int32_t vertices)
+{
+    double size[6];
+    const auto has = [&](int32_t vertex) {
+        return reinterpret_cast<orvel_size_point_fn>(call)(vertex, size, data) == status_ok;
+    };
+    return (type == sizemap_mesh_vertex || type == sizemap_mesh_vertex_metric) && data == map &&
+           (!has(vertices) || has(vertices + 1));
+}
+
 int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *map)
 {
     if (!session || !map || veldra_session_is_busy(*session))
@@ -363,6 +387,12 @@ int orvel_veldra_update_sizemap(orvel_veldra_session *session, orvel_sizemap *ma
     size_functions sizes = session->sizemap_updated ? params.sizes : lasting_sizes(params.sizes), given;
     if (!take_updated_sizes(type, call, data, sizes)) {
         veldra_session_message_text(session, "Invalid sizemap type for updatable surface meshing\n");
+        return status_error;
+    }
+    if (session->output_mesh)
+        TRY(orvel_mesh_get_vertex_count(session->output_mesh, &session->updated_vertices));
+    if (is_of_another_mesh(map, type, call, data, session->updated_vertices)) {
+        veldra_session_message_text(session, "The size map belongs to another mesh than the one to update\n");
         return status_error;
     }
     (void)take_updated_sizes(type, call, data, given);

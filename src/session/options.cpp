@@ -63,10 +63,25 @@ static const char *element_generation_text(const o &options)
     return "";
 }
 
-static int set_both_angles(o &options, const char *text)
+// A side that spans more than half a circle is short again.
+template <auto... angles> static int set_angles(o &options, const char *text)
 {
-    TRY(option_parse(as::real, {}, text, options.geometric_approximation_angle_on_surface));
-    options.geometric_approximation_angle_on_curve = options.geometric_approximation_angle_on_surface;
+    double degrees;
+    TRY(option_parse(as::real, {}, text, degrees));
+    if (!(degrees >= 0 && degrees <= 90))
+        return status_error;
+    ((options.*angles = degrees), ...);
+    return status_ok;
+}
+
+// The preprocessing has no more levels.
+static int set_verbose(o &options, const char *text)
+{
+    int level;
+    TRY(option_parse(as::integer, {}, text, level));
+    if (level > 10)
+        return status_error;
+    options.verbose = level;
     return status_ok;
 }
 
@@ -133,34 +148,40 @@ static constexpr option<o> table[] = {
     {"physic_global_size", "", as::absolute_length, &o::global_physical_size, 0,
      "`global_physical_size` as a length only."},
     {"physic_global_size_relative", "", as::relative_length, &o::global_physical_size, 0,
-     "`global_physical_size` relative to the model."},
+     "`global_physical_size` relative to the model; a length set before wins."},
     {"max_size", "", as::length, &o::max_size, readable | shared, "Largest size wanted anywhere.", no_words, nullptr,
      [](const o &v) { return unless_set(v.max_size, standard_max_size); }},
     {"size_max", "", as::absolute_length, &o::max_size, 0, "`max_size` as a length only."},
-    {"size_max_relative", "", as::relative_length, &o::max_size, 0, "`max_size` relative to the model."},
+    {"size_max_relative", "", as::relative_length, &o::max_size, 0,
+     "`max_size` relative to the model; a length set before wins."},
     {"min_size", "", as::length, &o::min_size, readable,
      "Smallest size wanted anywhere; 0.00001r at first with `metric` at \"anisotropic\". Where elements crossed their "
      "repair may leave shorter sides.",
      no_words, nullptr,
      [](const o &v) { return unless_set(v.min_size, v.metric ? standard_min_aniso_size : standard_min_size); }},
     {"size_min", "", as::absolute_length, &o::min_size, 0, "`min_size` as a length only."},
-    {"size_min_relative", "", as::relative_length, &o::min_size, 0, "`min_size` relative to the model."},
+    {"size_min_relative", "", as::relative_length, &o::min_size, 0,
+     "`min_size` relative to the model; a length set before wins."},
     {"force_max_size", "", as::boolean, &o::force_max_size, 0,
      "Split what is longer than `max_size`. Quadrangles inside a face keep to it roughly."},
     {"respect_max_size", "", as::boolean, &o::force_max_size, readable | option_read_only,
      "The name under which `force_max_size` is read."},
     {"geometric_approximation_angle", "geometric_approximation", as::real, &o::geometric_approximation_angle_on_surface,
-     readable, "Degrees by which an element may turn away from its surface or its curve; sets both angles below.",
-     no_words, set_both_angles},
+     readable,
+     "Degrees by which an element may turn away from its surface or its curve, 0 to 90; 0 for any. Sets both angles "
+     "below.",
+     no_words, set_angles<&o::geometric_approximation_angle_on_surface, &o::geometric_approximation_angle_on_curve>},
     {"geometric_approximation_angle_on_surface", "", as::real, &o::geometric_approximation_angle_on_surface, 0,
-     "Degrees by which an element may turn away from its surface."},
+     "Degrees by which an element may turn away from its surface, 0 to 90; 0 for any.", no_words,
+     set_angles<&o::geometric_approximation_angle_on_surface>},
     {"geometric_approximation_angle_on_curve", "", as::real, &o::geometric_approximation_angle_on_curve, 0,
-     "Degrees by which an edge of an element may turn away from its curve."},
+     "Degrees by which an edge of an element may turn away from its curve, 0 to 90; 0 for any.", no_words,
+     set_angles<&o::geometric_approximation_angle_on_curve>},
     {"chordal_error", "", as::length, &o::chordal_error, readable, "Largest distance from an element to the surface.",
      no_words, nullptr, [](const o &v) { return unless_set(v.chordal_error, standard_chordal_error); }},
     {"geometric_tolerance", "", as::absolute_length, &o::chordal_error, 0, "`chordal_error` as a length only."},
     {"geometric_tolerance_relative", "", as::relative_length, &o::chordal_error, 0,
-     "`chordal_error` relative to the model."},
+     "`chordal_error` relative to the model; a length set before wins."},
     {"force_chordal_error", "", as::boolean, &o::force_chordal_error, 0,
      "Split the triangles that exceed `chordal_error` in the end, twice at most: `geometric_size_mode` comes closer."},
     {"max_geometric_approximation", "", as::whole, &o::max_geometric_approximation, 0,
@@ -231,7 +252,7 @@ static constexpr option<o> table[] = {
     {"periodic_tolerance", "", as::length, &o::periodic_tolerance, readable | shared_quietly,
      "How far periodic faces and edges may lie from each other's images; 0.00001r unless given."},
     {"periodic_tolerance_relative", "", as::relative_length, &o::periodic_tolerance, shared_quietly,
-     "`periodic_tolerance` relative to the model."},
+     "`periodic_tolerance` relative to the model; a length set before wins."},
     {"preserve_manifoldness", "", as::boolean, &o::preserve_manifoldness, 0,
      "Split edges of the mesh at which more elements meet than the CAD has faces there."},
     {"cad_kernel", "", as::lenient_keyword, &o::quarn_kernel, shared,
@@ -248,13 +269,13 @@ static constexpr option<o> table[] = {
     {"eps_nano", "eps_nano_xyz_global", as::absolute_length, &o::tiny_edge_length, 0,
      "`tiny_edge_length` as a length only."},
     {"eps_nano_relative", "eps_nano_xyz_global_relative", as::relative_length, &o::tiny_edge_length, 0,
-     "`tiny_edge_length` relative to the model."},
+     "`tiny_edge_length` relative to the model; a length set before wins."},
     {"optimise_tiny_edges", "", as::boolean, &o::optimise_tiny_edges, readable,
      "Lengthen or collapse the edges shorter than `tiny_edge_optimisation_length` where that helps."},
     {"tiny_edge_optimisation_length", "", as::length, &o::tiny_edge_optimisation_length, readable,
      "Length below which `optimise_tiny_edges` looks at an edge."},
     {"tiny_edge_respect_geometry", "", as::boolean, &o::tiny_edge_respect_geometry, readable,
-     "Remove tiny edges only where the geometry stays as it is."},
+     "Remove no tiny edge where two triangles would become one."},
     {"tiny_edge_avoid_surface_intersections", "", as::boolean, &o::tiny_edge_avoid_surface_intersections, readable,
      "Remove tiny edges only where no elements come to cross."},
     {"force_bad_surface_element_removal", "remove_slivers", as::boolean, &o::force_bad_surface_element_removal,
@@ -297,11 +318,12 @@ static constexpr option<o> table[] = {
      &o::jacobian_rectification_split_quadrangle, readable,
      "Split curved quadrangles that cannot be repaired, also where all shall be quadrangles."},
     {"use_scaled_jacobian", "", as::boolean, &o::use_scaled_jacobian, readable,
-     "An element folds when its scaled jacobian is below `scaled_jacobian_threshold_value`."},
+     "An element folds when its scaled jacobian is below `scaled_jacobian_threshold_value`; with no, when its jacobian "
+     "is below `absolute_jacobian_threshold_value`."},
     {"scaled_jacobian_threshold_value", "", as::real, &o::scaled_jacobian_threshold_value, readable,
      "Smallest scaled jacobian of a good element."},
     {"use_absolute_jacobian", "", as::boolean, &o::use_absolute_jacobian, readable,
-     "An element folds when its jacobian is below `absolute_jacobian_threshold_value`."},
+     "Kept for old programs; without effect: `use_scaled_jacobian` decides."},
     {"absolute_jacobian_threshold_value", "", as::real, &o::absolute_jacobian_threshold_value, readable,
      "Smallest jacobian of a good element."},
     {"use_new_quadratic_nodes_computation", "", as::boolean, &o::use_new_quadratic_nodes_computation, 0,
@@ -312,7 +334,7 @@ static constexpr option<o> table[] = {
      readable, "Repair elements that cross each other, in meshes without quadrangles."},
     {"surface_intersections_processing_max_cost", "intersection_processing_max_cost", as::real,
      &o::surface_intersections_processing_max_cost, readable,
-     "Longest repair of crossing elements, in times of the meshing before it."},
+     "Longest repair of crossing elements, in times of the meshing before it, which counts as a second at least."},
     {"resilient_mode", "", as::boolean, &o::resilient_mode, 0,
      "Accept vertices off the CAD where a face cannot be meshed otherwise."},
     {"tight_uv_mode", "", as::integer, &o::tight_uv_mode, 0,
@@ -333,7 +355,8 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Diagnostics"),
     {"verbose", "verb", as::integer, &o::verbose, readable | shared,
-     "How much the mesher says of its work, 0 to 10; progress from 1. What is wrong with a model it tells at 0, too."},
+     "How much the mesher says of its work, 0 to 10; progress from 1. What is wrong with a model it tells at 0, too.",
+     no_words, set_verbose},
     {"valid", "", as::integer, &o::valid, shared, "1: send the counters that validate a run."},
     {"debug", "", as::boolean, &o::debug, readable | shared, "Write debug files; sets `valid` to 1, `verbose` to 10.",
      no_words, set_debug},
@@ -383,11 +406,16 @@ int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const
     const int status = set_param(session, key, value);
     if (status == status_ok && !is_passed_over(key, value))
         return status;
-    const bool is_known = option_to_set(veldra_option_table(), key) || option_to_set(kordo_option_table(), key);
-    char text[513];
+    const option<o> *row = option_to_set(veldra_option_table(), key);
+    const option<kordo_options> *other = option_to_set(kordo_option_table(), key);
+    char text[1025];
     format_text(text,
-                is_known ? "The option %.80s cannot be \"%.80s\": it stays as it is\n" : "There is no option %.80s\n",
-                key, value);
+                row || other ? "The option %.80s cannot be \"%.80s\": it stays as it is. %s\n"
+                             : "There is no option %.80s\n",
+                key, value,
+                row     ? row->help
+                : other ? other->help
+                        : "");
     veldra_session_message_text(session, text);
     return status;
 }

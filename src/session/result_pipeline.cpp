@@ -71,21 +71,20 @@ static void write_output(const veldra_session &session, orvel_mesh *out)
 
 static int report_unrespected(veldra_session &session, const smesh &mesh)
 {
-    buffer<int> ids;
+    buffer<int> ids; // one for each piece of an edge in the mesh
     TRY(mpp_collect_unrespected_required_edges(mesh, ids));
+    std::sort(ids.begin(), ids.end());
+    ids.count = static_cast<int>(std::unique(ids.begin(), ids.end()) - ids.begin());
     for (const int id : ids) {
         char text[128];
-        format_text(text,
-                    is_sewn(mesh) ? "Required discretization cannot be respected for an edge %ld\n"
-                                  : "Required discretization cannot be respected on an edge.\n",
-                    id);
+        format_text(text, "Required discretization cannot be respected for an edge %ld\n", id);
         veldra_session_message(&session, unrespected_discretisation_message, &id, 1, nullptr, 0, text);
     }
     return status_ok;
 }
 
 // All that can fail between the export and the hand-over to the session.
-static int finish(veldra_session &session, smesh &mesh, orvel_mesh *out, int32_t &vertices, int32_t &triangles)
+static int finish(veldra_session &session, smesh &mesh, orvel_mesh *out)
 {
     if (session.settled.updatable_meshing_mode && !is_sewn(mesh))
         TRY(keep_output_vertices(*session.run, mesh));
@@ -102,24 +101,20 @@ static int finish(veldra_session &session, smesh &mesh, orvel_mesh *out, int32_t
         TRY(orvel_mesh_get_dimension(session.input_mesh, &dimension));
         TRY(orvel_mesh_set_dimension(out, dimension));
     }
-    TRY(orvel_mesh_get_vertex_count(out, &vertices));
-    return orvel_mesh_get_triangle_count(out, &triangles);
+    return status_ok;
 }
 
 int veldra_session_hand_out(veldra_session &session, owned<smesh> &mesh)
 {
     orvel_mesh *out = nullptr;
-    int32_t vertices = 0, triangles = 0;
     TRY(smesh_export(*mesh, &out));
-    if (const int status = finish(session, *mesh, out, vertices, triangles); status != status_ok) {
+    if (const int status = finish(session, *mesh, out); status != status_ok) {
         orvel_mesh_delete(out);
         return status;
     }
     veldra_session_drop_mesh(&session);
     orvel_context_detach_object(session.context, out); // the session owns it from now on
     session.output_mesh = out;
-    session.output_vertex_count = vertices;
-    session.output_triangle_count = triangles;
     session.surface = std::move(mesh);
     return status_ok;
 }

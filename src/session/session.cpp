@@ -27,7 +27,6 @@ void veldra_session_drop_mesh(veldra_session *session)
     session->surface.reset();
     session->patches.reset();
     orvel_mesh_delete(std::exchange(session->output_mesh, nullptr));
-    session->output_vertex_count = session->output_triangle_count = 0;
 }
 
 static void drop_built(built_inputs &built)

@@ -97,13 +97,12 @@ struct veldra_session : listener {
     owned<smesh> surface;              // the result, read by the location and size queries
     owned<hyperpatch_context> patches; // on whose CADs a part of it lies, when groups of faces were meshed as one
     orvel_mesh *output_mesh = nullptr;
-    int output_vertex_count = 0;
-    int output_triangle_count = 0;
     bool mesh_is_lent = false;
     buffer<orvel_sizemap *> result_sizemaps; // all that were handed out
     double run_seconds = 0;                  // of the last run, to the end of its pass loop
     int force_warning = 0;                   // the compute and update calls answer 1
     int sizemap_updated = 0;                 // since the last update of the mesh
+    int32_t updated_vertices = 0;            // of the mesh that maps for the next update speak of
 
     // The CAD preprocessing, on a context of its own without a banner.
     orvel_context *sub_context = nullptr;

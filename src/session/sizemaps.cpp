@@ -139,8 +139,10 @@ int orvel_veldra_set_element_generation_map(orvel_veldra_session *session, orvel
 // the answer is then null with status 0.
 static int size_record(const veldra_session *session, int32_t vertex, const aniso_metric *&record)
 {
+    int32_t count = 0;
     record = nullptr;
-    if (!session || !session->surface || vertex < 1)
+    if (!session || !session->surface || orvel_mesh_get_vertex_count(session->output_mesh, &count) != status_ok ||
+        vertex < 1 || vertex > count)
         return status_error;
     const smesh &mesh = *session->surface;
     if (vertex <= mesh.output.vertex_count)

@@ -80,6 +80,7 @@ struct veldra_params {
     size_functions sizes;
     mutable std::atomic<bool> has_raised_sizes = false; // some that they gave were below min_size
     mutable std::atomic<int> size_refusal = 0;          // what one of them answered in place of a size
+    mutable std::atomic<bool> has_missing_sizes = false; // some of their answers were no numbers
 
     // Derived from the angles by size_resolve_params.
     double surface_chord_factor = 0, surface_one_minus_cos = 0;
@@ -116,6 +117,8 @@ struct veldra_params {
             TRY(ask(size, v..., &wanted));
         if (wanted > 0)
             h = std::min(h, wanted);
+        else if (std::isnan(wanted))
+            has_missing_sizes = true;
         return status_ok;
     }
 };

@@ -416,7 +416,7 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
         int lower, upper;         // tags of the cubes
         std::set<int> of_contact; // for which its tag stands
     } cases[] = {
-        {0, 0, {}}, {2, 1, {1, 2}}, {INT32_MAX, 1, {INT32_MAX}}, // leaves no number for the set of both
+        {0, 0, {}}, {2, 1, {1, 2}}, {INT32_MAX, 1, {1, INT32_MAX}}, // no number follows
     };
     for (const auto &[lower, upper, of_contact] : cases) {
         cubes.triangle_tags.assign(24, upper);

@@ -160,6 +160,18 @@ int surface_of_one_turn(const double uv[2], double xyz[3], double du[3], double 
     return evaluate_model_surface(within, xyz, du, dv, duu, duv, dvv, data);
 }
 
+// A surface without a place in the middle of the face: its function says so, or gives no number.
+template <bool says_so> int surface_with_a_hole(const double uv[2], double xyz[3], double du[3], double dv[3],
+                                                double duu[3], double duv[3], double dvv[3], void *data)
+{
+    const int status = evaluate_model_surface(uv, xyz, du, dv, duu, duv, dvv, data);
+    if (std::hypot(uv[0] - 5, uv[1] - 5) > 2)
+        return status;
+    if (xyz && !says_so)
+        xyz[0] = std::nan("");
+    return says_so ? 7 : 0;
+}
+
 // Face 1 of a model with another surface and id, and every step-th of its edges.
 template <orvel_cad_surface_fn surface> cad_model_ptr with_surface(cad_model_ptr model, int id, int32_t step)
 {
@@ -226,6 +238,9 @@ const mistake mistakes[] = {
      [](auto &on) { orvel_cad_edge_set_id(on.edge(2, 6), 99); },
      {"The CAD edges with ids 6 and 99 on the CAD faces with ids 4 and 2 lie on each other",
       "The CAD edges with ids 6 and 99 on the CAD faces with ids 4 and 2 lie on each other"}},
+    {"curves with the id 0",
+     [](auto &on) { orvel_cad_edge_set_id(on.edge(2, 6), 0), orvel_cad_edge_set_id(on.edge(4, 6), 0); },
+     {"lie on each other, but do not connect the faces: the id 0 is none, and connects nothing", ""}},
     {"an end with the id of another point",
      [](auto &on) { orvel_cad_edge_set_extremities(on.edge(2, 6), 6, 8); },
      {"The CAD edge with id 6 on the CAD face with id 2 ends 2 from the point with id 8",
@@ -341,6 +356,16 @@ const mistake mistakes[] = {
      [](auto &on) { orvel_cad_edge_set_degenerated(on.edge(1, 2), 0); },
      {"", "The CAD edge with id 2 on the CAD face with id 1 is a single point in space"},
      model_sphere},
+    {"a surface that fails inside its face",
+     [](auto &) {},
+     {"The surface function of the CAD face with id 9 answers 7 at u = 5 and v = 5, inside the face",
+      "The surface function of the CAD face with id 9 answers 7 at u = 5 and v = 5, inside the face"},
+     square_of<surface_with_a_hole<true>>},
+    {"a surface that is no number inside its face",
+     [](auto &) {},
+     {"with id 9 answers -1, or no numbers, at u = 5 and v = 5",
+      "with id 9 answers -1, or no numbers, at u = 5 and v = 5"},
+     square_of<surface_with_a_hole<false>>},
     {"derivatives half as long",
      [](auto &) {},
      {"The surface function of the CAD face with id 9 gives a wrong derivative",
@@ -384,6 +409,17 @@ const mistake mistakes[] = {
 int answer_size(int32_t, const double *, double *size, void *)
 {
     *size = 0.1;
+    return 0;
+}
+
+int refuse_size(int32_t, double *, void *)
+{
+    return 1;
+}
+
+int answer_no_number(const double *, double *size, void *)
+{
+    *size = std::nan("");
     return 0;
 }
 
@@ -441,6 +477,7 @@ TEST(mistakes, are_not_seen_in_slanted_parameters)
         edges[i].add_to(face, i + 1, i + 1, (i + 1) % 4 + 1);
     }
     on.set("global_physical_size", "0.1");
+    on.set("physical_size_mode", "global");
     on.set("geometric_size_mode", "global");
     EXPECT_EQ(on.compute(), 0);
     EXPECT_EQ(on.said, "");
@@ -516,10 +553,99 @@ TEST(mistakes, in_settings_are_told)
     EXPECT_EQ(orvel_veldra_set_param(on.session, "physical_size_mode", "1"), -1);
     EXPECT_EQ(orvel_veldra_set_param(on.session, "element_generation", "quads"), 0);
     EXPECT_EQ(orvel_veldra_set_param(on.session, "sewing_tolerance", "small"), -1);
-    EXPECT_EQ(on.said, "There is no option max_sise\n"
-                       "The option physical_size_mode cannot be \"1\": it stays as it is\n"
-                       "The option element_generation cannot be \"quads\": it stays as it is\n"
-                       "The option sewing_tolerance cannot be \"small\": it stays as it is\n");
+    for (const char *said :
+         {"There is no option max_sise\n", "The option physical_size_mode cannot be \"1\": it stays as it is. Sizes",
+          "The option element_generation cannot be \"quads\": it stays as it is. Tri",
+          "The option sewing_tolerance cannot be \"small\": it stays as it is. Edges closer"})
+        EXPECT_NE(on.said.find(said), std::string::npos) << on.said;
+}
+
+// What is left out, or not done at all.
+TEST(mistakes, in_sizes_and_options_are_told)
+{
+    using options = std::vector<std::pair<const char *, const char *>>;
+    const struct {
+        options set;
+        void (*prepare)(session_on_model &);
+        int status;
+        const char *said;
+    } cases[] = {
+        {{{"geometric_size_mode", "global"}, {"global_physical_size", "0.05"}},
+         nullptr,
+         0,
+         "global_physical_size counts only with the option physical_size_mode at \"global\""},
+        {{{"gradation", "0.5"}}, nullptr, 0, "gradation counts only from 1 on"},
+        {{{"debug", "yes"}, {"debug_directory", "/no/such/directory"}},
+         nullptr,
+         -1,
+         "debug_directory /no/such/directory"},
+        {{{"physical_size_mode", "local"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::at_points, refuse_size); },
+         0,
+         "a size function failed or gave no number"},
+        {{{"physical_size_mode", "local"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::on_face_tags, refuse_size); },
+         0,
+         "a size function failed or gave no number"},
+        {{{"physical_size_mode", "local"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::in_space, answer_no_number); },
+         0,
+         "a size function failed or gave no number"},
+    };
+    for (const auto &c : cases) {
+        session_on_model on(model_drilled_box);
+        for (const auto &[option, value] : c.set)
+            on.set(option, value);
+        if (c.prepare)
+            c.prepare(on);
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(on.compute(), c.status);
+        (void)testing::internal::GetCapturedStdout();
+        EXPECT_NE(on.said.find(c.said), std::string::npos) << c.said << '\n' << on.said;
+    }
+}
+
+TEST(mistakes, in_a_map_for_an_update_leave_the_mesh)
+{
+    session_on_model on(model_box);
+    orvel_sizemap *old = nullptr, *now = nullptr;
+    on.set("updatable_meshing_mode", "yes");
+    for (const char *size : {"0.2", "0.1", "0.2"}) {
+        on.set("global_physical_size", size);
+        ASSERT_EQ(on.compute(), 0);
+        if (old) {
+            EXPECT_EQ(orvel_veldra_update_sizemap(on.session, old), -1);
+            EXPECT_NE(on.said.find("belongs to another mesh"), std::string::npos) << on.said;
+            EXPECT_GT(on.vertex_count(), 0);
+        }
+        ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &old), 0);
+    }
+    ASSERT_EQ(orvel_veldra_get_sizemap(on.session, &now), 0);
+    for (orvel_sizemap *map : {old, now}) // both of this mesh
+        EXPECT_EQ(orvel_veldra_update_sizemap(on.session, map), 0);
+    EXPECT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    double size = 1;
+    EXPECT_EQ(orvel_veldra_get_vertex_size_iso(on.session, on.vertex_count(), &size), 0);
+    EXPECT_EQ(orvel_veldra_get_vertex_size_iso(on.session, on.vertex_count() + 1, &size), -1);
+}
+
+TEST(updates, take_metrics_where_no_size_mode_was_set)
+{
+    session_on_model on(model_box);
+    const auto flat = [](const double *, double *metric, void *) {
+        const double sizes[6] = {1 / 0.04, 0, 1 / 0.0025, 0, 0, 1 / 0.04}; // finer along y
+        std::copy_n(sizes, 6, metric);
+        return 0;
+    };
+    on.set("metric", "anisotropic");
+    on.set("updatable_meshing_mode", "yes");
+    on.set("global_physical_size", "0.2");
+    ASSERT_EQ(on.compute(), 0);
+    const int before = on.vertex_count();
+    ASSERT_EQ(orvel_veldra_update_sizemap(on.session, on.new_sizemap(sizemap::metric_in_space, flat)), 0);
+    ASSERT_EQ(orvel_veldra_update_mesh(on.session, 0), 0);
+    EXPECT_EQ(on.said, "");
+    EXPECT_GT(on.vertex_count(), 2 * before);
 }
 
 TEST(mistakes, in_numbers_of_points_are_told)

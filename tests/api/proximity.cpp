@@ -92,6 +92,7 @@ TEST(proximity, gets_along_with_other_options)
 TEST(proximity, stretched_elements)
 {
     meshed_slab at(settings{{"metric", "anisotropic"},
+                            {"physical_size_mode", "global"},
                             {"geometric_size_mode", "global"},
                             {"use_volume_proximity", "yes"},
                             {"use_surface_proximity", "yes"}});

@@ -6,7 +6,9 @@
 
 #include <atomic>
 #include <cmath>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 static int plane(const double uv[2], double xyz[3], double *, double *, double *, double *, double *, void *)
@@ -72,3 +74,34 @@ TEST(cad_threads, first_use_by_all_at_once)
         orvel_context_delete(context);
     }
 }
+
+#ifndef __SANITIZE_THREAD__ // it does not follow a program with threads into a child
+TEST(cad_threads, serve_a_child_that_was_forked_while_another_one_changes_a_cad)
+{
+    const double a[2] = {0, 0}, b[2] = {1, 1};
+    const auto clone_and_delete = [&](orvel_cad_edge *edge) { orvel_cad_edge_delete(orvel_cad_edge_clone(edge)); };
+    orvel_cad_edge *edges[2] = {orvel_cad_edge_new_segment(nullptr, nullptr, a, b),
+                                orvel_cad_edge_new_segment(nullptr, nullptr, a, b)};
+    std::atomic<bool> ended = false;
+    std::thread other([&] {
+        while (!ended)
+            clone_and_delete(edges[0]);
+    });
+    int status = 0;
+    for (int i = 0; i < 300 && status == 0; i++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(5);
+            clone_and_delete(edges[1]);
+            _exit(0);
+        }
+        if (waitpid(child, &status, 0) != child)
+            status = -1;
+    }
+    ended = true;
+    other.join();
+    EXPECT_EQ(status, 0);
+    for (orvel_cad_edge *edge : edges)
+        orvel_cad_edge_delete(edge);
+}
+#endif

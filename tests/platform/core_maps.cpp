@@ -284,12 +284,11 @@ TEST(tag_system, numbers_sets_whatever_the_order)
     EXPECT_EQ(base_tags(system, 30), tags{30});
     EXPECT_EQ(base_tags(system, 99), tags{});
 
-    // A refusal leaves even the tags unknown that it met.
-    int32_t tag = 8;
-    const int32_t last[2] = {INT32_MAX, 40};
-    EXPECT_EQ(orvel_tag_system_get_composite_tag(system, last, 2, &tag), -1);
-    EXPECT_EQ(tag, 8);
-    EXPECT_EQ(composite(system, {31, 7}), 32);
+    // No number follows the last one: sets get the highest that are free.
+    EXPECT_EQ(composite(system, {INT32_MAX, 40}), INT32_MAX - 1);
+    EXPECT_EQ(composite(system, {INT32_MAX - 2, 40}), INT32_MAX - 3);
+    EXPECT_EQ(composite(system, {40, INT32_MAX}), INT32_MAX - 1);
+    EXPECT_EQ(base_tags(system, INT32_MAX - 3), (tags{40, INT32_MAX - 2}));
     orvel_tag_system_delete(system);
 }
 

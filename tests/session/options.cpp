@@ -115,8 +115,18 @@ TEST_F(session_options, keeps_every_option_when_the_text_is_bad)
             EXPECT_EQ(set(row.name, text), -1) << row.name << ' ' << text;
         EXPECT_EQ(set(row.name, nullptr), -1) << row.name;
     }
-    EXPECT_EQ(set("destructuring_coefficient", "1"), -1);
-    EXPECT_EQ(set("verbose", "0.5"), -1);
+    const char *const beyond[][2] = {{"destructuring_coefficient", "1"},
+                                     {"verbose", "0.5"},
+                                     {"verbose", "11"},
+                                     {"geometric_approximation_angle", "-5"},
+                                     {"geometric_approximation_angle_on_surface", "500"},
+                                     {"geometric_approximation_angle_on_curve", "91"}};
+    for (const auto &[key, value] : beyond) {
+        texts.clear();
+        EXPECT_EQ(set(key, value), -1) << key << ' ' << value;
+        ASSERT_EQ(texts.size(), 1u);
+        EXPECT_NE(texts[0].find("stays as it is. "), std::string::npos) << texts[0];
+    }
     EXPECT_EQ(all_values(session->options), before);
 }
 

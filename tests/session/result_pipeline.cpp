@@ -49,8 +49,11 @@ TEST_F(finished_run, gives_the_session_its_results)
         EXPECT_EQ(check_mesh(session.output_mesh, *model, 1e-12), "");
         EXPECT_EQ(check_smesh(*session.surface), "");
     }
-    EXPECT_EQ(session.output_vertex_count, 98);
-    EXPECT_EQ(session.output_triangle_count, 192);
+    int32_t vertices = 0, triangles = 0;
+    orvel_mesh_get_vertex_count(session.output_mesh, &vertices);
+    orvel_mesh_get_triangle_count(session.output_mesh, &triangles);
+    EXPECT_EQ(vertices, 98);
+    EXPECT_EQ(triangles, 192);
     ASSERT_EQ(run->params.output_vertices.count, 98);
     for (int point = 0; point < 98; point++) {
         vec3 xyz;
@@ -85,8 +88,10 @@ TEST_F(finished_run, reports_a_discretisation_that_is_not_respected)
     ASSERT_EQ(orvel_dcad_edge_discretization_set_vertex_count(points, 4), 0);
     ASSERT_EQ(orvel_dcad_edge_discretization_set_property(points, 2), 0);
     ASSERT_EQ(smesh_generate_output(&session), 0);
-    // Once for each of the two faces that have the curve.
-    EXPECT_EQ(messages, message_texts(2, "Required discretization cannot be respected on an edge.\n"));
+    int32_t known = 0; // two faces have the curve
+    ASSERT_EQ(orvel_cad_edge_get_original_id(edge.cad, 1, &known), 0);
+    EXPECT_EQ(messages,
+              message_texts{"Required discretization cannot be respected for an edge " + std::to_string(known) + "\n"});
 
     // With groups sewn in, the edges may be a group's own: only what they came from has ids that the caller knows.
     orvel_cad_face *last = nullptr;

@@ -42,7 +42,7 @@ struct results {
     }
 
     operator veldra_session *() const { return session.get(); }
-    int vertex_count() const { return session->output_vertex_count; }
+    int vertex_count() const { return session->surface->output.vertex_count; }
     vec3 vertex(int32_t i) const
     {
         vec3 xyz;
@@ -258,8 +258,7 @@ TEST(results, give_the_sizes_back)
     EXPECT_EQ(orvel_veldra_get_vertex_size_aniso(of, 3, metric), 0);
     EXPECT_EQ(std::vector<double>(metric, metric + 6), (std::vector<double>{0.25, 0, 0.25, 0, 0, 0.25}));
     EXPECT_EQ(orvel_veldra_get_vertex_size_iso(of, 0, &size), -1);
-    EXPECT_EQ(orvel_veldra_get_vertex_size_iso(of, of.vertex_count() + 1, &size), 0);
-    EXPECT_EQ(size, 0);
+    EXPECT_EQ(orvel_veldra_get_vertex_size_iso(of, of.vertex_count() + 1, &size), -1);
 
     orvel_sizemap *first = nullptr, *second = nullptr;
     ASSERT_EQ(orvel_veldra_get_sizemap(of, &first), 0);

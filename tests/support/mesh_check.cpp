@@ -72,10 +72,9 @@ bool is_inverted(const cad_model &model, const element &e, const vec3 &normal, c
 struct node_table {
     std::map<int32_t, std::pair<int32_t, int32_t>> sides;
 
-    bool take(orvel_mesh *mesh, int32_t node, int32_t a, int32_t b)
+    bool take(orvel_mesh *mesh, int32_t node, int32_t a, int32_t b, const vec3 &middle)
     {
         const auto side = std::minmax(a, b);
-        const vec3 middle = 0.5 * (position(mesh, a) + position(mesh, b));
         return sides.try_emplace(node, side).first->second == std::pair<int32_t, int32_t>(side) &&
                length(position(mesh, node) - middle) <= 0.5 * length(position(mesh, a) - position(mesh, b));
     }
@@ -128,7 +127,8 @@ mesh_facts measure_mesh(orvel_mesh *mesh, const cad_model *model, std::string &f
         }
         for (int k = 0; k < e.node_count; k++) {
             const int next = (k + 1) % e.corners, a = k < e.corners ? k : 0, b = k < e.corners ? next : 2;
-            if (e.nodes[k] < 1 || e.nodes[k] > vertex_count || !nodes.take(mesh, e.nodes[k], e.v[a], e.v[b])) {
+            const vec3 middle = k < e.corners ? 0.5 * (p[a] + p[b]) : 0.25 * (p[0] + p[1] + p[2] + p[3]);
+            if (e.nodes[k] < 1 || e.nodes[k] > vertex_count || !nodes.take(mesh, e.nodes[k], e.v[a], e.v[b], middle)) {
                 out << "node " << e.nodes[k] << " between " << e.v[a] << " and " << e.v[b] << "\n";
                 continue;
             }

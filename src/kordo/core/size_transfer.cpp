@@ -6,6 +6,8 @@
 #include "kordo/core/size_mapping.h"
 #include "sizing/cad_properties.h"
 
+#include <cmath>
+
 static const kordo_sizemap_mapping &mapping_of(const void *data)
 {
     return *static_cast<const kordo_sizemap_mapping *>(data);
@@ -19,10 +21,18 @@ template <class caller_function, class function> static void ask_all(const void 
         ask(reinterpret_cast<caller_function>(mapping.function), id, mapping.data);
 }
 
+// What the caller's function gave. That it failed is told by a size that is no number.
+static double size_given(int status, double size)
+{
+    return status == status_ok ? size : NAN;
+}
+
 static void take_smallest(double answer, double &size)
 {
     if (answer > 0)
         size = size > 0 ? std::min(size, answer) : answer;
+    else if (std::isnan(answer) && !(size > 0))
+        size = answer;
 }
 
 // ---- Faces ----
@@ -46,8 +56,8 @@ static int kordo_sizemap_iso_face_cb(int32_t face, const double *uv, double *siz
     *size = 0;
     ask_at_place(data, face, uv, [&](auto &&call) {
         double answer = 0;
-        if (call(&answer) == 0)
-            take_smallest(answer, *size);
+        const int status = call(&answer);
+        take_smallest(size_given(status, answer), *size);
     });
     return status_ok;
 }
@@ -157,8 +167,8 @@ static int kordo_sizemap_iso_edge_cb(int32_t edge, double t, double *size, void 
     const auto call = reinterpret_cast<orvel_size_edge_fn>(mapping.function);
     const auto ask = [&](int id, double at) {
         double answer = 0;
-        if (call(id, at, &answer, mapping.data) == 0)
-            take_smallest(answer, *size);
+        const int status = call(id, at, &answer, mapping.data);
+        take_smallest(size_given(status, answer), *size);
     };
     *size = 0;
     const size_track *leader = nullptr;
@@ -216,8 +226,8 @@ static int kordo_sizemap_iso_point_cb(int32_t point, double *size, void *data)
     *size = 0;
     ask_all<orvel_size_point_fn>(data, point, [&](orvel_size_point_fn call, int id, void *user) {
         double answer = 0;
-        if (call(id, &answer, user) == 0)
-            take_smallest(answer, *size);
+        const int status = call(id, &answer, user);
+        take_smallest(size_given(status, answer), *size);
     });
     return status_ok;
 }
@@ -229,10 +239,9 @@ static int kordo_sizemap_type12_cb(int32_t point, double *first, double *second,
     *first = *second = 0;
     ask_all<orvel_size_pair_fn>(data, point, [&](orvel_size_pair_fn call, int id, void *user) {
         double answer[2] = {0, 0};
-        if (call(id, &answer[0], &answer[1], user) == 0) {
-            take_smallest(answer[0], *first);
-            take_smallest(answer[1], *second);
-        }
+        const int status = call(id, &answer[0], &answer[1], user);
+        take_smallest(size_given(status, answer[0]), *first);
+        take_smallest(size_given(status, answer[1]), *second);
     });
     return status_ok;
 }

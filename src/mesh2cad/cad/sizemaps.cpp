@@ -113,15 +113,15 @@ template <class function> static bool find_tag(const void *data, int id, functio
     return mapping.find(id, tag);
 }
 
-// A function that refuses a tag wants nothing there, here and below.
+// A function that refuses a tag wants nothing there, here and below; no number tells of it.
 static int ask_size(int id, double *size, void *data)
 {
     orvel_size_point_fn call;
     void *user_data;
     int tag = 0;
     *size = -1;
-    if (find_tag(data, id, call, tag, user_data))
-        (void)call(tag, size, user_data);
+    if (find_tag(data, id, call, tag, user_data) && call(tag, size, user_data) != status_ok)
+        *size = NAN;
     return status_ok;
 }
 
