@@ -15,6 +15,7 @@ struct orvel_ralm_session {
     orvel_mesh *input = nullptr;  // the caller's
     orvel_mesh *result = nullptr; // its own
     int32_t verbose = 0, subdomains = 1, threads = 1, debug = 0;
+    bool keeps_outside = false;
 };
 
 // ---- Life ----
@@ -80,7 +81,11 @@ int orvel_ralm_session_set_param(orvel_ralm_session *session, const char *key, c
     for (const auto &option : numbers)
         if (std::strcmp(key, option.key) == 0)
             return set_number(option.number, value, option.least, option.most);
-    if (is_one_of(key, {"optimisation", "insert_surface", "internal_points", "remove_bounding_box"}))
+    if (std::strcmp(key, "remove_bounding_box") == 0 && is_one_of(value, {"yes", "no"})) {
+        session->keeps_outside = std::strcmp(value, "no") == 0;
+        return core_ok;
+    }
+    if (is_one_of(key, {"optimisation", "insert_surface", "internal_points"}))
         return is_one_of(value, {"yes", "no"}) ? core_ok : core_bad;
     if (is_one_of(key, {"optimisation_level", "internal_points_removal_effort"}))
         return is_one_of(value, {"minimal", "light", "standard", "strong"}) ? core_ok : core_bad;
@@ -142,7 +147,9 @@ static int add_tetrahedra(const orvel_ralm_session &session, ralm_interrupt &int
     CORE_TRY(ralm_find_depths(points, surface, tetrahedra, interrupt, depths));
     for (int32_t i = 0; i < tetrahedra.count; i++) {
         const int32_t *v = tetrahedra[i].v;
-        if (v[0] < 0 || depths[i] == 0 || (depths[i] > 1 && session.subdomains != 0))
+        const bool is_kept = depths[i] == 0 ? session.keeps_outside && *std::min_element(v, v + 4) >= ralm_corners
+                                            : depths[i] == 1 || session.subdomains == 0;
+        if (v[0] < 0 || !is_kept)
             continue;
         constexpr int32_t shift = 1 - ralm_corners;
         CORE_TRY(result.tetrahedra.values.append({v[0] + shift, v[1] + shift, v[2] + shift, v[3] + shift}));

@@ -10,18 +10,6 @@
 
 // ---- The session ----
 
-// For a search that asks, which the one by octree does not: whether it takes longer than the caller allows, in times of
-// the pass before it.
-static int prox_session_interrupt(int32_t *stop, void *data)
-{
-    const dcm &model = *static_cast<const dcm *>(data);
-    const double spent = veldra_clock_seconds() - model.pass_start;
-    *stop = spent > model.run->volume_proximity_max_cost * model.pass_seconds;
-    if (*stop)
-        (void)print_text(stdout, "%% WARNING : We stop the prox csp->iter %ld \n", model.run->pass);
-    return status_ok;
-}
-
 // A value out of range leaves the default.
 static void set_params(prox_session &session, const veldra_process &run)
 {
@@ -91,7 +79,7 @@ int sizes_apply_volume_proximity(dcm &model)
     veldra_process &run = *model.run;
     surface_input input;
     TRY(gradation_surface_input(model, input));
-    TRY(orvel_context_set_interrupt_callback(input.context, prox_session_interrupt, &model));
+    TRY(orvel_context_set_interrupt_callback(input.context, run.interrupt, run.interrupt_data));
     const std::unique_ptr<prox_session, void (*)(prox_session *)> session(prox_session_new(input.context),
                                                                           prox_session_delete);
     if (!session)
@@ -101,11 +89,11 @@ int sizes_apply_volume_proximity(dcm &model)
     TRY(set_largest_sizes(model, session->params.largest_sizes));
     if (run.debug)
         (void)orvel_mesh_write_mesh(input.mesh, "debug_new.mesh"); // the run goes on without
-    model.pass_start = veldra_clock_seconds();
     const int status = orvel_proximity_compute(*session);
     if (status == status_no_memory)
         return status;
     if (status != status_ok) {
+        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
         if (run.volume_proximity_algorithm != volume_algorithm_octree)
             (void)veldra_message_emit(run, 0, "Only volume_proximity_algorithm at \"octree\" finds facing walls\n");
         (void)veldra_message_emit(run, 0, "Warning : failure in proximity processing : keep meshing\n");

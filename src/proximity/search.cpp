@@ -5,10 +5,12 @@
 #include "proximity/proximity.h"
 
 #include "foundation/geometry.h"
+#include "foundation/interrupt.h"
 #include "foundation/octree.h"
 #include "ploop.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 
 constexpr double facing = 0.5 + 1e-6; // least cosine between normals; walls at exactly 60 degrees don't face each other
@@ -47,8 +49,10 @@ struct prox_octant {
 };
 
 struct prox_search {
+    const prox_session &session;
     prox_surface &surface;
-    bool oriented; // only what lies through the inside counts, or between sheets
+    bool oriented;                       // only what lies through the inside counts, or between sheets
+    std::atomic<int> status = status_ok; // other when the caller wants to stop
     owned<octree> tree = {};
     buffer<prox_octant> octants = {}; // as in the tree
 };
@@ -193,10 +197,13 @@ static void search_along(const prox_search &search, int number, const vec3 &norm
 
 static void prox_search_range(int32_t first, int32_t last, int32_t thread, void *argument)
 {
-    const prox_search &search = *static_cast<const prox_search *>(argument);
-    for (int i = first; i <= last; i++)
+    prox_search &search = *static_cast<prox_search *>(argument);
+    for (int i = first; i <= last && search.status == status_ok; i++) {
+        if (thread == 0) // the caller's own
+            search.status = check_interrupt_in_loop(search.session.interrupt, search.session.interrupt_data);
         if (const prox_vertex &v = search.surface.vertices[i]; !v.border)
             search_along(search, i, v.normal, thread);
+    }
 }
 
 // Vertices on a border look along the normal of each triangle that has a side there.
@@ -221,8 +228,10 @@ static int prox_vertex_search(prox_search &search, ploop *loops, int threads)
     const int32_t vertices = ploop_type_new(loops, surface.vertex_count());
     if (!search.tree || !vertices)
         return status_no_memory;
+    TRY(check_interrupt(search.session.interrupt, search.session.interrupt_data));
     TRY(bound_octants(search));
     TRY(ploop_launch(loops, vertices, prox_search_range, &search));
+    TRY(search.status);
     search_borders(search);
     return status_ok;
 }
@@ -240,8 +249,9 @@ static void set_reach(const prox_params &params, prox_surface &surface)
     }
 }
 
-static int prox_core_run(prox_params &params, prox_surface &surface)
+static int prox_core_run(prox_session &session, prox_surface &surface)
 {
+    prox_params &params = session.params;
     const int threads = std::clamp(params.thread_count, 1, octree_max_threads);
     const std::unique_ptr<ploop, void (*)(ploop *)> loops(ploop_new(threads), ploop_delete);
     if (!loops) {
@@ -249,9 +259,11 @@ static int prox_core_run(prox_params &params, prox_surface &surface)
         return status_no_memory;
     }
     TRY(prox_renumber_hilbert(surface, loops.get()));
+    TRY(check_interrupt(session.interrupt, session.interrupt_data)); // each step takes a while
     TRY(prox_geometry_prepare(surface));
+    TRY(check_interrupt(session.interrupt, session.interrupt_data));
     set_reach(params, surface);
-    prox_search search{surface, params.oriented != 0};
+    prox_search search{session, surface, params.oriented != 0};
     if (surface.triangle_count() > 0)
         TRY(prox_vertex_search(search, loops.get(), threads));
     for (int i = 1; i <= surface.vertex_count(); i++)
@@ -283,5 +295,5 @@ int prox_compute_octree(prox_session &session)
     if (status == status_error)
         return fail(-99001280, "get surface vertex coords");
     TRY(status);
-    return prox_core_run(params, surface);
+    return prox_core_run(session, surface);
 }

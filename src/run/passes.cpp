@@ -131,7 +131,7 @@ int pass_loop_run(veldra_process &run)
         TRY(veldra_checked(run, pass_remesh_missing_patches(model), "Failure in remeshing around missing patch\n"));
         run.flags |= run_sequential_progress;
     }
-    return model.flags & dcm_missing_patch ? status_warning : status_ok;
+    return model.flags & dcm_incomplete ? status_warning : status_ok;
 }
 
 // ---- An update ----
@@ -168,7 +168,7 @@ static int update(veldra_process &run)
         TRY(grade(run));
     }
     TRY(dump_hyperpatches(run));
-    return model.flags & dcm_missing_patch ? status_warning : status_ok;
+    return model.flags & dcm_incomplete ? status_warning : status_ok;
 }
 
 int pass_loop_update(veldra_process &run)

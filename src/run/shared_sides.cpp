@@ -19,26 +19,32 @@ constexpr int box_corners = 4; // behind the vertices of a face mesh
 namespace
 {
 
-enum class side_state {
-    kept,
-    to_part,
-    parted,
-    stuck, // parting it would turn an element over
-};
-
 // A side that two elements of a face have in common, between two vertices of its boundary.
 struct inner_side {
     int face;
     int ends[2];  // vertices of the face mesh
     int next = 0; // number of the one before it between the same two points, 0 for none
-    side_state state = side_state::kept;
+    bool is_to_part = false;
 };
+
+// Points at both ends, in any order. Those of a strip are numbered along one bank and back along the other: the sum
+// that pairs are looked up by would be the same for all sides across it.
+struct side_ends : unordered_pair {
+    constexpr side_ends() = default;
+    constexpr side_ends(const int_pair &ends) : unordered_pair(ends) {}
+};
+
+constexpr uint32_t hash_code(const side_ends &k)
+{
+    return hash_absolute(static_cast<uint32_t>(k.a) + static_cast<uint32_t>(k.b) +
+                         2 * static_cast<uint32_t>(std::max(k.a, k.b)));
+}
 
 struct side_search {
     dcm &model;
-    buffer<inner_side> sides{}; // by number less 1
-    pair_map last{};            // points at both ends -> number of the last side there
-    buffer<uint8_t> is_end{};   // of every point: some side ends there
+    buffer<inner_side> sides{};        // by number less 1
+    hash_table<side_ends, int> last{}; // the last side there, by number
+    buffer<uint8_t> is_end{};          // of every point: some side ends there
 };
 
 } // namespace
@@ -103,13 +109,13 @@ static int_pair points_of(const dcm &model, const inner_side &side)
 static int join_sides(side_search &search)
 {
     const int count = search.sides.count;
-    TRY(pair_map_resize(search.last, count, count));
+    TRY(hash_resize(search.last, count, count));
     TRY(search.is_end.resize(search.model.point_count()));
     for (int i = 0; i < count; i++) {
         const int_pair ends = points_of(search.model, search.sides[i]);
-        if (const int *before = pair_map_find(search.last, ends))
+        if (const int *before = hash_value(search.last, ends))
             search.sides[i].next = *before;
-        TRY(hash_stored(pair_map_set(search.last, ends, i + 1)));
+        TRY(hash_stored(hash_set(search.last, ends, i + 1)));
         search.is_end[ends.a] = search.is_end[ends.b] = 1;
     }
     return status_ok;
@@ -118,13 +124,13 @@ static int join_sides(side_search &search)
 static void part(side_search &search, int number)
 {
     for (; number; number = search.sides[number - 1].next)
-        search.sides[number - 1].state = side_state::to_part;
+        search.sides[number - 1].is_to_part = true;
 }
 
 static void part_all_between(side_search &search, int a, int b)
 {
     if (search.is_end[a] && search.is_end[b])
-        if (const int *number = pair_map_find(search.last, {a, b}))
+        if (const int *number = hash_value(search.last, int_pair{a, b}))
             part(search, *number);
 }
 
@@ -177,31 +183,11 @@ static void choose_sides(side_search &search)
         for (int number = last; number; number = search.sides[number - 1].next)
             if (!may_change(model.faces[search.sides[number - 1].face]))
                 kept = number;
-        if (search.sides[kept - 1].state == side_state::to_part)
+        if (search.sides[kept - 1].is_to_part)
             continue; // along a segment
         part(search, last);
-        search.sides[kept - 1].state = side_state::kept;
+        search.sides[kept - 1].is_to_part = false;
     }
-}
-
-// Where a side is stuck, the one that was kept goes in its place. Answers whether there is any.
-static bool exchange_stuck_sides(side_search &search)
-{
-    bool any = false;
-    for (int id = 1; id <= search.last.count(); id++) {
-        bool stuck = false;
-        inner_side *kept = nullptr;
-        for (int number = search.last.value(id); number; number = search.sides[number - 1].next) {
-            inner_side &side = search.sides[number - 1];
-            stuck |= side.state == side_state::stuck;
-            kept = side.state == side_state::kept ? &side : kept;
-        }
-        if (stuck && kept) {
-            kept->state = side_state::to_part;
-            any = true;
-        }
-    }
-    return any;
 }
 
 // ---- Change ----
@@ -452,17 +438,15 @@ static int part_image(dcm_face &face, const parted_side &side)
     return image.end();
 }
 
-static int part_side(face_editor &editor, inner_side &shared)
+// Leaves a side as it is where parting it would turn an element over.
+static int part_side(face_editor &editor, const inner_side &shared)
 {
     const int a = shared.ends[0], b = shared.ends[1];
     buffer<dcm_element> &elements = editor.mesh().elements;
-    shared.state = side_state::stuck;
     const int *first = pair_map_find_ordered(editor.elements, {a, b}),
               *second = pair_map_find_ordered(editor.elements, {b, a});
-    if (!first && !second) // parted with that of a corresponding face
-        shared.state = side_state::parted;
-    if (!first || !second || elements[*first].region != dcm_region_inside ||
-        elements[*second].region != dcm_region_inside)
+    if (!first || !second || // parted with that of a corresponding face
+        elements[*first].region != dcm_region_inside || elements[*second].region != dcm_region_inside)
         return status_ok;
     const int old[2] = {*first, *second};
 
@@ -488,7 +472,6 @@ static int part_side(face_editor &editor, inner_side &shared)
         if (!near)
             return status_ok;
     }
-    shared.state = side_state::parted;
     const parted_side parted = {editor.face, {a, b}, centre, {old[0], old[1]}, {elements[old[0]], elements[old[1]]},
                                 best};
     TRY(for_each_image(editor.face, [&](dcm_face &image) { return part_image(image, parted); }));
@@ -499,24 +482,24 @@ static int part_side(face_editor &editor, inner_side &shared)
     return status_ok;
 }
 
-static int part_sides_of_face(dcm_face &face, inner_side *sides, int count)
+static int part_sides_of_face(dcm_face &face, const inner_side *sides, int count)
 {
     face_editor editor{face};
     TRY(editor.begin());
     TRY(editor.find_sides());
     for (int i = 0; i < count; i++)
-        if (sides[i].state == side_state::to_part)
+        if (sides[i].is_to_part)
             TRY(part_side(editor, sides[i]));
     return editor.end();
 }
 
 static int part_sides(side_search &search)
 {
-    buffer<inner_side> &sides = search.sides;
+    const buffer<inner_side> &sides = search.sides;
     for (int i = 0, last = 0; i < sides.count; i = last) {
         bool any = false;
         for (last = i; last < sides.count && sides[last].face == sides[i].face; last++)
-            any |= sides[last].state == side_state::to_part;
+            any |= sides[last].is_to_part;
         if (any && may_change(search.model.faces[sides[i].face]))
             TRY(part_sides_of_face(search.model.faces[sides[i].face], &sides[i], last - i));
     }
@@ -531,6 +514,5 @@ int surface_mesher_part_shared_sides(dcm &model)
         return status_ok;
     TRY(join_sides(search));
     choose_sides(search);
-    TRY(part_sides(search));
-    return exchange_stuck_sides(search) ? part_sides(search) : status_ok;
+    return part_sides(search);
 }

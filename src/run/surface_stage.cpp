@@ -7,6 +7,7 @@
 
 #include "facemesh/patch_mesher.h"
 #include "foundation/heap_sort.h"
+#include "foundation/held_messages.h"
 #include "foundation/interrupt.h"
 #include "foundation/text.h"
 #include "foundation/thread_pool.h"
@@ -213,6 +214,23 @@ static void reserve_points(dcm &model, int first_point, int done, int left)
         (void)dcm_points_reserve(model, static_cast<int>(std::min({of_face * left, most_growth * count, most_points})));
 }
 
+// Takes the faces as the workers end them.
+static int collect_jobs(dcm &model, thread_pool &pool, int count, records<held_messages> &said)
+{
+    const veldra_process &run = *model.run;
+    const int first_point = model.point_count();
+    for (int done = 1; done <= count; done++) {
+        surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(pool));
+        if (run.verbose)
+            advance_progress(*model.run);
+        TRY(check_interrupt(run.interrupt, run.interrupt_data));
+        const message_hold hold(&said[job.face->index]);
+        TRY(collect(job));
+        reserve_points(model, first_point, done, count - done);
+    }
+    return status_ok;
+}
+
 int surface_mesher_run_threaded(dcm &model)
 {
     veldra_process &run = *model.run;
@@ -248,16 +266,12 @@ int surface_mesher_run_threaded(dcm &model)
             *workers.pool, [](void *argument) { (void)surface_mesher_job_run(argument); }, &job));
         running++;
     }
-    const int first_point = model.point_count();
-    for (int done = 1; done <= running; done++) {
-        surface_mesher_job &job = *static_cast<surface_mesher_job *>(thread_pool_take(*workers.pool));
-        if (run.verbose)
-            advance_progress(run);
-        TRY(check_interrupt(run.interrupt, run.interrupt_data));
-        TRY(collect(job));
-        reserve_points(model, first_point, done, running - done);
-    }
-    return status_ok;
+    records<held_messages> said; // heard in the order of the model, whichever worker ends first
+    TRY(said.make(model.faces.count));
+    const int status = collect_jobs(model, *workers.pool, running, said);
+    for (const held_messages &of_face : said)
+        message_send_held(of_face);
+    return status;
 }
 
 // ---- The calling thread ----
@@ -302,12 +316,15 @@ static int mesh_face(dcm_face &face, buffer<char> &meshed, int &status)
 static int mesh_for_itself(dcm_face &face, buffer<char> &meshed)
 {
     constexpr int not_respected = 8005;
+    veldra_process &run = *face.model->run;
+    TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
     const int id = cad_known_id(face.cad);
     const int32_t data[] = {0, 0, 1, id}; // as for a declaration: its number and the ids on both sides, where known
     char text[257];
     int status = status_ok;
     format_text(text, "The CAD face with id %ld is not like its periodic partners, and is meshed for itself\n", id);
-    veldra_message_emit_data(*face.model->run, not_respected, data, 4, nullptr, 0, text);
+    veldra_message_emit_data(run, not_respected, data, 4, nullptr, 0, text);
+    face.model->flags |= dcm_lost_periodicity;
     periodic_mesh_leave_class(face);
     return mesh_face(face, meshed, status);
 }

@@ -279,6 +279,8 @@ static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
     if (std::min(from_a, from_b) > reach) { // else one of them may be a part of the other
         if (are_parts_of_one_curve(line_a, line_b))
             return;
+        for (const edge_use *use : {&a, &b})
+            (void)check.session.torn_edges.append(cad_known_id(use->edge)); // short of memory, the message must do
         check.tell(
             of_curves, {a.id, a.face_id, b.face_id},
             "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart: edges with one id must "

@@ -22,12 +22,13 @@ static int required(int status, const char *text)
     return status == status_warning ? status_error : status;
 }
 
-// 1 when a face stays unmeshed. A step that was told to stop may have ended as one that just could not be done.
+// 1 when the mesh lacks a face or a periodicity. A step that was told to stop may have ended as one that just could not
+// be done.
 static int checked_passes(const veldra_session &session, int status, const char *text)
 {
     if (session.stopped)
         return required(status_error, text);
-    if (status == status_warning && session.run->model->flags & dcm_missing_patch)
+    if (status == status_warning && session.run->model->flags & dcm_incomplete)
         return status_warning;
     return required(status, text);
 }
@@ -69,11 +70,28 @@ static void report_end(veldra_session &session)
         veldra_session_message(&session, message_progress, nullptr, 0, &done, 1, "Progress : 100%\n");
 }
 
+// Whether the mesh is open along an edge that is said to join faces, but lies elsewhere on each.
+static bool is_open_at_joint(const veldra_session &session)
+{
+    const smesh &mesh = *session.surface;
+    const buffer<int> &joints = session.torn_edges;
+    const auto is_torn = [&](const smesh_edge &edge) {
+        if (!is_live(edge) || !(edge.flags & smesh_edge_open) || edge.supports.count == 0)
+            return false;
+        const smesh_edge_support &support = mesh.support(edge, 0);
+        return support.kind == smesh_edge_on_curve &&
+               std::find(joints.begin(), joints.end(), cad_known_id(support.cad_edge())) != joints.end();
+    };
+    return !joints.empty() && std::any_of(mesh.edges.begin(), mesh.edges.end(), is_torn);
+}
+
 // From the meshes of the run to what the caller gets.
 static int make_results(veldra_session &session)
 {
     TRY(generate_output(session));
     TRY(mesh_patches(session));
+    if (session.surface && is_open_at_joint(session))
+        session.force_warning = 1;
     if (session.settled.use_tessellation_on_missing_patch)
         TRY(add_tessellations(session));
     report_end(session);
@@ -173,6 +191,8 @@ static void report_sizes(veldra_session &session)
                     params.min_size);
         veldra_session_message_text(&session, text);
     }
+    if (params.has_wrong_metric.exchange(false))
+        veldra_session_message_text(&session, "Some metrics cannot be had: one needs a size in each direction\n");
     if (const int answer = params.size_refusal.exchange(status_ok); answer != status_ok) {
         format_text(text, "Some sizes cannot be had: a size function answered %ld\n", answer);
         veldra_session_message_text(&session, text);
@@ -323,6 +343,7 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
     session->used = session->given;
     session->second_order_input = 0;
     session->force_warning = 0;
+    session->torn_edges.clear();
     session->stopped = false;
     session->sizemap_updated = 0;
     const int status = veldra_options_copy(session->options, session->settled);

@@ -101,6 +101,7 @@ struct veldra_session : listener {
     buffer<orvel_sizemap *> result_sizemaps; // all that were handed out
     double run_seconds = 0;                  // of the last run, to the end of its pass loop
     int force_warning = 0;                   // the compute and update calls answer 1
+    buffer<int> torn_edges;                  // as the caller knows them: they lie apart on their faces
     int sizemap_updated = 0;                 // since the last update of the mesh
     int32_t updated_vertices = 0;            // of the mesh that maps for the next update speak of
 

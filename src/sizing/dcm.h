@@ -222,6 +222,8 @@ constexpr unsigned dcm_surface_done = 0x4; // in this pass
 constexpr unsigned dcm_imposed = 0x8;      // some edge or wire discretisation is imposed
 constexpr unsigned dcm_missing_patch = 0x10;
 constexpr unsigned dcm_hyperpatches = 0x20;
+constexpr unsigned dcm_lost_periodicity = 0x40; // a face is not like its partners
+constexpr unsigned dcm_incomplete = dcm_missing_patch | dcm_lost_periodicity;
 
 struct dcm {
     veldra_process *run = nullptr;
@@ -289,6 +291,9 @@ template <class function> int dcm_for_each_point_array(dcm &model, function visi
 
 // Makes room for more model points, so that the next dcm_points_resize within it cannot fail.
 [[nodiscard]] int dcm_points_reserve(dcm &model, int more);
+
+// Finds where a line of constant v enters a face first and leaves it last: in reverse order when it misses the face.
+void dcm_cross_face(const dcm_face &face, double v, double &low, double &high);
 
 // Has the faces on the curves to remesh meshed, too.
 void dcm_mark_faces_of_flagged_edges(dcm &model);

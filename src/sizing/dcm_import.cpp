@@ -131,8 +131,7 @@ static int import_embedded_points(dcm_face &face)
     return status_ok;
 }
 
-// Finds where a line of constant v enters a face first and leaves it last: in reverse order when it misses the face.
-static void cross_face(const dcm_face &face, double v, double &low, double &high)
+void dcm_cross_face(const dcm_face &face, double v, double &low, double &high)
 {
     low = INFINITY;
     high = -INFINITY;
@@ -160,7 +159,7 @@ static void dcm_face_sample_surface(dcm_face &face)
     for (int j = 1; j <= samples; j++) {
         const double v = face.uv_min.y + j * step * face.uv_extent.y;
         double low, high;
-        cross_face(face, v, low, high);
+        dcm_cross_face(face, v, low, high);
         for (int i = 1; i <= samples && low <= high; i++) {
             const vec2 uv{low + i * step * (high - low), v};
             vec3 point, su, sv, second[3];

@@ -79,6 +79,7 @@ struct veldra_params {
 
     size_functions sizes;
     mutable std::atomic<bool> has_raised_sizes = false; // some that they gave were below min_size
+    mutable std::atomic<bool> has_wrong_metric = false; // one that they gave has no size in some direction
     mutable std::atomic<int> size_refusal = 0;          // what one of them answered in place of a size
     mutable std::atomic<bool> has_missing_sizes = false; // some of their answers were no numbers
 

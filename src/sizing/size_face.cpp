@@ -112,10 +112,13 @@ float size_to_show_shape(const dcm_face &face)
     vec2 bend, turn; // along each parameter: by length, and from end to end
     int count = 0;
     for (int i = 0; i < samples * samples; i++) {
-        const vec2 part{(i % samples + 0.5) / samples, (i / samples + 0.5) / samples};
-        const vec2 uv{face.uv_min.x + part.x * face.uv_extent.x, face.uv_min.y + part.y * face.uv_extent.y};
+        const double v = face.uv_min.y + (i / samples + 0.5) / samples * face.uv_extent.y;
+        double low, high; // beside the face the surface has any shape
+        dcm_cross_face(face, v, low, high);
+        const vec2 uv{low + (i % samples + 0.5) / samples * (high - low), v};
         surface_curvatures at;
-        if (cad_eval_face_curvatures(face, uv, at) != status_ok || !std::isfinite(at.curvature[0] + at.curvature[1]))
+        if (low > high || cad_eval_face_curvatures(face, uv, at) != status_ok ||
+            !std::isfinite(at.curvature[0] + at.curvature[1]))
             continue;
         curvatures[count++] = 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
         // Only across the lines: along straight ones, too, the parameter may grow unevenly.

@@ -129,7 +129,10 @@ int size_user_metric(const veldra_params &params, const map_tensor &tensor, floa
     given = xx != 0 || xy != 0 || yy != 0 || xz != 0 || yz != 0 || zz != 0;
     if (!given)
         return status_ok;
-    TRY(metric_from_tensor(tensor, out));
+    if (const int status = metric_from_tensor(tensor, out); status != status_ok) {
+        params.has_wrong_metric = true;
+        return status;
+    }
     for (const float size : out.sizes)
         (void)size_clamp_given(params, static_cast<double>(size));
     size_clamp_metric(params, out);

@@ -605,7 +605,7 @@ TEST(declared_periodicity, of_faces_whose_insides_differ)
 {
     two_squares on(1, 0.03);
     on.set("global_physical_size", "0.1");
-    ASSERT_EQ(on.compute(), 0) << on.said;
+    ASSERT_EQ(on.compute(), 1) << on.said;
     EXPECT_NE(on.said.find("The CAD face with id 14 is not like its periodic partners"), std::string::npos) << on.said;
     for (const int32_t id : {id_step, 2 * id_step}) {
         double area = 0;

@@ -205,6 +205,28 @@ TEST(wrong_input, a_curve_in_space_that_fails_ends_the_run)
     EXPECT_NE(on.said.find("The CAD face with id 2 was discarded"), std::string::npos) << on.said;
 }
 
+// Edges with one id join their faces. Where they lie apart the mesh stays open, unless the repair finds the true ones.
+TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
+{
+    for (const bool torn : {false, true}) {
+        session_on_model on([](orvel_context *context, const model_options &options) {
+            return model_patches(context, {{{}, {0, 0}, {1, 1}}, {{}, {3, 0}, {4, 1}}}, options);
+        });
+        for (int32_t f = 1; torn && f <= 2; f++) {
+            orvel_cad_face *face = nullptr;
+            orvel_cad_edge *edge = nullptr;
+            orvel_cad_get_face(on.model->cad, f, &face);
+            orvel_cad_face_get_edge(face, f == 1 ? 2 : 4, &edge);
+            orvel_cad_edge_set_id(edge, 99);
+        }
+        on.set("global_physical_size", "0.3");
+        EXPECT_EQ(on.compute(), torn) << on.said;
+        EXPECT_EQ(on.said.find("The CAD edges with id 99 on the CAD faces with ids 1 and 2 lie 2 apart") !=
+                      on.said.npos,
+                  torn);
+    }
+}
+
 TEST(wrong_input, fixed_elements_without_ids_touch_nothing)
 {
     session_on_model on(two_faces<add_nameless_elements>);
@@ -295,13 +317,14 @@ TEST(wrong_input, sizes_that_are_none_do_not_count)
 
 TEST(wrong_input, sizes_that_cannot_be_had_end_the_run)
 {
-    double value = no_number;
-    session_on_model metric(model_box);
-    metric.set("physical_size_mode", "local");
-    metric.set("metric", "anisotropic");
-    metric.set_sizes(sizemap::metric_in_space, answer_metric, &value);
-    EXPECT_EQ(metric.compute(), -1);
-    EXPECT_NE(metric.said, "");
+    for (double value : {no_number, 1.0}) { // six equal numbers: a size in one direction only
+        session_on_model metric(model_box);
+        metric.set("physical_size_mode", "local");
+        metric.set("metric", "anisotropic");
+        metric.set_sizes(sizemap::metric_in_space, answer_metric, &value);
+        EXPECT_EQ(metric.compute(), -1);
+        EXPECT_NE(metric.said.find("one needs a size in each direction"), std::string::npos) << metric.said;
+    }
     for (int answer : {7, -1, 1}) {
         session_on_model on(model_box);
         on.set("physical_size_mode", "local");

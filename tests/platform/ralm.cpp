@@ -16,23 +16,25 @@ struct volume_mesh : testing::Test {
     std::vector<std::array<int32_t, 4>> tetrahedra;
     double volume = 0;
 
-    int compute(const triangle_surface &s, const char *subdomains = "1")
+    int compute(const triangle_surface &s, const char *subdomains = "1", const char *without_outside = "yes")
     {
         tetrahedra.clear();
         volume = 0;
         orvel_mesh *input = orvel_mesh_new_in_memory(context);
         orvel_ralm_session *session = orvel_ralm_session_new(context);
-        const int status = input && session ? run(s, subdomains, input, session) : -5;
+        const int status = input && session ? run(s, subdomains, without_outside, input, session) : -5;
         orvel_mesh_delete(input);
         orvel_ralm_session_delete(session);
         return status;
     }
 
   private:
-    int run(const triangle_surface &s, const char *subdomains, orvel_mesh *input, orvel_ralm_session *session)
+    int run(const triangle_surface &s, const char *subdomains, const char *without_outside, orvel_mesh *input,
+            orvel_ralm_session *session)
     {
         TRY(s.write(input));
         TRY(orvel_ralm_session_set_param(session, "number_of_subdomains", subdomains));
+        TRY(orvel_ralm_session_set_param(session, "remove_bounding_box", without_outside));
         TRY(orvel_ralm_session_set_input_mesh(session, input));
         TRY(orvel_ralm_session_compute_mesh(session));
         orvel_mesh *mesh = nullptr;
@@ -100,6 +102,18 @@ TEST_F(volume_mesh, first_of_coincident_points)
     for (const auto &t : tetrahedra)
         for (const int32_t v : t)
             EXPECT_LE(v, count);
+}
+
+// A gradation looks across gaps, too.
+TEST_F(volume_mesh, may_fill_the_gap_between_bodies)
+{
+    triangle_surface apart;
+    apart.add_box({0, 0, 0}, {1, 1, 1}, 4, 4, 4);
+    apart.add_box({1.5, 0, 0}, {2.5, 1, 1}, 4, 4, 4);
+    ASSERT_EQ(compute(apart), 0);
+    EXPECT_NEAR(volume, 2, 1e-9);
+    ASSERT_EQ(compute(apart, "1", "no"), 0);
+    EXPECT_NEAR(volume, 2.5, 1e-9);
 }
 
 TEST_F(volume_mesh, exhausted_memory)

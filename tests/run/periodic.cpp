@@ -440,7 +440,7 @@ TEST_F(periodic, a_hole_with_a_wrong_direction_is_noticed)
         ASSERT_EQ(orvel_cad_add_edge_periodicity(cad->cad, 1, 13, 2, 14, direction), 0);
         model_run at(context, *cad, {.size = 0.04});
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(pass_loop_run(at.run), direction < 0);
         EXPECT_EQ(at.count(not_alike), direction < 0);
         EXPECT_GT(at.run.model->faces[1].mesh->face_element_count, 0);
     }
@@ -455,7 +455,7 @@ TEST_F(periodic, surfaces_may_differ_by_the_tolerance)
         model_run at(context, *cad, {.size = 0.01});
         at.run.params.periodic_tolerance_relative = tolerance;
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(pass_loop_run(at.run), tolerance < 1e-4);
         EXPECT_EQ(at.count(not_alike), tolerance < 1e-4);
     }
 }
@@ -470,7 +470,7 @@ TEST_F(periodic, a_face_that_is_not_like_the_others_is_meshed_for_itself)
         model_run at(context, *cad, {.size = 0.08, .gradation = 1.2, .gradation_iterations = 2});
         at.run.grade_sizes = refine_corner;
         ASSERT_EQ(at.set_up(), 0);
-        EXPECT_EQ(pass_loop_run(at.run), 0);
+        EXPECT_EQ(pass_loop_run(at.run), 1);
         EXPECT_EQ(at.count(not_alike), 1);
         dcm &model = *at.run.model;
         ASSERT_EQ(periodic_mesh_number_points(model), 0);
