@@ -269,6 +269,16 @@ TEST(intersection_correction, repairs_thin_walls_of_any_size)
     EXPECT_LT(elements[1], elements[0]);
 }
 
+// Most elements of a wall far thinner than they bend cross others: that is no reason to give up.
+TEST(intersection_correction, parts_a_wall_that_crosses_nearly_everywhere)
+{
+    const bent_wall wall(10, 5, 0.0001);
+    smesh mesh;
+    ASSERT_EQ(wall.make_mesh(mesh, 80), 0);
+    EXPECT_EQ(correct(mesh), 0);
+    EXPECT_LT(mesh.intersecting_elements.count, mesh.elements.count / 100);
+}
+
 // Two more sheets cross each other all along: what is wrong with them leaves the wall alone.
 TEST(intersection_correction, parts_a_wall_beside_faces_that_cross)
 {

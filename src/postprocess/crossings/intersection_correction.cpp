@@ -432,13 +432,6 @@ static int scan_wires(correction &c, bool &any)
 
 // ---- The pass ----
 
-// Where so much crosses, sheets run over each other time and again: as long as the repairs take, they part nothing.
-static bool lies_on_itself(const correction &c)
-{
-    constexpr int always_tried = 10000;
-    return c.crossing_count > std::max(always_tried, c.element_count / 2);
-}
-
 static int run_cycle(correction &c, int cycle, bool &any)
 {
     smesh &mesh = c.mesh;
@@ -457,8 +450,6 @@ static int run_cycle(correction &c, int cycle, bool &any)
         multimap_clear(mesh.vertex_links);
     if (cycle == 1)
         TRY(look_first(c));
-    if (lies_on_itself(c))
-        c.late = true;
     TRY(scan_elements(c, any));
     TRY(scan_wires(c, any));
     if (cycle == 1 && c.found_any)
