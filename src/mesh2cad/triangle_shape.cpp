@@ -40,20 +40,9 @@ double mesh2cad_height2(const vec3 &a, const vec3 &b, const vec3 &c)
     return longest2 > 0 ? length2(cross(b - a, c - a)) / longest2 : 0;
 }
 
-bool mesh2cad_is_needle(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c)
-{
-    constexpr double least_height = 5e-5; // of the model; exporters leave such triangles at the ends of fillets
-    constexpr double flattest = 10;       // heights in the shortest side: a narrow strip has corners at both its ends
-    if (!(triangle_shape_quality(a, b, c) <= mesh2cad_quality_needle))
-        return true;
-    const double height = std::sqrt(mesh2cad_height2(a, b, c));
-    return height <= least_height * context.model_size &&
-           flattest * height <= std::sqrt(std::min({length2(b - a), length2(c - b), length2(a - c)}));
-}
-
 bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_face &f)
 {
-    return mesh2cad_is_needle(context, context.corner(f, 0), context.corner(f, 1), context.corner(f, 2));
+    return !(mesh2cad_face_quality(context, f) <= mesh2cad_quality_needle);
 }
 
 bool mesh2cad_is_cap(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)

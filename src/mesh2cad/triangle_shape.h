@@ -6,7 +6,7 @@
 // Shape qualities, 1 for an equilateral triangle, from which on a face
 constexpr double mesh2cad_quality_seed = 300;   // begins no plane
 constexpr double mesh2cad_quality_sliver = 1e3; // may leave the plane that it is counted to
-constexpr double mesh2cad_quality_needle = 1e6; // is a needle, whatever its height
+constexpr double mesh2cad_quality_needle = 1e6; // is a needle
 
 double mesh2cad_face_quality(const mesh2cad_context &context, const mesh2cad_working_face &f);
 double mesh2cad_face_area(const mesh2cad_context &context, const mesh2cad_working_face &f);
@@ -18,8 +18,8 @@ double mesh2cad_side_length2(const mesh2cad_context &context, const mesh2cad_wor
 // Squared, above the longest side.
 double mesh2cad_height2(const vec3 &a, const vec3 &b, const vec3 &c);
 
-// Whether three corners are on one line, as far as coordinates of six digits tell: their normal says nothing.
-bool mesh2cad_is_needle(const mesh2cad_context &context, const vec3 &a, const vec3 &b, const vec3 &c);
+// Whether the corners of a face are on one line, as far as coordinates of six digits tell: its normal says nothing. Its
+// height alone tells nothing: the edge of a thin plate is made of low triangles.
 bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_face &f);
 
 // Whether a face is low and its corner k almost 180 degrees wide, so that it may look another way than all around it.

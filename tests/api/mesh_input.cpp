@@ -467,15 +467,38 @@ TEST(mesh_input, quadrangle_that_two_bodies_name_is_one)
     EXPECT_GT(facts.min_angle, 25);
 }
 
+static double volume(const input_mesh &mesh)
+{
+    double sum = 0;
+    for (const auto &[a, b, c] : mesh.triangles)
+        sum += dot(mesh.vertices[a - 1], cross(mesh.vertices[b - 1], mesh.vertices[c - 1])) / 6;
+    return sum;
+}
+
 TEST(mesh_input, foil_keeps_its_thickness)
 {
-    input_mesh foil = input_cube();
-    for (vec3 &p : foil.vertices)
-        p.z *= 2e-6;
-    session_on_mesh s(foil, "0.3");
-    const mesh_facts facts = s.compute();
-    EXPECT_EQ(facts.euler(), 2);
-    EXPECT_NEAR(facts.area, 2, 1e-4);
+    struct {
+        double thickness;
+        bool has_line; // across its upper face only, so that its rims are divided differently
+        double beside; // length of a rod
+    } cases[] = {{2e-6, false, 0}, {2e-6, true, 0}, {5e-5, true, 0}, {1e-3, true, 20}};
+    for (const auto &[thickness, has_line, beside] : cases) {
+        input_mesh foil = input_cube(), rod = input_cube();
+        if (has_line) {
+            foil.vertices.insert(foil.vertices.end(), {{0.5, 0, 1}, {0.5, 1, 1}});
+            foil.triangles = {{1, 3, 4}, {1, 4, 2},  {5, 9, 10}, {5, 10, 7}, {9, 6, 8},  {9, 8, 10}, {1, 2, 9}, {2, 6, 9},
+                              {1, 9, 5}, {3, 7, 10}, {3, 10, 4}, {4, 10, 8}, {1, 5, 7}, {1, 7, 3},  {2, 4, 8}, {2, 8, 6}};
+        }
+        for (vec3 &p : foil.vertices)
+            p.z *= thickness;
+        for (vec3 &p : rod.vertices)
+            p = {2 + beside * p.x, thickness * p.y, thickness * p.z};
+        if (beside > 0)
+            foil.add(rod);
+        session_on_mesh s(foil, "0.3");
+        EXPECT_EQ(s.compute().euler(), beside > 0 ? 4 : 2);
+        EXPECT_NEAR(volume(read(s.mesh)) / volume(foil), 1, 1e-6) << thickness;
+    }
 }
 
 // A sheet of 20 x 20 of which every third row and column is narrow, in two parts with the tags 1 and 2.
