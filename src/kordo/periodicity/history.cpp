@@ -228,8 +228,7 @@ static int mark_piece(const kordo_periodicity_recovery &recovery, const kordo_pi
     TRY(kordo_piece_points(recovery, piece, points));
     for (int i = 1; i < points.count; i++)
         whole += length(points[i] - points[i - 1]);
-    const bool is_pole = record_of(recovery, piece).curve->flags & kordo_curve_degenerated; // long by rounding alone
-    marks = {points[0], points[0], is_pole || !(whole > 0)};
+    marks = {points[0], points[0], !(whole > 0)};
     for (int i = 1; i < points.count; i++) {
         const vec3 step = points[i] - points[i - 1];
         const double size = length(step);
