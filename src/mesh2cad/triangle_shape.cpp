@@ -47,9 +47,6 @@ bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_
 
 bool mesh2cad_is_cap(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)
 {
-    constexpr double most_height = 1e-3; // of the model
     const double widest = std::cos(160 * mesh2cad_degree);
-    const vec3 &m = context.corner(f, k), &p = context.corner(f, (k + 1) % 3), &q = context.corner(f, (k + 2) % 3);
-    return angle_cosine_3d(p, m, q) <= widest &&
-           mesh2cad_height2(m, p, q) <= most_height * most_height * context.model_size * context.model_size;
+    return angle_cosine_3d(context.corner(f, (k + 1) % 3), context.corner(f, k), context.corner(f, (k + 2) % 3)) <= widest;
 }

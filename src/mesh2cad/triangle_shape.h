@@ -22,5 +22,5 @@ double mesh2cad_height2(const vec3 &a, const vec3 &b, const vec3 &c);
 // height alone tells nothing: the edge of a thin plate is made of low triangles.
 bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_face &f);
 
-// Whether a face is low and its corner k almost 180 degrees wide, so that it may look another way than all around it.
+// Whether corner k of a face is almost 180 degrees wide, so that it may look another way than all around it.
 bool mesh2cad_is_cap(const mesh2cad_context &context, const mesh2cad_working_face &f, int k);

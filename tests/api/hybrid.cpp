@@ -240,6 +240,41 @@ static std::set<std::array<double, 3>> centres(orvel_mesh *mesh, int tag)
     return found;
 }
 
+TEST(hybrid, mesh_has_the_orientation_and_the_subdomains_of_its_face)
+{
+    const auto normal = [](orvel_mesh *mesh, int triangle) {
+        int32_t corners[3];
+        vec3 p[3];
+        orvel_mesh_get_triangle_vertices(mesh, triangle, corners);
+        for (int k = 0; k < 3; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, corners[k], p[k].data());
+        return cross(p[1] - p[0], p[2] - p[0]);
+    };
+    for (const int orientation : {1, -1}) {
+        session_on_hybrid s(model_box, "0.3", first_only);
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(s.hybrid.made, 1, &face);
+        orvel_cad_face_set_orientation(face, orientation);
+        orvel_cad_face_set_sd_info(face, 8, 9);
+        ASSERT_EQ(s.compute(), 0) << s.exact.said;
+        int32_t descriptions = 0, triangles = 0, tag = 0;
+        orvel_mesh_get_triangle_count(s.mesh(), &triangles);
+        for (int32_t t = 1; t <= triangles; t++) {
+            orvel_mesh_get_triangle_tag(s.mesh(), t, &tag);
+            EXPECT_TRUE(tag != 1 || orientation * dot(normal(s.mesh(), t), normal(s.hybrid.face_meshes[1], 1)) > 0);
+        }
+        std::set<std::array<int32_t, 3>> found; // subdomain, side, face
+        orvel_mesh_get_subdomain_count(s.mesh(), &descriptions);
+        for (int32_t i = 1; i <= descriptions; i++) {
+            int32_t subdomain = 0, type = 0, element = 0, side = 0;
+            orvel_mesh_get_subdomain_description(s.mesh(), i, &subdomain, &type, &element, &side);
+            orvel_mesh_get_triangle_tag(s.mesh(), element, &tag);
+            found.insert({subdomain, side, tag});
+        }
+        EXPECT_EQ(found, (std::set<std::array<int32_t, 3>>{{8, 1, 1}, {9, -1, 1}}));
+    }
+}
+
 TEST(hybrid, imposed_mesh_is_kept)
 {
     session_on_hybrid s(model_box, "0.3", first_only);

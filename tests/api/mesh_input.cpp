@@ -486,8 +486,9 @@ TEST(mesh_input, foil_keeps_its_thickness)
         input_mesh foil = input_cube(), rod = input_cube();
         if (has_line) {
             foil.vertices.insert(foil.vertices.end(), {{0.5, 0, 1}, {0.5, 1, 1}});
-            foil.triangles = {{1, 3, 4}, {1, 4, 2},  {5, 9, 10}, {5, 10, 7}, {9, 6, 8},  {9, 8, 10}, {1, 2, 9}, {2, 6, 9},
-                              {1, 9, 5}, {3, 7, 10}, {3, 10, 4}, {4, 10, 8}, {1, 5, 7}, {1, 7, 3},  {2, 4, 8}, {2, 8, 6}};
+            foil.triangles = {{1, 3, 4}, {1, 4, 2}, {5, 9, 10}, {5, 10, 7}, {9, 6, 8},  {9, 8, 10},
+                              {1, 2, 9}, {2, 6, 9}, {1, 9, 5},  {3, 7, 10}, {3, 10, 4}, {4, 10, 8},
+                              {1, 5, 7}, {1, 7, 3}, {2, 4, 8},  {2, 8, 6}};
         }
         for (vec3 &p : foil.vertices)
             p.z *= thickness;
@@ -566,14 +567,16 @@ TEST(mesh_input, noise_cuts_nothing_where_no_ridges_are_looked_for)
 TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
 {
     // A triangle has the bent middle of a side that its neighbour has straight, and a third one fills the gap.
-    input_mesh sheet = input_sheet(20, 20);
-    const auto [a, b, c] = sheet.triangles[420];
-    sheet.vertices.push_back(0.5 * (sheet.vertices[a - 1] + sheet.vertices[b - 1]) + vec3{0, 0, 0.01});
-    const int32_t middle = static_cast<int32_t>(sheet.vertices.size());
-    sheet.triangles[420] = {a, middle, c};
-    sheet.triangles.insert(sheet.triangles.end(), {{middle, b, c}, {a, b, middle}});
-    session_on_mesh s(sheet, "2");
-    EXPECT_GT(s.compute(false).min_angle, 25);
+    for (const double height : {0.01, 0.05}) {
+        input_mesh sheet = input_sheet(20, 20);
+        const auto [a, b, c] = sheet.triangles[420];
+        sheet.vertices.push_back(0.5 * (sheet.vertices[a - 1] + sheet.vertices[b - 1]) + vec3{0, 0, height});
+        const int32_t middle = static_cast<int32_t>(sheet.vertices.size());
+        sheet.triangles[420] = {a, middle, c};
+        sheet.triangles.insert(sheet.triangles.end(), {{middle, b, c}, {a, b, middle}});
+        session_on_mesh s(sheet, "2");
+        EXPECT_GT(s.compute(false).min_angle, 25) << height;
+    }
 }
 
 // A sheet of 20 x 20 with a crack of no width along its middle, where both banks have vertices of their own.

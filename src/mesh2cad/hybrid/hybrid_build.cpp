@@ -45,8 +45,21 @@ static int make_face_records(const mesh2cad_context &context)
     return status_ok;
 }
 
-// Messages speak of the caller's face.
-static int name_original_faces(orvel_cad *cad, const hybrid_cad_translation &hybrid)
+// A new face has the subdomains of the caller's and looks the same way. Messages speak of that one.
+static int describe_original_face(orvel_cad_face *face, orvel_cad_face *given)
+{
+    int32_t id = 0, front = 0, back = 0, orientation = 1, turned = 1;
+    TRY(orvel_cad_face_get_sd_info(given, &front, &back));
+    TRY(orvel_cad_face_set_sd_info(face, front, back));
+    TRY(orvel_cad_face_get_orientation(given, &turned));
+    TRY(orvel_cad_face_get_orientation(face, &orientation));
+    TRY(orvel_cad_face_set_orientation(face, turned * orientation));
+    TRY(orvel_cad_face_get_id(given, &id));
+    TRY(orvel_cad_face_reset_original_id(face));
+    return orvel_cad_face_add_original_id(face, id);
+}
+
+static int describe_original_faces(orvel_cad *cad, const hybrid_cad_translation &hybrid)
 {
     return cad_visit_faces(cad, [&](orvel_cad_face *face) {
         int32_t id = 0;
@@ -54,9 +67,7 @@ static int name_original_faces(orvel_cad *cad, const hybrid_cad_translation &hyb
         const int made = id_beyond(id, -hybrid.face_id_offset); // an exact face has an id of the caller, which is lower
         if (made < 1 || made > hybrid.face_records.count() || !hybrid.face_records[made - 1])
             return status_ok;
-        TRY(orvel_cad_face_get_id(hybrid.face_records[made - 1]->source_face, &id));
-        TRY(orvel_cad_face_reset_original_id(face));
-        return orvel_cad_face_add_original_id(face, id);
+        return describe_original_face(face, hybrid.face_records[made - 1]->source_face);
     });
 }
 
@@ -71,7 +82,7 @@ static int convert(mesh2cad_context &context, hybrid_cad &made)
     TRY(mesh2cad_classify(context));
     TRY(mesh2cad_fill_cad(context, made.cad, made.dcad));
     TRY(make_face_records(context));
-    TRY(name_original_faces(made.cad, hybrid));
+    TRY(describe_original_faces(made.cad, hybrid));
     // Only the build needed them.
     hybrid.source_faces.release();
     hybrid.source_elements.release();

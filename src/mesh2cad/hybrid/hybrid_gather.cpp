@@ -197,7 +197,7 @@ static int add_face(gathering &g, orvel_cad_face *face)
     TRY(orvel_cad_face_get_tag(face, &role.tag));
     TRY(orvel_cad_face_geometry_is_imposed(face, &role.imposed));
     if (uv_mesh)
-        std::fputs("Mesh in the parametric space ignored\n", stdout);
+        mesh2cad_report(g.context, 0, "Mesh in the parametric space ignored\n", nullptr, 0);
     if (!mesh)
         return refuse(g, "face", role.id, "that is missing");
     TRY(add_vertices(g, mesh, part));
@@ -311,7 +311,7 @@ int hybrid_cad_gather_discrete(mesh2cad_context &context, orvel_cad *cad)
     TRY(gather(g, cad));
     if (!g.hybrid.source_vertices.empty())
         return status_ok;
-    std::fputs("No discrete definition in the hybrid CAD\n", stdout);
+    mesh2cad_report(context, 0, "No discrete definition in the hybrid CAD\n", nullptr, 0);
     orvel_mesh_delete(std::exchange(context.mesh, nullptr));
     return status_ok;
 }

@@ -537,7 +537,8 @@ static int write_subdomains(cleaning &c, orvel_mesh *mesh)
         if (!e)
             continue;
         if (e->dropped) {
-            std::fputs("The seed has been filtered by the mesh cleaning process : subdomain lost\n", stdout);
+            mesh2cad_report(c.context, 0, "The seed has been filtered by the mesh cleaning process : subdomain lost\n",
+                            nullptr, 0);
             continue;
         }
         const int32_t new_type = e->count == mesh2cad_triangle ? element_triangle : element_quadrangle;
