@@ -37,7 +37,6 @@ constexpr uint16_t mesh2d_point_set_aside = 0x20;  // of the fine boundary of a 
 constexpr uint16_t mesh2d_point_tight = 0x40;      // may not be moved, and no swap touches its edges
 constexpr uint16_t mesh2d_point_degenerate = 0x80; // end of a degenerate boundary edge
 constexpr uint16_t mesh2d_point_movable = 0x100;   // a boundary vertex that may exchange its place with another
-constexpr uint16_t mesh2d_point_beside_long = 0x200; // put on a long edge near one that must stay
 
 // Layer byte of a point; non-zero: it belongs to a structured boundary layer and must not move.
 constexpr uint8_t mesh2d_layer_none = 0;

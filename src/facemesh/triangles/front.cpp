@@ -215,7 +215,8 @@ static int fill_domain(mesh2d_frontal_context &context)
         if (!(context.flags & mesh2d_frontal_changed))
             break;
     }
-    TRY(mesh2d_frontal_halve_long_edges(context));
+    int stamp = 0, halved;
+    TRY(mesh2d_halve_long_edges(mesh, stamp, halved));
     TRY(mesh2d_unfold_poles(mesh));
     return mesh2d_compact(mesh);
 }

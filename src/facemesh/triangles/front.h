@@ -191,12 +191,9 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 // Forces and pairs the two triangles of a quadrangle-mode candidate.
 [[nodiscard]] int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int candidate);
 
-// Halves the inner edges that are much too long when the front has come to its end.
-[[nodiscard]] int mesh2d_frontal_halve_long_edges(mesh2d_frontal_context &context);
-
-// Halves those that the optimisation has left or made where sizes differ, and swaps edges around; count tells how many,
-// and the triangles that changed carry the stamp or a later one, which it becomes.
-[[nodiscard]] int mesh2d_split_long_edges(mesh2d &mesh, int &stamp, int &count);
+// Halves the inner edges that are much too long when the front or the optimisation has come to its end, and swaps edges
+// around; count tells how many, and the triangles that changed carry the stamp or a later one, which it becomes.
+[[nodiscard]] int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count);
 
 // ---- Proximity ----
 

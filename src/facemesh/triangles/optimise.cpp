@@ -186,11 +186,8 @@ static int gains_on_curved_surface(mesh2d &mesh, const mesh2d_swap_corners &s, c
     const double good = criteria.acceptable_quality;
     const bool was_good = good != 0 && old.qualities[0] < good && old.qualities[1] < good;
     gains = !was_good && old_quality > far_worse * new_quality;
-    // Where the surface bends much within an element, both shapes may be bad.
-    const bool stays_bad = old_quality > good && new_quality < far_worse * old_quality;
     for (const auto &trade : trades)
-        gains |= (new_quality <= good || stays_bad) && before > trade.closer2 * after &&
-                 old_quality > trade.quality * new_quality;
+        gains |= new_quality <= good && before > trade.closer2 * after && old_quality > trade.quality * new_quality;
     return status_ok;
 }
 
@@ -368,7 +365,7 @@ static int optimise(mesh2d &mesh)
     }
     for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
         int swaps;
-        TRY(mesh2d_split_long_edges(mesh, counter, split));
+        TRY(mesh2d_halve_long_edges(mesh, counter, split));
         if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the swaps
             TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
     }

@@ -358,27 +358,6 @@ static bool judge_quads(smoothing &s, int p, const mesh2d_point &before)
     return true;
 }
 
-// Whether the vertex at hand, which has moved, lies flat on an edge that stays, and flatter than before. Where sizes
-// differ the lengths of its edges don't tell: they may all be right there.
-static int lies_flat(smoothing &s, int p, const mesh2d_point &before, const mesh2d_size &size, bool &flat)
-{
-    const mesh2d_point &point = s.mesh.points[p];
-    const mesh2d_front_point now{point.uv, point.xyz, {}, size},
-        old{before.uv, before.xyz, {}, mesh2d_get_size(s.mesh, p)};
-    flat = false;
-    for (const int t : s.ball) {
-        const mesh2d_triangle &triangle = s.mesh.triangles[t];
-        const int k = corner_of(triangle, p), *v = triangle.vertices;
-        if (!triangle.kinds[k])
-            continue;
-        double height, old_height;
-        TRY(mesh2d_height_over_edge(s.mesh, now, v[next_corner(k)], v[previous_corner(k)], height));
-        TRY(mesh2d_height_over_edge(s.mesh, old, v[next_corner(k)], v[previous_corner(k)], old_height));
-        flat |= height < std::min(mesh2d_least_height, old_height);
-    }
-    return status_ok;
-}
-
 // Moves the vertex at hand towards its target. After a failure it is where it was.
 static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
 {
@@ -408,12 +387,7 @@ static int relax_vertex(smoothing &s, int p, int stamp, int &moved)
     point.uv = uv;
     point.xyz = xyz;
     bool accepted = false;
-    int status = judge_lengths(s, xyz, size, accepted);
-    if (accepted && mesh.flags & mesh2d_uneven) {
-        bool flat;
-        status = lies_flat(s, p, before, size, flat);
-        accepted = status == status_ok && !flat;
-    }
+    const int status = judge_lengths(s, xyz, size, accepted);
     if (!accepted || !judge_quads(s, p, before)) {
         point = before;
         return status;
