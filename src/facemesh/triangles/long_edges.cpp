@@ -40,7 +40,10 @@ static double longest_allowed(const mesh2d &mesh, bool is_diagonal)
     return is_diagonal ? sqrt2 * longest : longest;
 }
 
-static bool is_to_be_cut(const mesh2d &mesh) { return !mesh.midpoints.heads.empty(); }
+static bool is_to_be_cut(const mesh2d &mesh)
+{
+    return !mesh.midpoints.heads.empty();
+}
 
 static float smallest_size(const mesh2d &mesh, const mesh2d_size &size)
 {
@@ -134,7 +137,8 @@ static int find_hidden_zones(halving &h, int &stamp)
             found = true;
         }
         if (found)
-            TRY(add_point(h, hidden, &t, 1, stamp, [](int) { return true; }, found));
+            TRY(add_point(
+                h, hidden, &t, 1, stamp, [](int) { return true; }, found));
     }
     return status_ok;
 }
@@ -222,8 +226,7 @@ static int find_long_edges(halving &h)
             const int n = triangle.neighbours[k];
             const bool stays = triangle.kinds[k] || mesh.triangles[n].mark != mesh2d_mark_free;
             long_edge edge;
-            if (!(open[t] || (open[n] && !stays)) || (n < t && !stays) ||
-                measure(mesh, t, k, stays, edge) != status_ok)
+            if (!(open[t] || (open[n] && !stays)) || (n < t && !stays) || measure(mesh, t, k, stays, edge) != status_ok)
                 continue;
             h.excess[t] = std::max(h.excess[t], edge.excess);
             if (stays)
