@@ -113,16 +113,16 @@ struct mesh2d_uv_sampling_node {
 
 // A square of nodes, made when a search first enters it.
 struct mesh2d_uv_sampling_tile {
-    int64_t key = 0;      // of its place in the grid
-    int unvisited = 0;    // nodes left
-    mesh2d_extent extent; // of the others
+    int64_t key = 0; // of its place in the grid
+    mesh2d_uv_sampling_node middle;
+    double radius = 0;   // metric length from there to the farthest corner
+    int first_node = -1; // -1 until a search comes near
 };
 
 struct mesh2d_uv_sampling_grid {
     int nx = 0, ny = 0; // intervals along u and v
     double cell_width = 0, cell_height = 0;
-    int node_count = 0;                    // in all tiles
     buffer<mesh2d_uv_sampling_tile> tiles; // from 1
-    buffer<mesh2d_uv_sampling_node> nodes; // tile by tile, those of tile 0 unused
+    buffer<mesh2d_uv_sampling_node> nodes; // tile by tile
     buffer<int> slots;                     // open hash of the tiles' keys: a tile or 0
 };

@@ -384,6 +384,7 @@ struct smesh : listener {
     double forced_max_size2 = 0;          // its square
     double inverse_anisotropic_ratio = 0; // 0 is none
     double quadrangle_skew = 1;           // greatest cosine of a corner, without its sign, that quadrangles shall have
+    double quadrangle_planarity = 0;      // least cosine between the halves that quadrangles shall have
     double overconstrained_angle = 0;     // radians
     double scaled_jacobian_threshold = 0;
     double absolute_jacobian_threshold = 0;

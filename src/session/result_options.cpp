@@ -109,6 +109,7 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
     mesh.inverse_anisotropic_ratio = inverse(o.anisotropic_ratio);
     if (o.quadrilateral_equiangle_skew > 0)
         mesh.quadrangle_skew = std::sin(o.quadrilateral_equiangle_skew * radians);
+    mesh.quadrangle_planarity = std::cos(o.quadrilateral_planarity_threshold_value * radians);
     mesh.scaled_jacobian_threshold = o.scaled_jacobian_threshold_value;
     mesh.absolute_jacobian_threshold = o.absolute_jacobian_threshold_value;
     mesh.element_order = o.element_order;

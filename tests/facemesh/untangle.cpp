@@ -1,7 +1,9 @@
 // Elements that are sound in the plane and not in space.
 #include "facemesh/in_space/untangle.h"
 
+#include "facemesh/in_space/unfold.h"
 #include "facemesh/quadrangles/quads.h"
+#include "facemesh/triangles/delaunay.h"
 #include "patch_face.h"
 
 static vec3 corner_of_element(const mesh2d &mesh, const int *corners, int count, int k)
@@ -50,6 +52,35 @@ TEST(untangle, unfolds_triangles_in_space)
             tried++;
         }
     EXPECT_GT(tried, 0);
+}
+
+// Four corners on a sphere, the upper one nearly between its neighbours: in space it falls behind their chord, and the
+// triangle over it lies folded until the edge joins the upper and the lower corner.
+TEST(unfold, swaps_an_edge_that_folds_a_triangle)
+{
+    for (const double height : {0.01, 0.3}) {
+        test_face face = sphere_face(10, 1, 0, 1);
+        face.loops = {{{{0, 0.3}, {0.5, 0.8}, {0, 0.8 + height}, {-0.5, 0.8}}}};
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        ASSERT_EQ(mesh2d_build_neighbours(*mesh), 0);
+        const auto inner_edge = [&](int &t, int &k) {
+            for (t = 1; t <= mesh->triangle_count; t++)
+                for (k = 0; k < 3; k++)
+                    if (in_domain(*mesh, mesh->triangles[t]) && !mesh->triangles[t].kinds[k])
+                        return std::fabs(mesh->points[mesh->triangles[t].vertices[next_corner(k)]].uv.y -
+                                         mesh->points[mesh->triangles[t].vertices[previous_corner(k)]].uv.y) < 1e-6;
+            return false;
+        };
+        int t, k;
+        if (!inner_edge(t, k)) {
+            ASSERT_EQ(mesh2d_flip_edge(*mesh, t, k), 0);
+        }
+        ASSERT_TRUE(inner_edge(t, k));
+        ASSERT_EQ(mesh2d_unfold_triangles(*mesh), 0);
+        EXPECT_EQ(inner_edge(t, k), height > 0.1) << height;
+    }
 }
 
 // Whether each triangle faces as Su x Sv does at its first corner.

@@ -133,6 +133,62 @@ TEST(edge_collapse, leaves_no_quadrangle_more_skewed_than_wanted)
     }
 }
 
+// On a pipe squares are plane, and those that get a corner of another row aren't.
+TEST(edge_collapse, leaves_no_quadrangle_less_plane_than_wanted)
+{
+    const context_owner owner;
+    const cad_model_ptr model = model_cylinder(owner.context);
+    for (const double limit : {0.0, 0.99}) {
+        smesh mesh;
+        mesh.quadrangle_planarity = limit;
+        ASSERT_EQ(make_grid_smesh(mesh, owner.context, model->cad, 16, true), 0);
+        for (int i = 1; i <= mesh.elements.count; i++) {
+            const smesh_element &element = mesh.element(i);
+            const int k = i % 4; // around the pipe or along it
+            bool collapsed = false;
+            if (!is_live(element) || element.corner_count < 4)
+                continue;
+            ASSERT_EQ(smesh_collapse_edge(mesh, element.corners[k], element.corners[element.next(k)],
+                                          smesh_collapse_mode::collapse, {}, collapsed),
+                      0);
+        }
+        EXPECT_GT(mesh.collapsed_edges, 3);
+        double least = 1; // cosine between the halves
+        for (const smesh_element &element : mesh.elements)
+            for (int k = 0; k < 2 && is_live(element) && element.corner_count == 4; k++) {
+                const auto corner = [&](int n) { return mesh.vertex(element.corners[(k + n) % 4]).xyz; };
+                const vec3 diagonal = corner(2) - corner(0);
+                const vec3 first = cross(corner(1) - corner(0), diagonal),
+                           second = cross(diagonal, corner(3) - corner(0));
+                least = std::min(least, dot(first, second) / std::sqrt(length2(first) * length2(second)));
+            }
+        EXPECT_EQ(least > 0.98, limit > 0) << least;
+    }
+}
+
+// The middle of a flat fan goes to a corner above it.
+TEST(edge_collapse, makes_no_spike)
+{
+    for (const double height : {0.5, 5.0}) {
+        hand_made h;
+        for (const vec3 &corner : {vec3{0, 0, 0},
+                                   {0.5, 0, height},
+                                   {0.5, 0.9, 0},
+                                   {-0.5, 0.9, 0},
+                                   {-1, 0, 0},
+                                   {-0.5, -0.9, 0},
+                                   {0.5, -0.9, 0}})
+            h.vertex(corner);
+        for (int v = 2; v <= 7; v++)
+            h.element({1, v, v < 7 ? v + 1 : 2});
+        ASSERT_EQ(smesh_prepare(h.mesh), 0);
+        bool collapsed = false;
+        ASSERT_EQ(smesh_collapse_edge(h.mesh, 1, 2, smesh_collapse_mode::collapse, {.quality_factor = 0}, collapsed),
+                  0);
+        EXPECT_EQ(collapsed, height < 1) << height;
+    }
+}
+
 // Where the ends nearly touch, flat elements lie between them: these must go, though sides are too long already.
 TEST(edge_collapse, makes_sides_too_long_for_flat_elements_only)
 {

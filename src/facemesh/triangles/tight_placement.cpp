@@ -7,11 +7,10 @@
 
 constexpr int iteration_limit = 20;
 constexpr double length_tolerance = 0.03;
-constexpr double interval = 0.0005;             // of the sampling grid, over the shorter side of the box
-constexpr int largest_node_count = 2001 * 2001; // on one face
+constexpr double interval = 0.0005; // of the sampling grid, over the shorter side of the box
 constexpr int largest_interval_count = 1 << 30;
-constexpr int tile_bits = 4;
-constexpr int tile_side = 1 << tile_bits;
+constexpr int tile_side = 16;
+constexpr int largest_tile_count = 126 * 126; // on one face: all of a square box
 
 // ---- Sampling grid ----
 
@@ -31,7 +30,6 @@ static int make_sampling_grid(mesh2d &mesh)
         grid->cell_height = extent.y / grid->ny;
     }
     TRY(grid->tiles.resize(1)); // tile 0 stands for "none"
-    TRY(grid->nodes.resize(tile_side * tile_side));
     TRY(grid->slots.resize(256));
     mesh.sampling_grid = std::move(grid);
     return status_ok;
@@ -46,17 +44,46 @@ static int &slot_of(mesh2d_uv_sampling_grid &grid, int64_t key)
     return grid.slots[static_cast<int>(at)];
 }
 
-// The tile of node (i, j), made when it is entered first; 0 when the face has had its share of nodes.
-static int find_tile(mesh2d_uv_sampling_grid &grid, int i, int j, int &tile)
+// Finds a node's place in space and its size when it is visited first.
+static int mesh2d_uv_sampling_node_eval(mesh2d &mesh, int i, int j, mesh2d_uv_sampling_node &node)
 {
-    const int ti = i >> tile_bits, tj = j >> tile_bits;
+    if (node.flags & mesh2d_node_evaluated)
+        return status_ok;
+    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
+    node.flags |= mesh2d_node_evaluated | mesh2d_node_failed;
+    node.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, node.uv, nullptr, node.size));
+    TRY(mesh2d_surface_point(mesh.eval, node.xyz));
+    node.flags &= ~mesh2d_node_failed;
+    return status_ok;
+}
+
+// Finds the middle and the radius of a tile. What can't be evaluated is left out.
+static void measure_tile(mesh2d &mesh, int ti, int tj, mesh2d_uv_sampling_tile &tile)
+{
+    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
+    const int low[2] = {ti * tile_side, tj * tile_side};
+    const int high[2] = {std::min(low[0] + tile_side, grid.nx), std::min(low[1] + tile_side, grid.ny)};
+    if (mesh2d_uv_sampling_node_eval(mesh, (low[0] + high[0]) / 2, (low[1] + high[1]) / 2, tile.middle) != status_ok)
+        return;
+    for (const int i : {low[0], high[0]})
+        for (const int j : {low[1], high[1]}) {
+            mesh2d_uv_sampling_node corner;
+            double distance;
+            if (mesh2d_uv_sampling_node_eval(mesh, i, j, corner) == status_ok &&
+                mesh2d_length_3d(mesh, tile.middle.xyz, tile.middle.size, corner.xyz, corner.size, distance) ==
+                    status_ok)
+                tile.radius = std::max(tile.radius, distance);
+        }
+}
+
+// The tile at a place of its grid, made when it is entered first; 0 when the face has had its share.
+static int find_tile(mesh2d &mesh, int ti, int tj, int &tile)
+{
+    mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
     const int64_t key = static_cast<int64_t>(ti) << 32 | tj;
     tile = slot_of(grid, key);
-    if (tile)
-        return status_ok;
-    const auto side = [](int t, int intervals) { return std::min(tile_side, intervals + 1 - t * tile_side); };
-    const int nodes = side(ti, grid.nx) * side(tj, grid.ny);
-    if (grid.node_count + nodes > largest_node_count)
+    if (tile || grid.tiles.count > largest_tile_count)
         return status_ok;
     if (2 * grid.tiles.count >= grid.slots.count) {
         buffer<int> larger;
@@ -65,36 +92,16 @@ static int find_tile(mesh2d_uv_sampling_grid &grid, int i, int j, int &tile)
         for (int t = 1; t < grid.tiles.count; t++)
             slot_of(grid, grid.tiles[t].key) = t;
     }
-    TRY(grid.tiles.reserve(grid.tiles.count + 1));
-    TRY(grid.nodes.resize(grid.nodes.count + tile_side * tile_side));
-    (void)grid.tiles.append({key, nodes, {}});
+    mesh2d_uv_sampling_tile made;
+    made.key = key;
+    measure_tile(mesh, ti, tj, made);
+    TRY(grid.tiles.append(made));
     tile = grid.tiles.count - 1;
-    grid.node_count += nodes;
     slot_of(grid, key) = tile;
     return status_ok;
 }
 
 // ---- Search ----
-
-// Finds a node's place in space when it is visited first.
-static int mesh2d_uv_sampling_node_eval(mesh2d &mesh, int i, int j, mesh2d_uv_sampling_tile &tile,
-                                        mesh2d_uv_sampling_node &node)
-{
-    if (node.flags & mesh2d_node_evaluated)
-        return status_ok;
-    const mesh2d_uv_sampling_grid &grid = *mesh.sampling_grid;
-    node.flags |= mesh2d_node_evaluated;
-    node.uv = mesh.box_min + vec2{i * grid.cell_width, j * grid.cell_height};
-    tile.unvisited--;
-    surface_eval_move(mesh.eval, to_real(mesh, node.uv));
-    const int status = mesh2d_surface_point(mesh.eval, node.xyz);
-    if (status != status_ok) {
-        node.flags |= mesh2d_node_failed;
-        return status;
-    }
-    tile.extent.add(node.xyz);
-    return status_ok;
-}
 
 namespace
 {
@@ -102,91 +109,73 @@ namespace
 struct node_search {
     mesh2d &mesh;
     const mesh2d_length_end *ends; // of the edge
-    double reaches2[2];            // squared distances in space from them beyond which no node serves
-    int found = 0;                 // the node at unit distance from both
+    int found = -1;                // the node at unit distance from both
     double distances[2] = {0, 0};
     bool exhausted = false; // there is no room for the nodes still to visit
 };
 
 } // namespace
 
-static bool is_too_far(const node_search &s, const mesh2d_uv_sampling_tile &tile)
+// Whether a node lies at unit distance from both ends; the distances are those found.
+static bool is_at_unit_distance(node_search &s, const mesh2d_uv_sampling_node &node, double tolerance)
 {
-    return tile.extent.distance2(s.ends[0].xyz) > s.reaches2[0] || tile.extent.distance2(s.ends[1].xyz) > s.reaches2[1];
-}
-
-// Whether a node lies at unit distance from both ends; the distances are those found. Its size is asked for only when
-// it is near enough.
-static bool is_at_unit_distance(node_search &s, mesh2d_uv_sampling_node &node)
-{
-    if ((node.flags & mesh2d_node_failed) || length2(node.xyz - s.ends[0].xyz) > s.reaches2[0] ||
-        length2(node.xyz - s.ends[1].xyz) > s.reaches2[1])
-        return false;
-    if (!(node.size.flags & mesh2d_size_valid) &&
-        mesh2d_metric_at_uv(s.mesh, s.mesh.eval, node.uv, nullptr, node.size) != status_ok) {
-        node.flags |= mesh2d_node_failed;
-        return false;
-    }
     for (int k = 0; k < 2; k++)
-        if (mesh2d_length_3d(s.mesh, s.ends[k].xyz, s.ends[k].size, node.xyz, node.size, s.distances[k]) != status_ok ||
-            !(std::fabs(s.distances[k] - 1) <= length_tolerance))
+        if ((node.flags & mesh2d_node_failed) ||
+            mesh2d_length_3d(s.mesh, s.ends[k].xyz, s.ends[k].size, node.xyz, node.size, s.distances[k]) != status_ok ||
+            !(std::fabs(s.distances[k] - 1) <= tolerance))
             return false;
     return true;
 }
 
-// Tests a row of nodes, along v when it is a column of the grid. Whole tiles that are known to lie too far away cost
-// nothing.
-static int search_row(node_search &s, bool column, int at, int low, int high)
+// Tests the nodes of a tile, unless its middle tells that none can serve.
+static int search_tile(node_search &s, int ti, int tj)
 {
     mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
-    while (low <= high) {
-        const int last = std::min(high, low | (tile_side - 1));
-        int t;
-        TRY(find_tile(grid, column ? at : low, column ? low : at, t));
-        s.exhausted = t == 0;
-        if (s.exhausted)
-            return status_ok;
-        mesh2d_uv_sampling_tile &tile = grid.tiles[t];
-        if (!tile.unvisited && is_too_far(s, tile))
-            low = last + 1;
-        for (; low <= last; low++) {
-            const int i = column ? at : low, j = column ? low : at;
-            const int n = (t * tile_side + (i & (tile_side - 1))) * tile_side + (j & (tile_side - 1));
-            (void)mesh2d_uv_sampling_node_eval(s.mesh, i, j, tile, grid.nodes[n]); // one that fails is left out
-            if (is_at_unit_distance(s, grid.nodes[n])) {
+    int t;
+    TRY(find_tile(s.mesh, ti, tj, t));
+    s.exhausted = t == 0;
+    constexpr double room = 2; // surface and sizes may vary between the corners
+    if (s.exhausted || !is_at_unit_distance(s, grid.tiles[t].middle, length_tolerance + room * grid.tiles[t].radius))
+        return status_ok;
+    if (grid.tiles[t].first_node < 0) {
+        TRY(grid.nodes.resize(grid.nodes.count + tile_side * tile_side));
+        grid.tiles[t].first_node = grid.nodes.count - tile_side * tile_side;
+    }
+    int n = grid.tiles[t].first_node;
+    for (int i = ti * tile_side; i < (ti + 1) * tile_side; i++)
+        for (int j = tj * tile_side; j < (tj + 1) * tile_side; j++, n++) {
+            if (i > grid.nx || j > grid.ny)
+                continue;
+            (void)mesh2d_uv_sampling_node_eval(s.mesh, i, j, grid.nodes[n]); // one that fails is left out
+            if (is_at_unit_distance(s, grid.nodes[n], length_tolerance)) {
                 s.found = n;
                 return status_ok;
             }
         }
-    }
     return status_ok;
 }
 
-// Looks around a place in growing squares of nodes for one at unit distance from both ends.
+// Looks around a place in growing squares of tiles for a node at unit distance from both ends.
 static int mesh2d_uv_sampling_search(node_search &s, const vec2 &start)
 {
     const mesh2d_uv_sampling_grid &grid = *s.mesh.sampling_grid;
     if (grid.nx == 0 || grid.ny == 0)
         return status_ok;
     const vec2 d = start - s.mesh.box_min;
-    const int i0 = static_cast<int>(std::clamp<double>(d.x / grid.cell_width, 0, grid.nx));
-    const int j0 = static_cast<int>(std::clamp<double>(d.y / grid.cell_height, 0, grid.ny));
-    TRY(search_row(s, false, j0, i0, i0));
+    const int i0 = static_cast<int>(std::clamp<double>(d.x / grid.cell_width, 0, grid.nx)) / tile_side;
+    const int j0 = static_cast<int>(std::clamp<double>(d.y / grid.cell_height, 0, grid.ny)) / tile_side;
     bool inside = true;
-    for (int r = 1; inside; r++) {
+    for (int r = 0; inside; r++) {
         inside = false;
-        for (int side = 0; side < 4; side++) { // rows below and above, columns left and right between them
-            if (s.found || s.exhausted)
-                return status_ok;
-            const bool column = side >= 2;
-            const int at = (column ? i0 : j0) + (side % 2 ? r : -r);
-            if (at < 0 || at > (column ? grid.nx : grid.ny))
-                continue;
-            const int low = std::max(column ? j0 - r + 1 : i0 - r, 0);
-            const int high = std::min(column ? j0 + r - 1 : i0 + r, column ? grid.ny : grid.nx);
-            inside = inside || low <= high;
-            TRY(search_row(s, column, at, low, high));
-        }
+        for (int i = i0 - r; i <= i0 + r; i++)
+            for (int j = j0 - r; j <= j0 + r; j += r == 0 || std::abs(i - i0) == r ? 1 : 2 * r) {
+                if (i < 0 || j < 0 || i > grid.nx / tile_side || j > grid.ny / tile_side)
+                    continue;
+                inside = true;
+                TRY(search_tile(s, i, j));
+                if (s.found >= 0 || s.exhausted)
+                    return status_ok;
+            }
     }
     return status_ok;
 }
@@ -260,11 +249,9 @@ int mesh2d_frontal_tight_point(mesh2d &mesh, mesh2d_front_candidate &candidate, 
         if (edge > 2 * (1 + length_tolerance))
             return status_ok;
         TRY(make_sampling_grid(mesh));
-        const double length = 1 + length_tolerance;
-        node_search search = {
-            mesh, ends, {mesh2d_reach2(mesh, ends[0].size, length), mesh2d_reach2(mesh, ends[1].size, length)}};
+        node_search search = {mesh, ends};
         TRY(mesh2d_uv_sampling_search(search, point.uv));
-        if (!search.found)
+        if (search.found < 0)
             return status_ok;
         const mesh2d_uv_sampling_node &node = mesh.sampling_grid->nodes[search.found];
         point.uv = node.uv;

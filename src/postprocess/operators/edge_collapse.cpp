@@ -30,8 +30,8 @@ struct collapse_shapes {
 
 } // namespace
 
-// Whether the halves of a quadrangle lie on each other on either side of a diagonal.
-static bool is_folded(const smesh &mesh, const smesh_element &quadrangle)
+// The least cosine between the halves of a quadrangle on either side of a diagonal: below 0 they lie on each other.
+static double planarity_of(const smesh &mesh, const smesh_element &quadrangle)
 {
     const auto normal = [&](int a, int b, int c) {
         const int *v = quadrangle.corners;
@@ -39,7 +39,7 @@ static bool is_folded(const smesh &mesh, const smesh_element &quadrangle)
         return smesh_triangle_normal(mesh.vertex(v[a]).xyz, mesh.vertex(v[b]).xyz, mesh.vertex(v[c]).xyz, n) ? n
                                                                                                              : vec3{};
     };
-    return dot(normal(0, 1, 2), normal(0, 2, 3)) < 0 || dot(normal(0, 1, 3), normal(1, 2, 3)) < 0;
+    return std::min(dot(normal(0, 1, 2), normal(0, 2, 3)), dot(normal(0, 1, 3), normal(1, 2, 3)));
 }
 
 // The greatest cosine of a quadrangle's corners, without its sign.
@@ -77,8 +77,12 @@ static bool add_new_shape(const smesh &mesh, const smesh_element &element, int r
         made.corners[k] = element.corners[from[k]] == removed ? kept : element.corners[from[k]];
     shape.quality = std::min(shape.quality, smesh_element_quality(mesh, made));
     shape.cosine = std::min(shape.cosine, turn_of(mesh, element, made));
-    return made.corner_count == 3 ||
-           (!is_folded(mesh, made) && skew_of(mesh, made) <= std::max(mesh.quadrangle_skew, skew_of(mesh, element)));
+    if (made.corner_count == 3)
+        return true;
+    constexpr double rounding = 1e-9;
+    const double least = std::min(mesh.quadrangle_planarity, planarity_of(mesh, element)) - rounding;
+    return planarity_of(mesh, made) >= std::max(0.0, least) &&
+           skew_of(mesh, made) <= std::max(mesh.quadrangle_skew, skew_of(mesh, element));
 }
 
 // Looks at the elements around both ends, and strikes out an end that they cannot follow.
