@@ -129,8 +129,25 @@ static int read_uses(cad_check &check)
 
 // ---- Edges given by points ----
 
+// How far the surface lies from the straight way between two points that follow each other. Pieces shorter than the
+// tolerance don't leave it.
+static double measure_gap(const edge_use &use, int count, const double *uv, const double *xyz, double tolerance)
+{
+    double worst2 = 0;
+    for (int i = 0; i + 1 < count; i++, uv += 2, xyz += 3) {
+        const vec2 a{uv[0], uv[1]}, b{uv[2], uv[3]};
+        vec3 on_surface;
+        double t = 0;
+        if (length(b - a) * use.length > tolerance * use.uv_length &&
+            surface_point(use.face, 0.5 * (a + b), on_surface) == status_ok)
+            worst2 = std::max(worst2,
+                              point_segment_dist2(on_surface, {xyz[0], xyz[1], xyz[2]}, {xyz[3], xyz[4], xyz[5]}, t));
+    }
+    return std::sqrt(worst2);
+}
+
 // They have each point twice: in the parameter plane and in space.
-static int check_given_points(cad_check &check, const edge_use &use)
+static int check_given_points(cad_check &check, edge_use &use, double tolerance)
 {
     int32_t count = 0;
     const double *uv = nullptr, *xyz = nullptr;
@@ -142,12 +159,21 @@ static int check_given_points(cad_check &check, const edge_use &use)
         if (surface_point(use.face, {uv[2 * k], uv[2 * k + 1]}, on_surface) == status_ok)
             worst = std::max(worst, length(on_surface - vec3{xyz[3 * k], xyz[3 * k + 1], xyz[3 * k + 2]}));
     }
-    if (worst > check.reach(use))
+    if (worst > check.reach(use)) {
         check.tell(
             of_offsets, {use.id, use.face_id},
             "The points of the CAD edge with id %ld lie up to %g from where the CAD face with id %ld has their u "
             "and v\n",
             use.id, worst, use.face_id);
+    } else if (use.is_known && !use.is_degenerated && !check.is_told(of_pieces)) {
+        const double gap = measure_gap(use, count, uv, xyz, tolerance);
+        use.is_cut_short = gap > tolerance + worst;
+        if (use.is_cut_short)
+            check.tell(of_pieces, {use.id, use.face_id},
+                       "The CAD edge with id %ld on the CAD face with id %ld leaves the surface by %g between its "
+                       "points: give it more\n",
+                       use.id, use.face_id, gap);
+    }
     return status_ok;
 }
 
@@ -266,6 +292,8 @@ static int sort_by_id(const cad_check &check, buffer<int> &order)
 
 static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
 {
+    if (a.is_cut_short || b.is_cut_short)
+        (void)check.session.torn_edges.append(cad_known_id(a.edge)); // short of memory, the message must do
     if (check.is_told(of_curves))
         return;
     constexpr double longer = 2; // as two parameters of one curve hardly make it
@@ -512,9 +540,11 @@ int veldra_session_check_cad(veldra_session &session)
     buffer<int> order;
     TRY(check_extent(session));
     TRY(read_uses(check));
-    for (const edge_use &use : check.uses) {
+    const length_option &sewing = repair.sewing_tolerance;
+    const double tolerance = sewing.absolute > 0 ? sewing.absolute : sewing.relative * check.size;
+    for (edge_use &use : check.uses) {
         TRY(check_interrupt_in_loop(veldra_session_ask_to_stop, &session));
-        TRY(check_given_points(check, use));
+        TRY(check_given_points(check, use, tolerance));
         check_edge_function(check, use);
     }
     TRY(cad_check_faces(check));

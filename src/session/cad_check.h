@@ -28,6 +28,7 @@ struct edge_use {
     bool is_known;       // it could be evaluated
     bool is_degenerated; // as the caller says
     bool is_inner;       // likewise: it does not bound the face
+    bool is_cut_short;   // it leaves the surface between its points
 };
 
 // Kinds of faults.
@@ -36,6 +37,7 @@ enum cad_fault {
     of_surfaces,
     of_outlines,
     of_offsets,
+    of_pieces,
     of_curves,
     of_neighbours,
     of_ends,

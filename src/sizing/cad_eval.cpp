@@ -3,6 +3,7 @@
 // steps in eight directions of the parameter plane.
 #include "sizing/cad_eval.h"
 
+#include "sizing/cad_properties.h"
 #include "sizing/process.h"
 
 #include <algorithm>
@@ -248,7 +249,8 @@ int size_curvature_at_point(const dcm_face &face, mesh2d_surface_eval &at, surfa
     if (!(at.flags & surface_eval_has_second_derivatives)) {
         int found = 0;
         if (const int status = cad_eval_find_regular_point(at, 1, found); status != 0) {
-            veldra_message_emit(run, 0, "SECOND || Did not find to compute regular derivatives around the point\n");
+            veldra_message_format(run, "The surface of the CAD face with id %ld has no curvature near u = %g and v = %g\n",
+                                  cad_known_id(face.cad), at.uv.x, at.uv.y);
             return status;
         }
         at.flags |= surface_eval_has_derivatives | surface_eval_has_second_derivatives;

@@ -7,11 +7,12 @@
 #include <algorithm>
 #include <numbers>
 
-template <class size_function> static geometric_size_spec read_geometric_spec(const size_function &function, int id)
+template <class size_function>
+static geometric_size_spec read_geometric_spec(const veldra_params &params, const size_function &function, int id)
 {
     double angle = 0, chordal_error = 0, min = 0, max = 0;
     geometric_size_spec spec;
-    if (function.call(id, &angle, &chordal_error, &min, &max, function.data) != 0)
+    if (!params.has_answer(function, id, &angle, &chordal_error, &min, &max))
         return spec;
     if (max > 0)
         spec.max_size = max;
@@ -71,7 +72,7 @@ int dcm_read_face_specs(dcm &model)
         spec.id = face.id;
         spec.has_geometric = params.geometric_mode == size_mode_local && params.sizes.face_geometric.call;
         if (spec.has_geometric)
-            spec.geometric = read_geometric_spec(params.sizes.face_geometric, face.id);
+            spec.geometric = read_geometric_spec(params, params.sizes.face_geometric, face.id);
         TRY(model.face_specs.append(spec));
     }
     if (params.physical_mode == size_mode_local && params.sizes.boundary_layer.call && run.structured_boundary_layers)
@@ -87,12 +88,12 @@ static void read_curve_spec(const veldra_params &params, int id, dcm_curve_spec 
     spec.id = id;
     spec.has_geometric = params.geometric_mode == size_mode_local && params.sizes.edge_geometric.call;
     if (spec.has_geometric)
-        spec.geometric = read_geometric_spec(params.sizes.edge_geometric, id);
+        spec.geometric = read_geometric_spec(params, params.sizes.edge_geometric, id);
     spec.has_aniso = params.anisotropic() && params.sizes.edge_aniso.call;
     if (spec.has_aniso) {
         double along = 0, across = 0;
-        if (params.sizes.edge_aniso.call(id, &along, &across, params.sizes.edge_aniso.data) == 0)
-            spec.aniso = {std::max(along, 0.0), std::max(across, 0.0)};
+        if (params.has_answer(params.sizes.edge_aniso, id, &along, &across))
+            spec.aniso = {std::max(0.0, along), std::max(0.0, across)}; // also for what is no number
     }
 }
 

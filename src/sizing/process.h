@@ -109,6 +109,16 @@ struct veldra_params {
         return status == status_warning ? status_error : status;
     }
 
+    // Asks for sizes that the run can do without. That some are missing is kept, to be told.
+    template <class function, class... values>
+    bool has_answer(const size_function<function> &size, int id, values *...v) const
+    {
+        const bool has = size.call(id, v..., size.data) == status_ok;
+        if (!has || (std::isnan(*v) || ...))
+            has_missing_sizes = true;
+        return has;
+    }
+
     // Lowers a size to the one that a function of the caller's wants, if there is one and it wants any.
     template <class function, class... values>
     int lower(double &h, const size_function<function> &size, values... v) const

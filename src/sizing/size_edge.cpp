@@ -251,8 +251,7 @@ static int size_edge_physical_metric(const curve_place &at, aniso_metric &out)
         return status_ok;
     }
     double along = -1, across = -1;
-    if (params.sizes.edge_aniso &&
-        params.sizes.edge_aniso.call(at.id(), &along, &across, params.sizes.edge_aniso.data) != 0)
+    if (params.sizes.edge_aniso && !params.has_answer(params.sizes.edge_aniso, at.id(), &along, &across))
         along = across = -1;
     if (of_layers > 0)
         along = along > 0 ? std::min(along, of_layers) : of_layers;

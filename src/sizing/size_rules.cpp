@@ -14,18 +14,22 @@ static void resolve(double &absolute, double relative, double model_size)
         absolute = model_size * relative;
 }
 
-// Brings the size of the elements within its bounds, and tells when it counts.
+// Brings the size of the elements within its bounds, and tells when it counts. Nothing goes beyond the largest size.
 static void correct_physical_size(veldra_process &run)
 {
     veldra_params &p = run.params;
     const double given = p.physical_size;
-    p.physical_size = p.min_size > given ? p.min_size : std::min(given, p.max_size);
+    if (p.min_size > p.max_size) {
+        veldra_message_format(run,
+                              "Warning : minimum size is more than maximum size, which counts (min_size %g, "
+                              "max_size %g)\n",
+                              p.min_size, p.max_size);
+        p.min_size = p.max_size;
+    }
+    p.physical_size = size_clamp(p, given);
     if (p.physical_size == given || p.physical_mode != size_mode_global)
         return;
-    if (p.min_size > p.max_size)
-        veldra_message_format(run, "Warning : minimum size is more than maximum size (min_size %g, max_size %g)\n",
-                              p.min_size, p.max_size);
-    else if (p.min_size > given)
+    if (p.min_size > given)
         veldra_message_format(run,
                               "Warning : physical size is less than minimum size : correcting the size accordingly "
                               "(global_physical_size %g, min_size %g)\n",
@@ -93,7 +97,7 @@ double size_clamp(const veldra_params &params, double size)
 
 double size_clamp_given(const veldra_params &params, double size)
 {
-    if (size < std::min(params.min_size, params.max_size) && !params.has_raised_sizes.load(std::memory_order_relaxed))
+    if (size < params.min_size && !params.has_raised_sizes.load(std::memory_order_relaxed))
         params.has_raised_sizes = true;
     return size_clamp(params, size);
 }

@@ -43,7 +43,9 @@ struct drawn_edge {
 };
 
 struct spoilt_model : session_on_model {
+    static constexpr int most_points = 65;
     bool as_it_is; // edges are points then, and nothing is repaired
+    int point_count = most_points;
     std::deque<drawn_edge> drawn;
 
     spoilt_model(maker make, bool raw) : session_on_model(make, {.callbacks = !raw}), as_it_is(raw)
@@ -76,16 +78,15 @@ struct spoilt_model : session_on_model {
         drawn.emplace_back(orvel_cad_edge_new_copy(like), map, tmin, tmin + part * (tmax - tmin));
         orvel_cad_edge *made = nullptr;
         if (as_it_is) {
-            constexpr int count = 65;
-            vec2 uv[count];
-            vec3 xyz[count];
-            for (int k = 0; k < count; k++) {
-                drawn_edge::at(k / (count - 1.0), uv[k].data(), nullptr, nullptr, &drawn.back());
+            vec2 uv[most_points];
+            vec3 xyz[most_points];
+            for (int k = 0; k < point_count; k++) {
+                drawn_edge::at(k / (point_count - 1.0), uv[k].data(), nullptr, nullptr, &drawn.back());
                 orvel_cad_face_surface(face(face_id), uv[k].data(), xyz[k].data(), nullptr, nullptr, nullptr, nullptr,
                                        nullptr);
                 xyz[k] += shift;
             }
-            made = orvel_cad_edge_new_newton1(face(face_id), id, count, uv[0].data(), xyz[0].data());
+            made = orvel_cad_edge_new_newton1(face(face_id), id, point_count, uv[0].data(), xyz[0].data());
         } else {
             made = orvel_cad_edge_new(face(face_id), id, 0, 1, drawn_edge::at, &drawn.back());
         }
@@ -322,6 +323,9 @@ const mistake mistakes[] = {
          on.redraw(3, 5, {}, 1, {0, 0, 0.7});
      },
      {"", "The points of the CAD edge with id 5 lie up to 0.7 from where the CAD face with id 3 has their u and v"}},
+    {"a circle of five points",
+     [](auto &on) { on.point_count = 5, on.redraw(7, 14, {}); },
+     {"", "The CAD edge with id 14 on the CAD face with id 7 leaves the surface by 0.146447 between its points"}},
     {"a face without edges",
      [](auto &on) {
          for (const int id : {1, 10, 5, 9})
@@ -417,6 +421,11 @@ int refuse_size(int32_t, double *, void *)
     return 1;
 }
 
+int refuse_geometric_size(int32_t, double *, double *, double *, double *, void *)
+{
+    return 1;
+}
+
 int answer_no_number(const double *, double *size, void *)
 {
     *size = std::nan("");
@@ -440,6 +449,16 @@ TEST(mistakes, in_a_model_are_repaired_or_named)
                 EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "");
             }
         }
+}
+
+TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
+{
+    spoilt_model on(model_drilled_box, true);
+    on.point_count = 3;
+    on.redraw(7, 14, {});
+    on.set("process_topology", "1");
+    EXPECT_EQ(on.compute(), 1) << on.said;
+    EXPECT_NE(on.said.find("leaves the surface by 0.5 between"), std::string::npos) << on.said;
 }
 
 TEST(mistakes, are_not_seen_in_sound_models)
@@ -575,6 +594,8 @@ TEST(mistakes, in_sizes_and_options_are_told)
          0,
          "global_physical_size counts only with the option physical_size_mode at \"global\""},
         {{{"gradation", "0.5"}}, nullptr, 0, "gradation counts only from 1 on"},
+        {{{"min_size", "0.1r"}, {"max_size", "0.05r"}}, nullptr, 0, "minimum size is more than maximum size"},
+        {{{"min_size", "0.1r"}, {"max_size", "1e-9r"}}, nullptr, -1, "more than a mesh can have"},
         {{{"debug", "yes"}, {"debug_directory", "/no/such/directory"}},
          nullptr,
          -1,
@@ -589,6 +610,10 @@ TEST(mistakes, in_sizes_and_options_are_told)
          "a size function failed or gave no number"},
         {{{"physical_size_mode", "local"}},
          [](session_on_model &on) { on.set_sizes(sizemap::in_space, answer_no_number); },
+         0,
+         "a size function failed or gave no number"},
+        {{{"geometric_size_mode", "local"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::by_curvature_on_faces, refuse_geometric_size); },
          0,
          "a size function failed or gave no number"},
     };

@@ -13,6 +13,7 @@ enum class sizemap {
     at_points = 1,
     on_edges = 2,
     on_faces = 3,
+    by_curvature_on_faces = 5,
     in_space = 7,
     metric_in_space = 9,
     point_counts = 10,

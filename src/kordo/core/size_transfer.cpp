@@ -108,11 +108,9 @@ static int kordo_sizemap_type5_6_cb(int32_t id, double *angle, double *chordal_e
         *value = 0;
     ask_all<orvel_size_geometric_fn>(data, id, [&](orvel_size_geometric_fn call, int from, void *user) {
         double answer[4] = {0};
-        if (call(from, &answer[0], &answer[1], &answer[2], &answer[3], user) != 0)
-            return;
+        const int status = call(from, &answer[0], &answer[1], &answer[2], &answer[3], user);
         for (int i = 0; i < 4; i++)
-            *values[i] =
-                *values[i] > 0 && answer[i] > 0 ? std::min(*values[i], answer[i]) : std::max(*values[i], answer[i]);
+            take_smallest(size_given(status, answer[i]), *values[i]);
     });
     return status_ok;
 }
@@ -125,10 +123,9 @@ static int kordo_sizemap_type11_cb(int32_t edge, double *along, double *across, 
     *along = *across = 0;
     ask_all<orvel_size_pair_fn>(data, edge, [&](orvel_size_pair_fn call, int id, void *user) {
         double answer[2] = {0, 0};
-        if (call(id, &answer[0], &answer[1], user) == 0 && (answer[0] > 0 || answer[1] > 0)) {
-            *along = answer[0];
-            *across = answer[1];
-        }
+        const int status = call(id, &answer[0], &answer[1], user);
+        take_smallest(size_given(status, answer[0]), *along);
+        take_smallest(size_given(status, answer[1]), *across);
     });
     return status_ok;
 }
@@ -144,7 +141,14 @@ static int kordo_sizemap_type15_cb(int32_t edge, int32_t *layer_count, double *t
     ask_all<orvel_size_layer_fn>(data, edge, [&](orvel_size_layer_fn call, int id, void *user) {
         int32_t count = 0;
         double answer[3] = {0, 0, 0};
-        if (id == 0 || call(id, &count, &answer[0], &answer[1], &answer[2], user) != 0 || count == 0)
+        if (id == 0)
+            return;
+        const int status = call(id, &count, &answer[0], &answer[1], &answer[2], user);
+        if (status != status_ok) { // told as a layer without a height
+            count = *layer_count == 0;
+            answer[1] = NAN;
+        }
+        if (count == 0)
             return;
         *layer_count = count;
         *tangential_size = answer[0];

@@ -144,8 +144,9 @@ static int mesh2cad_sizemap_geometric_cb(int32_t id, double *angle, double *chor
     int tag = 0;
     for (double *value : {angle, chordal_error, min_size, max_size})
         *value = 0;
-    if (find_tag(mapping, id, call, tag, user_data))
-        (void)call(tag, angle, chordal_error, min_size, max_size, user_data);
+    if (find_tag(mapping, id, call, tag, user_data) &&
+        call(tag, angle, chordal_error, min_size, max_size, user_data) != status_ok)
+        *angle = NAN;
     return status_ok;
 }
 
