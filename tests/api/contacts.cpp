@@ -1,4 +1,4 @@
-// Parts that touch have one face in common where they do, however each of them drew it.
+// Parts that touch between the same rims have one face in common there, however each of them drew it.
 #include "session_on_model.h"
 
 namespace
@@ -19,7 +19,7 @@ const contact contacts[] = {
     {"pin with a gap", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}, 0.005},
     {"cone", 0.75 * std::sqrt(2) * pi, {.kind = model_surface::cone}, {0, 0}, {2 * pi, 0.5}, {4, 0}},
     {"half a ball", 2 * pi, {.kind = model_surface::sphere}, {0, 0}, {2 * pi, pi / 2}, {2, 0}},
-    {"ball in its socket", 4 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {2, 0}},
+    {"hollow ball", 8 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {2, 0}, 0.005}, // no rims
     {"ring in its groove",
      2 * pi *(3 * pi + 2),
      {.kind = model_surface::torus},

@@ -533,28 +533,14 @@ static void turned_pins(trial &t)
     expect_contact(t, 4, 6);
 }
 
-// Balls, whole or half, turned about any axis through the middle; half ones about their own.
+// Half balls, turned about their axis.
 static void turned_balls(trial &t)
 {
-    const double r = t.d.between(0.5, 1), start = t.d.between(0, 6), own = t.d.between(0, 6),
-                 tilt = t.d.chance(0.3) ? 0 : t.d.between(0, 3);
+    const double r = t.d.between(0.5, 1), start = t.d.between(0, 6), own = t.d.between(0, 6);
     t.size = t.d.between(0.15, 0.25) * r;
-    if (t.d.chance(0.5)) {
-        t.m.turn({line(0, -2, 2, -2), line(2, -2, 2, 0), line(2, 0, r, 0), arc(0, 0, r, 0, -pi / 2)}, start);
-        t.m.turn({arc(0, 0, r, -pi / 2, 0), line(r, 0, 0, 0)}, own);
-        t.tell("half a ball turned by %.3g", own - start);
-        expect_contact(t, 4, 5);
-        return;
-    }
-    t.m.turn({line(0, -2, 2, -2), line(2, -2, 2, 2), line(2, 2, 0, 2)}, start);
-    t.m.patch(turned(arc(0, 0, r, pi / 2, -pi / 2)), start, 0, start + 2 * pi, 1);
-    surface ball = turned(arc(0, 0, r, -pi / 2, pi / 2));
-    ball.at = [at = ball.at, tilt](const jet &u, const jet &v) {
-        const spot p = at(u, v);
-        return spot{p.x, std::cos(tilt) * p.y - std::sin(tilt) * p.z, std::sin(tilt) * p.y + std::cos(tilt) * p.z};
-    };
-    t.m.patch(ball, own, 0, own + 2 * pi, 1);
-    t.tell("ball turned by %.3g, tilted by %.3g", own - start, tilt);
+    t.m.turn({line(0, -2, 2, -2), line(2, -2, 2, 0), line(2, 0, r, 0), arc(0, 0, r, 0, -pi / 2)}, start);
+    t.m.turn({arc(0, 0, r, -pi / 2, 0), line(r, 0, 0, 0)}, own);
+    t.tell("half a ball turned by %.3g", own - start);
     expect_contact(t, 4, 5);
 }
 

@@ -256,33 +256,6 @@ static int compare_once(kordo_face &a, kordo_face &b, pair_hash &seen, int &remo
     return seen.count() > known ? compare_faces(a, b, removed) : status_ok;
 }
 
-// Balls and rings of one face share no edge with what they fill, but their boxes meet there.
-static int compare_closed_faces(kordo_model &model, pair_hash &seen, int &removed)
-{
-    const auto bounds = [](const kordo_curve *curve) {
-        return kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve) && !closes_face(*curve);
-    };
-    buffer<kordo_face *> closed;
-    for (kordo_face *face : model.faces)
-        if (kordo_face_is_present(face) && !face->xyz_box.empty() &&
-            std::none_of(face->curves.begin(), face->curves.end(), bounds))
-            TRY(closed.append(face));
-    std::sort(closed.begin(), closed.end(), [](const kordo_face *a, const kordo_face *b) {
-        return std::pair(a->xyz_box.low.x, a->face_id) < std::pair(b->xyz_box.low.x, b->face_id);
-    });
-    const double sewing = model.process->options.sewing_tolerance.absolute;
-    for (int i = 0; i < closed.count; i++)
-        for (int j = i + 1; j < closed.count; j++) {
-            const kordo_box<vec3> &a = closed[i]->xyz_box, &b = closed[j]->xyz_box;
-            if (b.low.x > a.high.x + sewing)
-                break;
-            if (std::max(a.low.y, b.low.y) <= std::min(a.high.y, b.high.y) + sewing &&
-                std::max(a.low.z, b.low.z) <= std::min(a.high.z, b.high.z) + sewing)
-                TRY(compare_once(*closed[i], *closed[j], seen, removed));
-        }
-    return status_ok;
-}
-
 int kordo_remove_duplicate_faces(kordo_model &model)
 {
     pair_hash seen;
@@ -295,7 +268,6 @@ int kordo_remove_duplicate_faces(kordo_model &model)
                 TRY(compare_once(*model.faces[edge.face_ids.key(i) - 1], *model.faces[edge.face_ids.key(j) - 1], seen,
                                  removed));
     }
-    TRY(compare_closed_faces(model, seen, removed));
     model.removed_duplicate_count += removed;
     if (removed > 0)
         kordo_trace(model, 20, "Removed %ld duplicate faces \n", removed);

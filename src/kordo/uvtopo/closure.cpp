@@ -20,7 +20,6 @@
 
 constexpr double shortest_segment = 1e-8; // of the uv diagonal
 constexpr double corner_distance = 0.01;  // of the working range, from which a boundary is away from a side
-constexpr double seam_distance = 0.001;   // of the period, within which a curve lies on its border
 constexpr int surface_steps = 4;          // a side, in which the surface is measured
 constexpr double null_length = 1e-10;     // of the model
 
@@ -469,23 +468,6 @@ static int close_sides(closure &c, int axis)
 
 // ---- The face ----
 
-// A seam that the CAD draws on both sides of a border has become an inner curve on one of them: the seam that is drawn
-// now takes its place.
-static void remove_old_seams(closure &c)
-{
-    for (kordo_curve *curve : c.face.curves)
-        for (int side = 0; side < 4; side++) {
-            const int axis = side / 2;
-            if (!c.close[axis] || c.period[axis] == 0 || !kordo_curve_is_edge(curve) || kordo_curve_is_boundary(curve))
-                continue;
-            const double bound = c.bound(axis, side % 2);
-            const double distance =
-                axis == 0 ? kordo_curve_max_u_distance(*curve, bound) : kordo_curve_max_v_distance(*curve, bound);
-            if (distance < seam_distance * c.period[axis])
-                kordo_curve_remove(*curve);
-        }
-}
-
 // Makes one point of the corner as both pairs of sides see it. Where one of them does not reach it, what leads there
 // goes.
 static void join_corner(closure &c, int u, int v)
@@ -535,7 +517,6 @@ int kordo_face_close_uv_domain(kordo_face &face, int close_u, int close_v)
     closure c{face, kordo_face_periods(face), {close_u, close_v}};
     const bool oriented = face.flags & kordo_face_oriented;
     kordo_trace(*face.model, 50, "closing %ld(%ld) : %ld %ld \n", face.face_id, oriented, close_u, close_v);
-    remove_old_seams(c);
     for (int axis = 0; axis < 2; axis++)
         if (c.close[axis])
             TRY(kordo_closure_events_build(face, axis, c.events[axis]));
