@@ -88,9 +88,8 @@ int orvel_kordo_get_param(orvel_kordo_process *process, const char *key, char *b
 /* ---- Callbacks ---- */
 
 /* What the mesher has to say, and whether it shall stop; a call that was stopped answers -1, but for one that was
-   stopped while it corrected intersections: it gives the whole mesh, without a report of them. Both may be called from
-   worker threads, also by several at once. A null function brings the context's own callback back. Messages to know by
-   their numbers:
+   stopped while it corrected intersections: it gives the whole mesh. Both may be called from worker threads, also by
+   several at once. A null function brings the context's own callback back. Messages to know by their numbers:
      3009001  progress: real data, the percentage (with the option verbose from 1)
      3004210  something is wrong with the CAD: integer data, the ids that the text names
      3008001  a face could not be meshed: integer data, its id
@@ -235,8 +234,8 @@ int orvel_veldra_get_edge_location_on_edge_extended(orvel_veldra_session *sessio
                                                     uint32_t *uid, orvel_cad_edge **original, orvel_cad_edge **meshed,
                                                     uint32_t *patch_tag, uint32_t *found, double *t0, double *t1);
 
-/* Triangles and edges that still cross others: their numbers in the mesh; 0 for an edge that the mesh does not list.
-   Nobody looks for them in a mesh with quadrangles. */
+/* Elements and edges that still cross others: their numbers in the mesh; 0 for an edge that the mesh does not list.
+   Quadrangles count on from the last triangle. */
 int orvel_veldra_get_intersecting_face_count(orvel_veldra_session *session, uint32_t *count);
 int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t index, uint32_t *triangle);
 int orvel_veldra_get_intersecting_edge_count(orvel_veldra_session *session, uint32_t *count);

@@ -201,8 +201,7 @@ int smesh_grid_insert_triangles(smesh &mesh)
     smesh_in_parallel(mesh, mesh.elements.count, [&](int i) {
         smesh_element &element = mesh.elements[i];
         smesh_triangle_complete_normal(mesh, element);
-        const bool is_triangle = is_live(element) && element.corner_count == 3;
-        grid.boxes[i + 1] = is_triangle ? element_box(mesh, element) : nowhere;
+        grid.boxes[i + 1] = is_live(element) ? element_box(mesh, element) : nowhere;
     });
     visit_cells_of_triangles(mesh, [](int, int &head) { head++; });
     TRY(lay_out_cells(grid));
@@ -523,7 +522,7 @@ int smesh_grid_update_element(smesh &mesh, int i)
     mesh.changes++;
     TRY(smesh_make_normals(mesh));
     smesh_triangle_update_normal(mesh, element);
-    if (mesh.element_grid && element.corner_count == 3) {
+    if (mesh.element_grid) {
         smesh_grid &grid = *mesh.element_grid;
         if (i >= grid.boxes.count)
             TRY(grid.boxes.resize(i + 1));

@@ -18,10 +18,10 @@
 // The same for passes whose options ask for it: meshes without quadrangles that shall not intersect themselves.
 [[nodiscard]] int smesh_make_grid_when_wanted(smesh &mesh);
 
-// Registers all live triangles and wire edges in an empty grid, and finds the normals that triangles lack.
+// Registers all live elements and wire edges in an empty grid, and finds the normals that triangles lack.
 [[nodiscard]] int smesh_grid_insert_triangles(smesh &mesh);
 
-// A walk over the live triangles and wire edges whose boxes touch a box, each once: an element whose own box is asked
+// A walk over the live elements and wire edges whose boxes touch a box, each once: an element whose own box is asked
 // for comes too. Use it as
 //     smesh_grid_walk walk(mesh, min, max);
 //     while (walk.next()) ... walk.item ...

@@ -4,6 +4,8 @@
 
 #include "run/smesh.h"
 
+struct mpp_crossings; // of crossings/intersection_repair.h
+
 // Split sides that too many elements share: all of them, or those that the CAD doesn't ask for.
 [[nodiscard]] int mpp_correct_pinches(smesh &mesh);
 [[nodiscard]] int mpp_correct_pinches_manifold(smesh &mesh);
@@ -20,8 +22,11 @@
 // Splits elements with the same corners.
 [[nodiscard]] int mpp_split_duplicate_elements(smesh &mesh);
 
-// Repairs crossing elements and frees the element grid, which must be there.
-[[nodiscard]] int mpp_correct_intersections(smesh &mesh);
+// Repairs crossing elements. There must be an element grid, which knows from then on what has changed since `first`.
+[[nodiscard]] int mpp_correct_intersections(smesh &mesh, mpp_crossings &first);
+
+// Lists and tells what crosses. The same grid must be there, or any when `first` is empty.
+[[nodiscard]] int mpp_report_intersections(smesh &mesh, const mpp_crossings &first);
 
 // Unfolds and splits elements that are too coarse for the bends of their surface.
 [[nodiscard]] int mpp_split_folded_triangles(smesh &mesh);

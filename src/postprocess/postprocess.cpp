@@ -4,6 +4,7 @@
 #include "postprocess/postprocess.h"
 
 #include "foundation/interrupt.h"
+#include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/work_list.h"
@@ -44,19 +45,26 @@ static int optimise_faces(smesh &mesh)
     return status;
 }
 
-static int prevent_intersections(smesh &mesh, bool &out_of_memory)
+// Repairs or reports crossing elements. A mesh without that is better than none.
+template <class pass> static int treat_intersections(smesh &mesh, bool &out_of_memory, const pass &treat)
 {
-    if (!mesh.has_option(smesh_option_correct_intersections) || mesh.state_flags & smesh_state_quadrangles ||
-        mesh.elements.empty())
+    if (!mesh.has_option(smesh_option_correct_intersections) || mesh.elements.empty() || out_of_memory)
         return status_ok;
     TRY(smesh_make_element_grid(mesh));
-    const int status = mpp_correct_intersections(mesh);
+    const int status = treat();
     out_of_memory = status == status_no_memory;
-    if (out_of_memory)
-        smesh_message(mesh, no_memory_message, {},
-                      "Not enough memory for intersection prevention algorithm. Abort the process.\n");
-    else
-        TRY(status);
+    if (!out_of_memory)
+        return status;
+    smesh_message(mesh, no_memory_message, {},
+                  "Not enough memory for intersection prevention algorithm. Abort the process.\n");
+    return status_ok;
+}
+
+static int prevent_intersections(smesh &mesh, bool &out_of_memory, mpp_crossings &first)
+{
+    if (mesh.state_flags & smesh_state_quadrangles)
+        return status_ok;
+    TRY(treat_intersections(mesh, out_of_memory, [&] { return mpp_correct_intersections(mesh, first); }));
     mesh.option_flags |= smesh_option_intersections_done;
     return status_ok;
 }
@@ -178,16 +186,6 @@ static int finish_nodes(smesh &mesh)
     return mpp_quadratic_build_node_map(mesh);
 }
 
-static void forget_deleted(smesh &mesh)
-{
-    buffer<int> &elements = mesh.intersecting_elements, &edges = mesh.intersecting_edges;
-    elements.count = static_cast<int>(
-        std::remove_if(elements.begin(), elements.end(), [&](int i) { return !is_live(mesh.element(i)); }) -
-        elements.begin());
-    edges.count = static_cast<int>(
-        std::remove_if(edges.begin(), edges.end(), [&](int i) { return !is_live(mesh.edge(i)); }) - edges.begin());
-}
-
 static int regularise_borders(smesh &mesh)
 {
     if (!(mesh.state_flags & smesh_state_regularise_boundary))
@@ -224,6 +222,7 @@ static int run(smesh &mesh, int (*pass)(smesh &))
 
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
+    mpp_crossings first;
     TRY(run(mesh, smesh_prepare));
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
@@ -235,13 +234,13 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     TRY(run(mesh, optimise_faces));
     TRY(run(mesh, mpp_split_duplicate_elements));
     TRY(run(mesh, refine)); // its new vertices may make elements cross
-    TRY(prevent_intersections(mesh, out_of_memory));
+    TRY(prevent_intersections(mesh, out_of_memory, first));
     TRY(run(mesh, clean_up));
     TRY(run(mesh, coarsen_around_folds));
     TRY(run(mesh, regularise_borders));
-    mesh.element_grid.reset();
     TRY(run(mesh, create_nodes)); // they would stay behind if sides moved on
-    forget_deleted(mesh);
+    TRY(treat_intersections(mesh, out_of_memory, [&] { return mpp_report_intersections(mesh, first); }));
+    mesh.element_grid.reset();
     TRY(run(mesh, finish_nodes));
     report_counters(mesh);
     return status_ok;

@@ -147,7 +147,6 @@ struct smesh_vertex {
 constexpr unsigned smesh_edge_ridge = 0x10;
 constexpr unsigned smesh_edge_deleted = 0x20;
 constexpr unsigned smesh_edge_open = 0x80;          // of kind 0 and without exactly two elements
-constexpr unsigned smesh_edge_intersecting = 0x100; // reported as such
 constexpr unsigned smesh_edge_single = 0x200;       // the only segment of its curve
 
 // Edges exist along CAD curves and wires only, not between the elements inside a face.
@@ -168,7 +167,6 @@ constexpr unsigned smesh_element_second_order = 0x10;  // has its nodes
 constexpr unsigned smesh_element_normal_valid = 0x40;  // the cached normal is up to date
 constexpr unsigned smesh_element_touched = 0x80;       // changed, or found intersecting by its last test
 constexpr unsigned smesh_element_was_fold = 0x100;     // lies around the cut of two that lay on each other
-constexpr unsigned smesh_element_intersecting = 0x200; // reported as such
 
 struct smesh_element {
     int corners[4] = {0}; // the fourth is 0 in a triangle
@@ -420,7 +418,6 @@ struct smesh : listener {
     int corrected_pinches = 0;
     int split_quadrangles = 0;
     int tested_intersections = 0;
-    int intersection_count = 0; // of elements, at the end
 
     smesh() = default;
     smesh(const smesh &) = delete;

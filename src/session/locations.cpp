@@ -327,7 +327,10 @@ int orvel_veldra_get_intersecting_face(orvel_veldra_session *session, int32_t in
     if (!session || !session->surface)
         return status_error;
     const smesh &mesh = *session->surface;
-    const auto output_id = [&mesh](int element) { return mesh.output.triangle_id(element); };
+    const auto output_id = [&output = mesh.output](int element) {
+        const int quadrangle = output.quadrangle_id(element);
+        return quadrangle ? output.triangles.count - 1 + quadrangle : output.triangle_id(element);
+    };
     return get_entry(mesh.intersecting_elements, index, output_id, triangle);
 }
 

@@ -193,3 +193,48 @@ TEST(result, keeps_to_its_side_where_a_surface_closes_without_a_period)
         EXPECT_TRUE(found && most - least < 0.5) << i;
     }
 }
+
+// Two squares pass through each other: all elements of the first that have corners on both sides of the second.
+TEST(result, tells_which_elements_cross)
+{
+    constexpr double place = 3.17;
+    const auto make = [](orvel_context *context, const model_options &options) {
+        const model_surface across{model_surface::plane, {place, -1, -5}, {0, 1, 0}, {0, 0, 1}, {1, 0, 0}};
+        return model_patches(context, {{{}, {0, 0}, {10, 10}}, {across, {0, 0}, {12, 10}}}, options);
+    };
+    for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
+        SCOPED_TRACE(elements);
+        session_on_model on(make);
+        on.set("element_generation", elements);
+        on.set("global_physical_size", "0.7");
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_NE(on.said.find("intersection(s) may be still present"), std::string::npos) << on.said;
+
+        std::set<uint32_t> told;
+        uint32_t count = 0, element = 0;
+        ASSERT_EQ(orvel_veldra_get_intersecting_face_count(on.session, &count), 0);
+        for (uint32_t i = 1; i <= count; i++) {
+            ASSERT_EQ(orvel_veldra_get_intersecting_face(on.session, static_cast<int32_t>(i), &element), 0);
+            told.insert(element);
+        }
+        int32_t triangles = 0, quadrangles = 0;
+        orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+        orvel_mesh_get_quadrangle_count(on.mesh(), &quadrangles);
+        for (int32_t i = 1; i <= triangles + quadrangles; i++) {
+            int32_t corners[4] = {0};
+            const bool is_triangle = i <= triangles;
+            (is_triangle ? orvel_mesh_get_triangle_vertices
+                         : orvel_mesh_get_quadrangle_vertices)(on.mesh(), is_triangle ? i : i - triangles, corners);
+            bool is_flat = true, sides[2] = {false, false};
+            for (int k = 0; k < (is_triangle ? 3 : 4); k++) {
+                double xyz[3];
+                orvel_mesh_get_vertex_coordinates(on.mesh(), corners[k], xyz);
+                is_flat = is_flat && std::abs(xyz[2]) < 1e-9;
+                sides[xyz[0] > place] = true;
+            }
+            if (is_flat) {
+                EXPECT_EQ(told.count(static_cast<uint32_t>(i)) > 0, sides[0] && sides[1]) << i;
+            }
+        }
+    }
+}

@@ -66,7 +66,9 @@ int correct(smesh &mesh, double seconds = 60)
 {
     mesh.intersection_seconds = seconds;
     EXPECT_EQ(smesh_make_element_grid(mesh), 0);
-    return mpp_correct_intersections(mesh);
+    mpp_crossings first;
+    TRY(mpp_correct_intersections(mesh, first));
+    return mpp_report_intersections(mesh, first);
 }
 
 void listen(smesh &mesh, message_texts &texts)
@@ -185,9 +187,8 @@ TEST(intersection_correction, leaves_a_clean_mesh_alone)
     ASSERT_EQ(static_cast<size_t>(vertices.count), before.size());
     for (int i = 0; i < vertices.count; i++)
         EXPECT_EQ(length(vertices[i].xyz - before[static_cast<size_t>(i)]), 0);
-    EXPECT_EQ(mesh.intersecting_elements.count + mesh.intersecting_edges.count + mesh.intersection_count, 0);
+    EXPECT_EQ(mesh.intersecting_elements.count + mesh.intersecting_edges.count, 0);
     EXPECT_TRUE(std::none_of(texts.begin(), texts.end(), [](const auto &t) { return t.find("Warning") == 0; }));
-    EXPECT_FALSE(mesh.element_grid);
 }
 
 // Nothing can help where the CAD crosses itself: every repair would only spoil the mesh.
@@ -508,8 +509,7 @@ TEST(intersection_correction, can_be_stopped)
         const smesh_watch watch(mesh);
         EXPECT_EQ(correct(mesh, 0), 0);
         EXPECT_EQ(watch.check(1e-3), "");
-        EXPECT_EQ(as_vector(mesh.intersecting_elements), stopped ? std::vector<int>() : find_all(mesh).elements);
-        EXPECT_FALSE(mesh.element_grid);
+        EXPECT_EQ(as_vector(mesh.intersecting_elements), find_all(mesh).elements); // which are told all the same
     }
 }
 
@@ -545,6 +545,8 @@ TEST(intersection_correction, answers_when_memory_runs_out)
         mesh.intersection_seconds = 60;
         EXPECT_EQ(smesh_make_element_grid(mesh), 0);
         orvel_memory_fail_after(failing);
-        return mpp_correct_intersections(mesh);
+        mpp_crossings first;
+        TRY(mpp_correct_intersections(mesh, first));
+        return mpp_report_intersections(mesh, first);
     });
 }

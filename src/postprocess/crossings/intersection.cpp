@@ -336,9 +336,8 @@ static int test_shared_corner(const mesh_triangle &a, int corner_a, const mesh_t
     return triangle_segment_intersect_3d(b.p, opposite_a, b.normal, tolerance, false);
 }
 
-// A trial triangle brings its normal, all others have theirs in the mesh.
-static int test_joined_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal,
-                                 const smesh_element &b, smesh_shared_corners *shared)
+static int test_joined_triangles(const smesh &mesh, const smesh_element &a, const vec3 &normal_a,
+                                 const smesh_element &b, const vec3 &normal_b, smesh_shared_corners *shared)
 {
     smesh_shared_corners common;
     int last_a = 0, last_b = 0;     // places of the last shared corner
@@ -358,7 +357,6 @@ static int test_joined_triangles(const smesh &mesh, const smesh_element &a, cons
     if (common.count == 3 || (common.count == 1 && open_apart(mesh, a, last_a, b, last_b)))
         return smesh_apart;
     const double tolerance = mesh_tolerance * mesh.diagonal;
-    const vec3 &normal_a = trial_normal ? *trial_normal : mesh.normal(a), &normal_b = mesh.normal(b);
     if (common.count == 2) {
         if (!(a.flags & b.flags & smesh_element_normal_valid) || std::abs(dot(normal_a, normal_b)) < flat_cosine ||
             face_of(mesh, a) == face_of(mesh, b))
@@ -380,10 +378,10 @@ static int test_joined_triangles(const smesh &mesh, const smesh_element &a, cons
 
 // Triangles that aren't joined, as files often have them, touch at vertices of their own as if they shared these. Only
 // with all three at the same places do they lie on each other.
-static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 *trial_normal, const smesh_element &b,
-                          smesh_shared_corners *shared)
+static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 &normal_a, const smesh_element &b,
+                          const vec3 &normal_b, smesh_shared_corners *shared)
 {
-    const int found = test_joined_triangles(mesh, a, trial_normal, b, shared);
+    const int found = test_joined_triangles(mesh, a, normal_a, b, normal_b, shared);
     if (found == smesh_apart)
         return found;
     smesh_element joined = a;
@@ -395,19 +393,23 @@ static int test_triangles(const smesh &mesh, const smesh_element &a, const vec3 
                 common++;
                 break;
             }
-    const vec3 &normal = trial_normal ? *trial_normal : mesh.normal(a);
-    return common == 3 ? found : test_joined_triangles(mesh, joined, &normal, b, nullptr);
+    return common == 3 ? found : test_joined_triangles(mesh, joined, normal_a, b, normal_b, nullptr);
 }
 
 int smesh_triangles_intersect(const smesh &mesh, const smesh_element &a, const smesh_element &b,
                               smesh_shared_corners *shared)
 {
-    return test_triangles(mesh, a, nullptr, b, shared);
+    return test_triangles(mesh, a, mesh.normal(a), b, mesh.normal(b), shared);
 }
 
 int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_element &b)
 {
-    return test_triangles(mesh, a, &a.normal, b, nullptr);
+    return test_triangles(mesh, a, a.normal, b, mesh.normal(b), nullptr);
+}
+
+int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_trial &b)
+{
+    return test_triangles(mesh, a, a.normal, b, b.normal, nullptr);
 }
 
 // An edge from a corner of the triangle to `far`: does it run along the triangle into it?

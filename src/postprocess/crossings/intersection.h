@@ -51,8 +51,9 @@ struct smesh_trial : smesh_element {
 };
 smesh_trial smesh_trial_triangle(const smesh &mesh, const smesh_element &element, int a, int b, int c);
 
-// The same tests with a trial triangle.
+// The same tests with trial triangles.
 int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_element &b);
+int smesh_triangles_intersect(const smesh &mesh, const smesh_trial &a, const smesh_trial &b);
 int smesh_triangle_edge_intersect(const smesh &mesh, const smesh_trial &trial, const smesh_edge &edge);
 
 // Whether a trial triangle meets any triangle or wire edge near it, but for those that is_skipped(item) names by the

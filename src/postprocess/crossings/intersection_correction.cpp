@@ -1,9 +1,7 @@
 // Parts what crosses, cycle by cycle. A cycle looks at the triangles and wire edges that have changed since the last
 // one began, and repairs each crossing with one small step; the later the cycle, the more a step may cost. What is
-// given up gets its former stamp back, so that the work ends. The last cycle looks at everything again, unless nothing
-// was found, and reports what is left.
+// given up gets its former stamp back, so that the work ends.
 
-#include "foundation/thread_pool.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/edge_collapse.h"
@@ -15,15 +13,11 @@
 
 #include <algorithm>
 
-constexpr int intersections_message = 8100;
-constexpr int crossing_faces_message = 8101;
 constexpr int last_cycle = 26;
 constexpr int steps_of_progress = 28;
 constexpr int items_between_checks = 2000;
 constexpr int tests_between_checks = 500;
 constexpr int kept_feet = 4096;
-constexpr int cells_at_once = 512;      // of the element grid, in the first look
-constexpr int elements_a_thread = 1500; // there; fewer are not worth one
 constexpr double least_geometric_factor = 1e-11;
 
 namespace
@@ -33,22 +27,20 @@ struct correction {
     smesh &mesh;
     mpp_intersection_params params;
     double start_time = veldra_clock_seconds();
-    int element_count;  // before anything was repaired
-    int vertex_count;   // likewise
+    int vertex_count;   // before anything was repaired
     int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
-    mpp_first_crossings crossings{};
-    int crossing_count = 0; // of triangles and wire edges, then
-    int first_count = 0;    // of elements that crossed in the first cycle
-    int first_repairs = 0;  // of elements that it changed
-    bool found_any = false; // crossing, in any cycle
+    mpp_crossings &crossings; // at first
+    int crossing_count = 0;   // of triangles and wire edges, then
+    int first_repairs = 0;    // of elements that the first cycle changed
+    bool found_any = false;   // crossing, in any cycle
     buffer<mpp_known_foot> feet{};
-    bool interrupted = false; // by the user: nothing is reported
-    bool late = false;        // out of time: only the report is left
+    bool interrupted = false; // by the user
+    bool late = false;        // out of time
 
-    explicit correction(smesh &of)
-        : mesh(of), element_count(of.elements.count), vertex_count(of.vertices.count),
-          last_percentage(static_cast<int>(of.progress_start))
+    correction(smesh &of, mpp_crossings &first)
+        : mesh(of), vertex_count(of.vertices.count), last_percentage(static_cast<int>(of.progress_start)),
+          crossings(first)
     {
     }
     bool must_end()
@@ -75,54 +67,6 @@ static void report_progress(correction &c, int cycle)
     const double value = percentage, of_pass = (100 * cycle - 100) / last_cycle;
     smesh_message(mesh, message_progress, {nullptr, 0, &value, 1},
                   "Progress : %.2lf%%  (post processing progress : %.2lf%%)\n", value, of_pass);
-}
-
-// The caller's ids of the faces under an element. Faces that were made from a mesh have none but negative ones.
-static int collect_face_ids(const smesh &mesh, const smesh_element &element, buffer<int> &ids)
-{
-    for (int k = 0; k < element.supports.count; k++) {
-        const smesh_face_info *face = mesh.support(element, k).face;
-        int32_t count = 0, id = 0;
-        if (face)
-            (void)orvel_cad_face_get_original_id_count(face->cad, &count);
-        for (int i = 1; i <= count; i++)
-            if (orvel_cad_face_get_original_id(face->cad, i, &id) == status_ok && id >= 0 &&
-                std::find(ids.begin(), ids.end(), id) == ids.end())
-                TRY(ids.append(id));
-    }
-    return status_ok;
-}
-
-// Where to look in the CAD: its faces cross, or have wrong edges.
-static int report_crossing_faces(const smesh &mesh)
-{
-    constexpr int most = 10;
-    buffer<int> ids;
-    text_buffer text;
-    for (const int e : mesh.intersecting_elements)
-        if (ids.count <= most)
-            TRY(collect_face_ids(mesh, mesh.element(e), ids));
-    if (ids.empty())
-        return status_ok;
-    std::sort(ids.begin(), ids.end());
-    TRY(text.append(ids.count == 1 ? "They are on the CAD face with id" : "They are on the CAD faces with ids"));
-    for (int i = 0; i < std::min(ids.count, most); i++)
-        TRY(text.append_format(i == 0 ? " %ld" : ", %ld", ids[i]));
-    TRY(text.append(ids.count > most ? " and others\n" : "\n"));
-    smesh_message(mesh, crossing_faces_message, {ids.data, std::min(ids.count, most)}, "%s", text.c_str());
-    return status_ok;
-}
-
-static int report_what_is_left(const smesh &mesh, int first_count)
-{
-    smesh_report_counter(mesh, "intersection_tested.count", mesh.tested_intersections);
-    smesh_report_counter(mesh, "intersection_first.count", first_count);
-    smesh_report_counter(mesh, "intersection.count", mesh.intersection_count);
-    const int count = mesh.intersecting_elements.count + mesh.intersecting_edges.count;
-    if (count > 0)
-        smesh_message(mesh, intersections_message, {&count, 1},
-                      "Warning : %ld intersection(s) may be still present in the resulting mesh\n", count);
-    return count > 0 ? report_crossing_faces(mesh) : status_ok;
 }
 
 // ---- The schedule ----
@@ -203,12 +147,6 @@ static int prepare_repairs(correction &c)
     return status_ok;
 }
 
-static void mark_first(const correction &c, int element)
-{
-    if (c.params.cycle == 1 && element <= c.element_count)
-        c.mesh.element(element).flags |= smesh_element_intersecting;
-}
-
 // Each repair may delete what the next one needs.
 static int repair_crossing(correction &c, int e, int f, const smesh_shared_corners &shared, bool &unrepairable)
 {
@@ -256,8 +194,6 @@ static int test_triangles(correction &c, int e, int f)
     if (!crossing)
         return status_ok;
     c.found_any = true;
-    mark_first(c, e);
-    mark_first(c, f);
     return carry_on(repair_triangles(c, e, f, crossing, shared));
 }
 
@@ -269,101 +205,23 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
         return status_ok;
     c.found_any = true;
     TRY(prepare_repairs(c));
-    mark_first(c, f);
     mesh.edge(w).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
     if (crossing != smesh_edge_is_side)
         return carry_on(mpp_intersection_repair_wire_pair(mesh, f, w, c.params));
     return may_split_side ? carry_on(mpp_intersection_split_wire_side(mesh, f, w)) : status_ok;
 }
 
-// ---- The first look ----
-// Most meshes cross nowhere, and then a look at them is all there is to do. It changes nothing. So it can take the
-// elements cell by cell, where those around them are still near in memory, and on all threads. Whatever crosses nothing
-// here is looked at again only where something changes.
-
-namespace
-{
-
-struct first_look {
-    const smesh &mesh;
-    mpp_first_crossings &found;
-
-    void test(int triangle, int other) const
-    {
-        const std::atomic_ref<uint8_t> marks[2] = {std::atomic_ref(found.mark(triangle)),
-                                                   std::atomic_ref(found.mark(other))};
-        const smesh_element &element = mesh.element(triangle);
-        if ((marks[0] && marks[1]) || !(other > 0 ? smesh_triangles_intersect(mesh, element, mesh.element(other))
-                                                  : smesh_triangle_edge_intersect(mesh, element, mesh.edge(-other))))
-            return;
-        marks[0] = 1;
-        marks[1] = 1;
-    }
-};
-
-} // namespace
-
-static int look_at_cells(const first_look &look, int begin, int end)
-{
-    int tested = 0;
-    smesh_cell_pairs pairs(look.mesh);
-    for (int cell = begin; cell < end; cell++) {
-        if (!look.mesh.element_grid->cells->heads[cell])
-            continue;
-        pairs.enter(cell);
-        for (; pairs.next(); tested++)
-            look.test(pairs.triangle, pairs.other);
-    }
-    return tested;
-}
-
-// The same for those of some elements that have to look beyond their cells.
-static int look_beyond_cells(const first_look &look, int begin, int end)
-{
-    int tested = 0;
-    for (int e = begin; e < end; e++) {
-        const smesh_element &element = look.mesh.element(e);
-        if (!is_live(element) || element.corner_count != 3 || !smesh_grid_is_near_border(look.mesh, e))
-            continue;
-        vec3 min, max;
-        smesh_element_bbox(look.mesh, element, min, max);
-        smesh_grid_walk walk(look.mesh, min, max, e);
-        for (; walk.next(); tested++)
-            look.test(e, walk.item);
-    }
-    return tested;
-}
+// ---- Scans ----
+// Whatever crossed nothing at first is looked at again only where something changes.
 
 static int look_first(correction &c)
 {
-    smesh &mesh = c.mesh;
-    const int cells = mesh.element_grid->cells->heads.count;
-    const int parts = (cells + cells_at_once - 1) / cells_at_once;
-    const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
-    const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
-    const first_look look{mesh, c.crossings};
-    std::atomic<int> tested = 0;
-    std::atomic<bool> ended = false;
-    c.crossings.first = mesh.edges.count;
-    TRY(c.crossings.marks.resize(mesh.edges.count + mesh.elements.count + 1));
-    run_in_parallel(threads, parts, [&](int part) {
-        const auto begin_of = [parts](int count, int i) { return static_cast<int>(int64_t{count} * i / parts); };
-        if (ended)
-            return;
-        tested += look_at_cells(look, begin_of(cells, part), begin_of(cells, part + 1));
-        tested += look_beyond_cells(look, begin_of(mesh.elements.count, part) + 1,
-                                    begin_of(mesh.elements.count, part + 1) + 1);
-        if (std::this_thread::get_id() == caller && c.must_end())
-            ended = true;
-    });
-    mesh.tested_intersections += tested;
-    if (ended) // not all of them are known
-        c.crossings.marks.clear();
-    c.crossing_count = static_cast<int>(std::count(c.crossings.marks.begin(), c.crossings.marks.end(), 1));
-    return c.crossing_count > 0 ? smesh_grid_watch_changes(mesh) : status_ok;
+    TRY(mpp_find_intersections(c.mesh, c.crossings, c.interrupted));
+    c.crossing_count = c.crossings.count();
+    smesh_report_counter(c.mesh, "intersection_first.count", c.crossing_count);
+    return smesh_grid_watch_changes(c.mesh);
 }
 
-// ---- Scans ----
 // What a repair appends is looked at in the next cycle.
 
 static bool is_checked(correction &c)
@@ -452,9 +310,6 @@ static int run_cycle(correction &c, int cycle, bool &any)
         TRY(look_first(c));
     TRY(scan_elements(c, any));
     TRY(scan_wires(c, any));
-    if (cycle == 1 && c.found_any)
-        for (const smesh_element &element : mesh.elements)
-            c.first_count += (element.flags & smesh_element_intersecting) != 0;
     return status_ok;
 }
 
@@ -475,11 +330,7 @@ static bool is_in_vain(correction &c, int cycle)
 static int set_up(smesh &mesh)
 {
     constexpr int keys = 10;
-    mesh.intersection_count = 0;
     smesh_reset_stamps(mesh);
-    for (smesh_element &element : mesh.elements)
-        if (element.flags & smesh_element_intersecting)
-            element.flags &= ~smesh_element_intersecting;
     return multimap_init(mesh.vertex_links, std::max(mesh.vertices.count, 1), keys, 2, 1);
 }
 
@@ -542,30 +393,18 @@ static int correct(correction &c)
         TRY(run_cycle(c, cycle, any));
         in_vain = is_in_vain(c, cycle);
     }
-    if (c.interrupted)
-        return status_ok;
-    if (mesh.vertices.count > c.vertex_count)
-        TRY(thin_out(c));
     report_progress(c, last_cycle);
-    if (c.found_any || c.late) { // else the first cycle has seen every pair as it still is
-        TRY(smesh_refill_element_grid(mesh));
-        TRY(mpp_list_intersections(mesh, c.crossings, c.interrupted));
-        if (c.interrupted)
-            return status_ok;
-    }
-    report_progress(c, last_cycle + 1);
-    return report_what_is_left(mesh, c.first_count);
+    return !c.interrupted && mesh.vertices.count > c.vertex_count ? thin_out(c) : status_ok;
 }
 
-int mpp_correct_intersections(smesh &mesh)
+int mpp_correct_intersections(smesh &mesh, mpp_crossings &first)
 {
     if (!mesh.element_grid)
         return status_error;
-    correction c(mesh);
+    correction c(mesh, first);
     const int status = correct(c);
     if (c.interrupted)
         mesh.interrupt = nullptr; // who stops the repairs gets the mesh that is there: nobody asks him again
-    mesh.element_grid.reset();
     mesh.vertex_links = {};
     for (smesh_face_info *face : mesh.faces)
         face->grid.reset();

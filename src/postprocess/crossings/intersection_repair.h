@@ -38,12 +38,13 @@ inline bool mpp_is_on_flat_face(const smesh &mesh, int element)
 // Whether the user asks to stop.
 bool mpp_is_interrupted(const smesh &mesh);
 
-// What crossed before anything was repaired. Since then the element grid has watched for changes.
-struct mpp_first_crossings {
-    buffer<uint8_t> marks; // of wire edges by minus their number, then of triangles; empty while it is not known
+// What crosses at some moment. From then on the element grid may watch for changes.
+struct mpp_crossings {
+    buffer<uint8_t> marks; // of wire edges by minus their number, then of elements; empty while it is not known
     int first = 0;         // place of the number 0
 
     uint8_t &mark(int item) { return marks[first + item]; }
+    int count() const { return static_cast<int>(std::count(marks.begin(), marks.end(), 1)); }
 
     // Whether a triangle may cross something by now.
     bool may_cross(const smesh &mesh, int triangle) const
@@ -53,8 +54,8 @@ struct mpp_first_crossings {
     }
 };
 
-// Finds everything that crosses and lists it in the mesh. An interrupt leaves the lists as they are.
-[[nodiscard]] int mpp_list_intersections(smesh &mesh, const mpp_first_crossings &before, bool &interrupted);
+// Finds everything that crosses; nothing when the user asks to stop. There must be an element grid.
+[[nodiscard]] int mpp_find_intersections(smesh &mesh, mpp_crossings &found, bool &interrupted);
 
 // ---- Two triangles that cross ----
 

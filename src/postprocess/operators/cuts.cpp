@@ -78,7 +78,7 @@ static int cut_edge(smesh &mesh, int vertex, int edge)
     second.vertices[1] = end;
     second.tag = first.tag;
     second.pass_stamp = mesh.pass_stamp;
-    second.flags = first.flags & ~smesh_edge_intersecting;
+    second.flags = first.flags;
     multimap_remove(mesh.vertex_edges, end, edge);
     TRY(hash_stored(multimap_insert(mesh.vertex_edges, end, half)));
     TRY(hash_stored(multimap_insert(mesh.vertex_edges, vertex, half)));
