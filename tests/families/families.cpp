@@ -351,6 +351,42 @@ static void turning_metrics(trial &t)
 
 // ---- Elements and options ----
 
+// Quadrangles alone, as fine as the waves of a face ask for.
+static void waved_faces(trial &t)
+{
+    const double height = t.d.between(0.5, 2);
+    t.tell("%.3g high", height);
+    t.m.patch({[=](const jet &u, const jet &v) {
+                  return spot{u, v, height * (cos(2 * pi * u) + sin(pi * v))};
+              }},
+              0, 0, 3, 1);
+    t.set("geometric_size_mode", "global");
+    t.draws_options = false;
+    t.size = t.d.between(0.5, 1);
+    t.is_special = true;
+    trial other = t;
+    size_t triangles = 0;
+    other.also = [&](const mesh_data &mesh) { triangles = mesh.elements.size(); };
+    other.play();
+    t.set("element_generation", "full_quad");
+    t.also = [&t, triangles](const mesh_data &mesh) {
+        if (const double part = static_cast<double>(mesh.elements.size()) / static_cast<double>(triangles);
+            part > 0.6) // two are as large
+            t.fault("%.2g quadrangles for a triangle", part);
+        const auto folded = std::count_if(mesh.elements.begin(), mesh.elements.end(), [&](const mesh_data::element &e) {
+            bool is_turned[4] = {}; // the corner, as seen from above
+            for (size_t n = e.corners.size(), k = 0; k < n; k++) {
+                const vec3 &x = mesh.vertices[e.corners[k]], &next = mesh.vertices[e.corners[(k + 1) % n]],
+                           &last = mesh.vertices[e.corners[(k + n - 1) % n]];
+                is_turned[k] = cross(next - x, last - x).z <= 0;
+            }
+            return (is_turned[0] || is_turned[2]) && (is_turned[1] || is_turned[3]); // whichever way it is parted
+        });
+        if (folded > 0)
+            t.fault("%ld elements lie folded", folded);
+    };
+}
+
 // Balls whose quadrangles are nearly as large as they are.
 static void coarse_quadrangles(trial &t)
 {
@@ -576,6 +612,7 @@ static const family families[] = {
     {"counted-points", counted_points},
     {"boundary-layers", boundary_layers},
     {"turning-metrics", turning_metrics},
+    {"waved-faces", waved_faces},
     {"coarse-quadrangles", coarse_quadrangles},
     {"options-at-their-ends", options_at_their_ends},
     {"foils", foils},
