@@ -97,7 +97,7 @@ static int clear_domain(mesh2d &mesh, pair_map &kinds)
         for (int k = 0; k < 3; k++)
             if (t.kinds[k])
                 TRY(hash_stored(
-                    pair_map_set(kinds, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]}, t.kinds[k])));
+                    hash_set(kinds, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]}, t.kinds[k])));
         t.vertices[0] = 0;
     }
     return status_ok;
@@ -133,7 +133,7 @@ static void add_elements(mesh2d &mesh, const buffer<grid_element> &elements, con
         t.region = region & 3;
         for (int k = 0; k < 3; k++) {
             mesh.points[t.vertices[k]].triangle = id;
-            const int *kind = pair_map_find(kinds, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]});
+            const int *kind = hash_value(kinds, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]});
             t.kinds[k] = kind ? static_cast<uint8_t>(*kind) : mesh2d_kind_none;
         }
         return t;
@@ -162,7 +162,7 @@ int mesh2d_import_mesh(mesh2d &mesh)
     TRY(orvel_mesh_get_quadrangle_count(grid, &quadrangles));
     TRY(mesh2d_reserve(mesh, points + mesh2d_box_corners, triangles + 2 * quadrangles));
 
-    const owned<pair_map> kinds = pair_map_new(mesh.edges.count(), mesh.edges.count());
+    const owned<pair_map> kinds = hash_new<pair_map>(mesh.edges.count(), mesh.edges.count());
     buffer<grid_element> elements;
     if (!kinds)
         return status_no_memory;

@@ -352,13 +352,13 @@ static int store_exchanged_vertices(const mesh2d &mesh, int_set &vertices)
     const int count = mesh.exchanged_edges.count();
     if (!mesh.resilient_mode || count == 0)
         return status_ok;
-    TRY(int_set_resize(vertices, 2 * count, 2 * count));
+    TRY(hash_resize(vertices, 2 * count, 2 * count));
     for (int i = 1; i <= count; i++) {
         const int edge = mesh.exchanged_edges.key(i);
         if (edge < 1 || edge > mesh.edges.count())
             return status_error;
         for (int v : mesh.edges[edge].vertices)
-            TRY(hash_stored(int_set_insert(vertices, v)));
+            TRY(hash_stored(hash_insert(vertices, v)));
     }
     return status_ok;
 }

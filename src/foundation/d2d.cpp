@@ -14,7 +14,7 @@ owned<d2d> d2d_new(int n, int m, int triangle_capacity, orvel_cad_surface_fn xyz
     made->xyz = xyz;
     made->xyz_data = xyz_data;
     const int edges = std::max(m, 2);
-    if (pair_payload_hash_resize(made->edges, edges, edges) != status_ok ||
+    if (hash_resize(made->edges, edges, edges) != status_ok ||
         d2d_reserve(*made, std::max(n, 0) + 4, triangle_capacity) != status_ok)
         made.reset();
     return made;
@@ -114,16 +114,16 @@ int d2d_compact_triangles(d2d &d)
             t++;
             continue;
         }
-        const int last = --d.triangles.count;
-        d.circles.count = last;
-        if (t == last || !d.triangles[last].vertices[0])
-            continue;
-        d.triangles[t] = d.triangles[last];
-        d.circles[t] = d.circles[last];
-        for (const int n : d.triangles[t].neighbours)
-            if (n)
-                d.triangles[n].neighbours[d2d_edge_towards(d.triangles[n], last)] = t;
-        moved = true;
+        const int last = d.triangles.count - 1;
+        if (t != last && d.triangles[last].vertices[0]) {
+            d.triangles[t] = d.triangles[last];
+            d.circles[t] = d.circles[last];
+            for (const int n : d.triangles[t].neighbours)
+                if (n)
+                    d.triangles[n].neighbours[d2d_edge_towards(d.triangles[n], last)] = t;
+            moved = true;
+        }
+        d.triangles.count = d.circles.count = last;
     }
     d.free_triangle = 0;
     if (moved)

@@ -94,11 +94,11 @@ void d2d_mark_edge(d2d &d, int t, int edge, uint8_t mark)
 
 static void drop_table_edge(d2d &d, int_pair edge)
 {
-    const int id = pair_payload_hash_find(d.edges, edge);
+    const int id = hash_find(d.edges, edge);
     if (!id)
         return;
     const bool all_processed = d.processed_edges == d.edges.count();
-    pair_payload_hash_remove(d.edges, edge);
+    hash_remove(d.edges, edge);
     if (id <= d.processed_edges) // the last entry has taken its place
         d.processed_edges = all_processed ? d.processed_edges - 1 : id - 1;
 }
@@ -206,7 +206,7 @@ static void drop_vertex(d2d &d, int v)
 {
     for (int id = d.edges.count(); id > d.processed_edges; id--)
         if (d.edges.key(id).a == v || d.edges.key(id).b == v)
-            pair_payload_hash_remove(d.edges, d.edges.key(id));
+            hash_remove(d.edges, d.edges.key(id));
     d.vertices[v].flags |= d2d_vertex_removed;
     d.processed_vertices = std::min(d.processed_vertices, v - 1);
     if (v == d.vertex_count())
@@ -240,7 +240,7 @@ static int tie_again(d2d &d, int v, const buffer<d2d_tie> &ties)
     TRY(d2d_b_vertex_ball(d, v, ball));
     for (const d2d_tie &tie : ties) {
         const bool joined = mark_spoke(d, ball, v, tie.neighbour, tie.mark);
-        if (const int id = joined ? 0 : pair_payload_hash_find(d.edges, {v, tie.neighbour})) {
+        if (const int id = joined ? 0 : hash_find(d.edges, {v, tie.neighbour})) {
             d.edges.value(id).flags &= ~d2d_edge_recovered;
             d.processed_edges = std::min(d.processed_edges, id - 1);
         }

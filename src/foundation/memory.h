@@ -6,6 +6,7 @@
 #include "orvel_core.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
 #include <cstring>
 #include <new>
@@ -13,6 +14,7 @@
 #include <utility>
 
 // A growable array of plain values, indexed from 0. What can fail answers a status and then leaves the array as it was.
+// Debug builds stop at an index beyond the count; what uses the room there on purpose goes through `data`.
 template <class T> struct buffer {
     static_assert(std::is_trivially_copyable_v<T>, "a buffer moves its entries as bytes");
 
@@ -31,8 +33,8 @@ template <class T> struct buffer {
     }
     ~buffer() { orvel_free(data); }
 
-    T &operator[](int i) { return data[i]; }
-    const T &operator[](int i) const { return data[i]; }
+    T &operator[](int i) { return assert(i >= 0 && i < count), data[i]; }
+    const T &operator[](int i) const { return assert(i >= 0 && i < count), data[i]; }
     T *begin() { return data; }
     T *end() { return data + count; }
     const T *begin() const { return data; }
@@ -177,8 +179,8 @@ template <class T> struct records {
         orvel_free(data);
     }
 
-    T &operator[](int i) { return data[i]; }
-    const T &operator[](int i) const { return data[i]; }
+    T &operator[](int i) { return assert(i >= 0 && i < count), data[i]; }
+    const T &operator[](int i) const { return assert(i >= 0 && i < count), data[i]; }
     T *begin() { return data; }
     T *end() { return data + count; }
     const T *begin() const { return data; }

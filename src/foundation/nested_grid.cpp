@@ -266,8 +266,9 @@ static int insert(nested_grid &grid, int index, int item, const vec3 &low, const
             head = static_cast<uint32_t>(grid.records.count - 1);
         }
         nested_grid_cell &record = grid.records[static_cast<int>(head)];
-        grid.links[grid.links.count] = {item, record.first};
-        record.first = grid.links.count++;
+        const int link = grid.links.count++;
+        grid.links[link] = {item, record.first};
+        record.first = link;
         record.count++;
         if (depth < nested_grid_max_depth && record.count > nested_grid_split_threshold)
             nested_grid_split_cell(grid, index, cell);

@@ -27,7 +27,7 @@ int gradation_collect_dcad_free_points(const dcm &model, int_set &free_points)
     free_points = {};
     if (model.faces.empty() || !(model.flags & dcm_imposed) || !model.dcad)
         return status_ok;
-    TRY(int_set_resize(free_points, 2 * model.curve_specs.count + 1, 11));
+    TRY(hash_resize(free_points, 2 * model.curve_specs.count + 1, 11));
     for (const dcm_curve_spec &spec : model.curve_specs) {
         if (!spec.reference || !(spec.reference->flags & dcm_edge_imposed))
             continue;
@@ -38,7 +38,7 @@ int gradation_collect_dcad_free_points(const dcm &model, int_set &free_points)
         const bool all = (ends.first || ends.last) && points.count <= (ends.first && ends.last ? 3 : 2);
         for (int k = 0; k < points.count; k++)
             if (all || (k == 0 && ends.first) || (k == points.count - 1 && ends.last))
-                TRY(hash_stored(int_set_insert(free_points, points[k])));
+                TRY(hash_stored(hash_insert(free_points, points[k])));
     }
     return status_ok;
 }

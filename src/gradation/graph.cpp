@@ -24,7 +24,7 @@ int gradation_graph_add_face_edges(gradation_graph &graph, const dcm_face &face)
             const int i = face.point_of(side.a), j = face.point_of(side.b);
             if (i == j) // at a pole
                 continue;
-            const int before = known.count(), id = pair_hash_insert_unordered(known, side);
+            const int before = known.count(), id = hash_insert(known, side);
             TRY(hash_stored(id));
             if (id > before)
                 TRY(add_edge(graph, *face.model, i, j));

@@ -32,7 +32,7 @@ struct volume_mesher {
 
 static int collect_surface_edges(const dcm &model, pair_hash &edges)
 {
-    const auto add = [&](int a, int b) { return hash_stored(pair_hash_insert_unordered(edges, {a + 1, b + 1})); };
+    const auto add = [&](int a, int b) { return hash_stored(hash_insert(edges, {a + 1, b + 1})); };
     TRY(hash_resize(edges, 3 * model.point_count() + 1, 3 * model.point_count()));
     for (const dcm_face &face : model.faces)
         for (int i = 0; face.mesh && i < face.mesh->face_element_count; i++) {
@@ -64,7 +64,7 @@ int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, 
             const int_pair edge{tags[k], tags[(k + 1) % 4]};
             if (!edge.a || !edge.b || hash_find(known, edge)) // the mesher's own vertices have tag 0
                 continue;
-            TRY(hash_stored(pair_hash_insert_unordered(known, edge)));
+            TRY(hash_stored(hash_insert(known, edge)));
             TRY(pairs.append(edge));
         }
     }

@@ -12,7 +12,7 @@ static int number_of(int_map &map, int key, int &counter, int &number)
     if (int_map_get(map, key, number))
         return status_ok;
     number = ++counter;
-    return hash_stored(int_map_set(map, key, number));
+    return hash_stored(hash_set(map, key, number));
 }
 
 static int measure_in_plane(line_mesh_edge &edge)
@@ -124,7 +124,7 @@ static int line_mesh_face_init(line_mesh_face &face)
     TRY(mesher.vertices.reserve(mesher.vertices.count + 2 * edge_count));
     TRY(line_mesh_reserve_segments(mesher, edge_count));
     int_map corners;
-    TRY(int_map_resize(corners, 2 * edge_count, 2 * edge_count));
+    TRY(hash_resize(corners, 2 * edge_count, 2 * edge_count));
     for (int i = 0; i < edge_count; i++)
         TRY(edge_init(face, i, corners));
     TRY(find_seam_sides(face));

@@ -34,7 +34,7 @@ static int find_corner_places(const line_mesh_face &face, corner_places &corners
             continue;
         const int a = corners.place(edge.source->uv_extremities[0]), b = corners.place(edge.source->uv_extremities[1]);
         if (a != b)
-            TRY(hash_stored(int_map_set(corners.next, a, b)));
+            TRY(hash_stored(hash_set(corners.next, a, b)));
     }
     return status_ok;
 }
@@ -48,18 +48,18 @@ static int line_mesh_mark_double_edges(line_mesher &mesher)
         corner_places corners;
         pair_map edge_of; // ends -> index of the first edge that has them
         TRY(find_corner_places(face, corners));
-        TRY(pair_map_resize(edge_of, face.edges.count, face.edges.count));
+        TRY(hash_resize(edge_of, face.edges.count, face.edges.count));
         for (int i = 0; i < face.edges.count; i++) {
             const line_mesh_edge &edge = face.edges[i];
             if (edge.is_degenerated())
                 continue;
             const int_pair ends{corners.place(edge.source->uv_extremities[0]),
                                 corners.place(edge.source->uv_extremities[1])};
-            if (const int *other = pair_map_find(edge_of, ends)) {
+            if (const int *other = hash_value(edge_of, ends)) {
                 mark_double(face.edges[i]);
                 mark_double(face.edges[*other]);
             } else {
-                TRY(hash_stored(pair_map_set(edge_of, ends, i)));
+                TRY(hash_stored(hash_set(edge_of, ends, i)));
             }
         }
     }
@@ -73,23 +73,23 @@ static int line_mesh_mark_double_curves(line_mesher &mesher)
     const int curves = std::max(11, mesher.model->curve_count());
     pair_map curve_of; // ends -> the first curve that has them
     int_set doubled;
-    TRY(pair_map_resize(curve_of, curves, curves));
-    TRY(int_set_resize(doubled, curves, 0));
+    TRY(hash_resize(curve_of, curves, curves));
+    TRY(hash_resize(doubled, curves, 0));
     for (const line_mesh_face &face : mesher.faces) {
         for (const line_mesh_edge &edge : face.edges) {
             const int_pair ends{edge.source->vertex_ids[0], edge.source->vertex_ids[1]};
-            const int *other = pair_map_find(curve_of, ends);
+            const int *other = hash_value(curve_of, ends);
             if (!other) {
-                TRY(hash_stored(pair_map_set(curve_of, ends, edge.source->id)));
+                TRY(hash_stored(hash_set(curve_of, ends, edge.source->id)));
             } else if (*other != edge.source->id) {
-                TRY(hash_stored(int_set_insert(doubled, *other)));
-                TRY(hash_stored(int_set_insert(doubled, edge.source->id)));
+                TRY(hash_stored(hash_insert(doubled, *other)));
+                TRY(hash_stored(hash_insert(doubled, edge.source->id)));
             }
         }
     }
     for (line_mesh_face &face : mesher.faces)
         for (line_mesh_edge &edge : face.edges)
-            if (int_set_find(doubled, edge.source->id))
+            if (hash_find(doubled, edge.source->id))
                 mark_double(edge);
     return status_ok;
 }
@@ -308,7 +308,7 @@ static int refuse_count(const line_mesh_edge &edge)
 static int insert_twin_ids(const line_mesh_edge &edge, int_set &ids)
 {
     for (const line_mesh_segment *twin = edge.first->first_twin; twin; twin = twin->next_twin)
-        TRY(hash_stored(int_set_insert(ids, twin->edge->source->id)));
+        TRY(hash_stored(hash_insert(ids, twin->edge->source->id)));
     return status_ok;
 }
 
@@ -334,7 +334,7 @@ static int impose_edges(line_mesher &mesher, int_set &done)
         for (line_mesh_edge &edge : face.edges) {
             if (!(edge.flags & line_edge_rediscretise) || edge.is_degenerated() || !edge.has_given_points())
                 continue;
-            if (int_set_find(done, edge.source->id)) {
+            if (hash_find(done, edge.source->id)) {
                 int32_t imposed = 0;
                 bool agrees = false;
                 TRY(orvel_cad_face_geometry_is_imposed(face.source->cad, &imposed));
@@ -358,7 +358,7 @@ static int count_edges(line_mesher &mesher, int_set &done, buffer<counted_edge> 
         for (line_mesh_edge &edge : face.edges) {
             if (!(edge.flags & line_edge_rediscretise) || edge.is_degenerated() || edge.has_given_points() ||
                 edge.backmap_counts.empty() || (edge.first->flags & line_segment_fixed) ||
-                int_set_find(done, edge.source->id))
+                hash_find(done, edge.source->id))
                 continue;
             TRY(insert_twin_ids(edge, done));
             const double ideal = ideal_count(edge);
@@ -389,7 +389,7 @@ static void reserve_vertices(line_mesher &mesher, const buffer<counted_edge> &co
 int line_mesh_discretise_edges(line_mesher &mesher)
 {
     int_set done; // curves
-    TRY(int_set_resize(done, std::max(2, mesher.model->curve_count()), mesher.model->curve_count()));
+    TRY(hash_resize(done, std::max(2, mesher.model->curve_count()), mesher.model->curve_count()));
     if (mesher.pass == 1) {
         TRY(line_mesh_mark_double_edges(mesher));
         TRY(line_mesh_mark_double_curves(mesher));

@@ -127,19 +127,19 @@ static int collect_embedded(const line_mesh_face &face, buffer<vec2> &places)
 static int collect_interior_ends(const line_mesh_face &face, int_set &boundary_ends, buffer<vec2> &places)
 {
     int interior = 0;
-    int_set_clear(boundary_ends);
+    hash_clear(boundary_ends);
     for (const line_mesh_edge &edge : face.edges) {
         const bool bounds = bounds_face(edge);
         interior += !bounds;
         for (int end = 0; bounds && end < 2; end++)
-            TRY(hash_stored(int_set_insert(boundary_ends, edge.source->uv_extremities[end])));
+            TRY(hash_stored(hash_insert(boundary_ends, edge.source->uv_extremities[end])));
     }
     if (interior == 0)
         return status_ok;
     for (const line_mesh_edge &edge : face.edges) {
         const bool bounds = bounds_face(edge);
         for (int end = 0; !bounds && end < 2; end++)
-            if (!int_set_find(boundary_ends, edge.source->uv_extremities[end]))
+            if (!hash_find(boundary_ends, edge.source->uv_extremities[end]))
                 TRY(places.append(edge.source->support_uv[end == 0 ? 0 : edge.source->support_count - 1]));
     }
     return status_ok;
@@ -151,7 +151,7 @@ int line_mesh_refine_near_face_points(line_mesher &mesher)
     int largest = 1;
     for (const line_mesh_face &face : mesher.faces)
         largest = std::max(largest, face.edges.count);
-    TRY(int_set_resize(boundary_ends, 2 * largest, 2 * largest));
+    TRY(hash_resize(boundary_ends, 2 * largest, 2 * largest));
     inner_points points;
     for (line_mesh_face &face : mesher.faces) {
         points.places.clear();

@@ -21,9 +21,9 @@ static int relative_orientation(const periodic_mesh_classes &classes, int a, int
 {
     if (a == b)
         return 1;
-    const int *orientation = pair_map_find_ordered(classes.edge_pair_orientation, {a, b});
+    const int *orientation = hash_value(classes.edge_pair_orientation, {a, b});
     if (!orientation)
-        orientation = pair_map_find_ordered(classes.edge_pair_orientation, {b, a});
+        orientation = hash_value(classes.edge_pair_orientation, {b, a});
     return orientation ? *orientation : 0;
 }
 
@@ -94,7 +94,7 @@ static void require_fixed_sides(dcm &model)
         return;
     for (int f = 0; f < model.faces.count; f++)
         for (int e = 0; e < model.faces[f].edges.count; e++)
-            if (int_set_find(model.fixed_sides, model.faces[f].edges[e].id))
+            if (hash_find(model.fixed_sides, model.faces[f].edges[e].id))
                 require_points(model, f, e, 2);
     model.fixed_sides = {};
 }

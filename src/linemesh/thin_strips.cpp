@@ -294,8 +294,7 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
         line_crossing_point at;
         double distance = 0;
         if (!nearest || !line.find_place(*nearest, at, distance) || distance >= thin_width_more * nearest->length ||
-            distance_to_ends(*nearest, at) < 1.2 * distance ||
-            pair_hash_find(made, {nearest->edge->source->id, vertex}))
+            distance_to_ends(*nearest, at) < 1.2 * distance || hash_find(made, {nearest->edge->source->id, vertex}))
             continue;
         line_mesh_segment *created = nullptr;
         TRY(split_opposite(face, *nearest, at, created));
@@ -307,7 +306,7 @@ static int line_mesh_thin_strip_at_vertex_strong(line_mesh_face &face, line_mesh
                 continue;
             const int across = twin->edge == created->edge ? segment.edge->source->id : created->edge->source->id;
             const int point = twin->vertices[twin->orientation == created->orientation ? 0 : 1];
-            TRY(hash_stored(pair_hash_insert(made, {across, point})));
+            TRY(hash_stored(hash_insert(made, {across, point})));
         }
     }
     return status_ok;

@@ -209,7 +209,7 @@ int hyperpatch_detect(hyperpatch_context &c)
     const smesh_output &output = c.parent->output;
     id_map numbers; // tag -> group
     buffer<int> triangles, quadrangles, vertex_numbers;
-    TRY(id_map_resize(numbers, 111, 111));
+    TRY(hash_resize(numbers, 111, 111));
     TRY(group_elements(*c.parent, output.triangles, numbers, triangles));
     TRY(group_elements(*c.parent, output.quadrangles, numbers, quadrangles));
     TRY(c.patches.make(numbers.count()));

@@ -91,7 +91,7 @@ static int add_edge(glue &g, const smesh_edge &from, const int_pair &ends, int &
     to.vertices[1] = ends.b;
     to.tag = parent ? parent->tag : from.tag;
     to.flags = parent ? parent->flags & (smesh_kind_mask | smesh_edge_ridge) : from.flags & smesh_edge_ridge;
-    return hash_stored(pair_map_set(g.context.edge_map, ends, made));
+    return hash_stored(hash_set(g.context.edge_map, ends, made));
 }
 
 static int glue_edge(glue &g, const smesh_edge &from)
@@ -99,7 +99,7 @@ static int glue_edge(glue &g, const smesh_edge &from)
     const int_pair ends{g.copy.vertices[from.vertices[0]], g.copy.vertices[from.vertices[1]]};
     if (ends.a == ends.b)
         return status_ok;
-    const int *known = pair_map_find(g.context.edge_map, ends);
+    const int *known = hash_value(g.context.edge_map, ends);
     int edge = known ? *known : 0;
     if (!edge)
         TRY(add_edge(g, from, ends, edge));

@@ -112,7 +112,7 @@ static int copy_edges(smesh_copy &copy, pair_map &edge_map)
         made.periodic_id = from.periodic_id;
         made.flags = from.flags & (smesh_kind_mask | smesh_edge_ridge | smesh_edge_single);
         TRY(smesh_copy_edge_locations(copy, from, from.setup_support_count, target, 0));
-        TRY(hash_stored(pair_map_set(edge_map, {made.vertices[0], made.vertices[1]}, target)));
+        TRY(hash_stored(hash_set(edge_map, {made.vertices[0], made.vertices[1]}, target)));
     }
     return status_ok;
 }
@@ -142,7 +142,7 @@ int hyperpatch_merged_mesh_setup(hyperpatch_context &c, smesh &merged)
     smesh &parent = *c.parent;
     const int edges = std::max(parent.edges.count, 11);
     TRY(c.vertex_map.resize(parent.output.vertex_count + 1));
-    TRY(pair_map_resize(c.edge_map, edges, edges));
+    TRY(hash_resize(c.edge_map, edges, edges));
     hyperpatch_parent_strip(parent, c.vertex_map);
     TRY(hyperpatch_merged_mesh_copy(parent, merged, c.edge_map));
     merged.tags = orvel_tag_system_clone(parent.tags);

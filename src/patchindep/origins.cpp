@@ -70,10 +70,10 @@ static bool find_origin(const mesh2cad_context &context, const mesh2cad_discrete
 static int name_face(const mesh2cad_discrete_face &face, orvel_cad_face *made)
 {
     int_set ids;
-    TRY(int_set_resize(ids, 111, 111));
+    TRY(hash_resize(ids, 111, 111));
     for (const mesh2cad_triangle_origin &origin : face.origins)
         if (const int id = cad_known_id(origin.face))
-            TRY(hash_stored(int_set_insert(ids, id)));
+            TRY(hash_stored(hash_insert(ids, id)));
     TRY(orvel_cad_face_reset_original_id(made));
     for (int i = 1; i <= ids.count(); i++)
         TRY(orvel_cad_face_add_original_id(made, ids.key(i)));
@@ -151,7 +151,7 @@ static int mesh2cad_segment_backmap(const mesh2cad_context &context, const mesh2
 {
     const hyperpatch_record &patch = patch_of(context);
     const smesh &parent = *patch.parent;
-    const int *face = pair_map_find(c.segment_faces, segment);
+    const int *face = hash_value(c.segment_faces, segment);
     if (!face)
         return origins.append({});
     // Sharp edges inside the patch are no edges of its mesh, but the first result has them.

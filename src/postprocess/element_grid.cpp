@@ -8,7 +8,7 @@
 #include "postprocess/surface/face_grid.h"
 #include "postprocess/surface/normals.h"
 #include "run/smesh_parallel.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double box_margin = 1.2e-7;   // what a float may lose of a double, in parts of it
 constexpr double box_tolerance = 1e-10; // of the diagonal of the mesh: boxes so near may touch
@@ -518,7 +518,6 @@ static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item)
 int smesh_grid_update_element(smesh &mesh, int i)
 {
     smesh_element &element = mesh.element(i);
-    element.flags |= smesh_element_touched;
     mesh.changes++;
     TRY(smesh_make_normals(mesh));
     smesh_triangle_update_normal(mesh, element);

@@ -9,6 +9,7 @@
 #include "postprocess/passes.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int no_memory_message = 3000;
 constexpr double border_length_tolerance = 0.05;
@@ -65,7 +66,7 @@ static int prevent_intersections(smesh &mesh, bool &out_of_memory, mpp_crossings
     if (mesh.state_flags & smesh_state_quadrangles)
         return status_ok;
     TRY(treat_intersections(mesh, out_of_memory, [&] { return mpp_correct_intersections(mesh, first); }));
-    mesh.option_flags |= smesh_option_intersections_done;
+    mesh.state_flags |= smesh_state_intersections_done;
     return status_ok;
 }
 

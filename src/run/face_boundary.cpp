@@ -33,7 +33,7 @@ static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
     for (int j = 0; j < points.count; j++) {
         const bool is_end = j == 0 || j == points.count - 1;
         const int extremity = is_end ? edge.uv_extremities[j == 0 ? 0 : 1] : 0;
-        const int *known = is_end ? id_map_find(face.uv_extremity_map, extremity) : nullptr;
+        const int *known = is_end ? hash_value(face.uv_extremity_map, extremity) : nullptr;
         int local = known ? *known : 0;
         if (!known) {
             TRY(face.points.append(edge.points[j]));
@@ -41,14 +41,14 @@ static int gather(dcm_face &face, dcm_edge &edge, int edge_number)
             local = ++mesh.vertex_count;
             mesh.boundary_point_count++;
             if (is_end)
-                TRY(hash_stored(id_map_set(face.uv_extremity_map, extremity, local)));
+                TRY(hash_stored(hash_set(face.uv_extremity_map, extremity, local)));
             if (edge_number) {
                 local_vertices[j + 1] = local;
                 TRY(mesh.trace.append({edge_number, j + 1, extremity}));
             }
         }
         if (edge_number && j > 0)
-            TRY(hash_stored(pair_map_set(mesh.segment_edge, {previous, local}, edge_number)));
+            TRY(hash_stored(hash_set(mesh.segment_edge, {previous, local}, edge_number)));
         previous = local;
     }
     return status_ok;
@@ -81,10 +81,10 @@ int surface_mesher_prepare_face(dcm_face &face)
     TRY(face.points.reserve(count));
     TRY(mesh.uv.reserve(count));
     face.uv_extremity_map = id_map();
-    TRY(id_map_resize(face.uv_extremity_map, 2 * face.edges.count, 2 * face.edges.count));
+    TRY(hash_resize(face.uv_extremity_map, 2 * face.edges.count, 2 * face.edges.count));
     if (traced) {
         TRY(mesh.trace.reserve(count));
-        TRY(pair_map_resize(mesh.segment_edge, std::max(1, count), count));
+        TRY(hash_resize(mesh.segment_edge, std::max(1, count), count));
     }
     for (int k = 0; k < face.edges.count; k++)
         TRY(traced ? surface_mesher_gather_edge_points_traced(face, face.edges[k], k + 1)
@@ -151,7 +151,7 @@ static int allows_full_quads(const dcm_face &face, bool &allowed)
         if (halved > 1)
             continue;
         const int known = single.count();
-        const int id = pair_hash_insert_unordered(single, {ends[0], ends[1]});
+        const int id = hash_insert(single, {ends[0], ends[1]});
         TRY(hash_stored(id));
         if (id <= known)
             return status_ok;

@@ -151,7 +151,7 @@ static int report_crossings(const dcm_face &face)
             const unordered_pair edges{cad_known_id(face.edges[a->edge].cad), cad_known_id(face.edges[b->edge].cad)};
             if (hash_find(told, edges))
                 continue;
-            TRY(hash_stored(pair_hash_insert_unordered(told, edges)));
+            TRY(hash_stored(hash_insert(told, edges)));
             report_crossing(face, edges, crossing_of(face, *a, *b));
             if (told.count() == most_told)
                 return status_ok;
@@ -166,12 +166,12 @@ static int report_empty_boundary(const dcm_face &face)
 {
     int segments = 0;
     pair_map edge_of; // ends -> the first edge with a segment between them
-    TRY(pair_map_resize(edge_of, face.points.count + 1, face.points.count));
+    TRY(hash_resize(edge_of, face.points.count + 1, face.points.count));
     TRY(for_each_segment(face, [&](const dcm_edge &edge, int number, int start, int end) -> int {
         segments++;
-        const int *other = pair_map_find(edge_of, {start, end});
+        const int *other = hash_value(edge_of, {start, end});
         if (!other)
-            return hash_stored(pair_map_set(edge_of, {start, end}, number));
+            return hash_stored(hash_set(edge_of, {start, end}, number));
         if (*other == number)
             return status_ok; // it is closed
         veldra_message_format(*face.model->run,

@@ -137,7 +137,7 @@ static void move_boundary_vertices(dcm_face &face, const patch_mesher &mesher)
     for (dcm_edge &edge : face.edges)
         for (int end = 0; end < 2; end++) {
             const int local = face.vertex_at(edge, end);
-            if (!int_set_find(exchanged, local + mesh2d_box_corners))
+            if (!hash_find(exchanged, local + mesh2d_box_corners))
                 continue;
             buffer<dcm_edge_point> &points = edge.discretization.points;
             (end == 0 ? points[0] : points.back()).uv = face.mesh->uv_of(local);

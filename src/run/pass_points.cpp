@@ -41,7 +41,7 @@ static int move_points(dcm &model, const buffer<int> &numbers, int count)
             const int first = part * at_once, end = std::min(numbers.count, first + at_once);
             for (int point = first; point < end; point++)
                 if (numbers[point] >= 0)
-                    to[numbers[point]] = array[point];
+                    to.data[numbers[point]] = array[point];
         });
         to.count = count;
         array.swap(to);

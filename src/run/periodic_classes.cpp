@@ -47,9 +47,9 @@ struct id_groups {
     int make(int expected)
     {
         expected = std::max(1, expected);
-        TRY(int_set_resize(existing, expected, expected));
-        TRY(int_set_resize(missing, 1, 0));
-        return int_map_resize(leaders, expected, 0);
+        TRY(hash_resize(existing, expected, expected));
+        TRY(hash_resize(missing, 1, 0));
+        return hash_resize(leaders, expected, 0);
     }
     int add(int id, int &entry)
     {
@@ -76,12 +76,12 @@ struct id_groups {
 
 static int report_missing(const dcm &model, id_groups &groups, int id, int partner)
 {
-    if (int_set_find(groups.missing, partner))
+    if (hash_find(groups.missing, partner))
         return status_ok;
     const char *name = groups.pairs.name;
     veldra_message_format(*model.run, "WARNING : %s %ld is to be periodic with %s %ld, which does not exist\n", name,
                           id, name, partner);
-    return hash_stored(int_set_insert(groups.missing, partner));
+    return hash_stored(hash_insert(groups.missing, partner));
 }
 
 // Joins an entity with its partners, and tells whether it has any.
@@ -93,7 +93,7 @@ static int join_partners(const dcm &model, id_groups &groups, int id, bool &peri
     for (int i = 1; i <= count; i++) {
         int32_t partner = 0;
         TRY(groups.pairs.partner(model.cad, id, i, &partner));
-        if (!int_set_find(groups.existing, partner)) {
+        if (!hash_find(groups.existing, partner)) {
             TRY(report_missing(model, groups, id, partner));
             continue;
         }
@@ -117,13 +117,13 @@ static int number_classes(id_groups &groups, int_map &class_of, multimap &classe
         count += groups.leaders.value(entry) == entry;
     if (count == 0)
         return status_ok;
-    TRY(int_map_resize(class_of, members, members));
+    TRY(hash_resize(class_of, members, members));
     TRY(multimap_init(classes, count, count, class_chains, members / count + 1));
     int next = 1;
     for (int entry = 1; entry <= members; entry++) {
         const int first = groups.first_of(entry), id = groups.leaders.key(entry);
         const int number = first == entry ? next++ : *hash_value(class_of, groups.leaders.key(first));
-        TRY(hash_stored(int_map_set(class_of, id, number)));
+        TRY(hash_stored(hash_set(class_of, id, number)));
         TRY(hash_stored(multimap_insert(classes, number, id)));
     }
     return status_ok;
@@ -243,7 +243,7 @@ static int periodic_mesh_close_classes(dcm &model, const ordered_pair_map &decla
             if (to_first.leader != to_id.leader)
                 return status_error;
             if (id != first)
-                TRY(hash_stored(pair_map_set_ordered(pairs, {first, id}, to_first.sign * to_id.sign)));
+                TRY(hash_stored(hash_set(pairs, {first, id}, to_first.sign * to_id.sign)));
         }
     }
     return status_ok;
@@ -262,7 +262,7 @@ static int orient_partners(dcm &model, int id, ordered_pair_map &declared)
         if (partner_id == id || !partner)
             continue;
         TRY(orient_pair(model, *edge, *partner, orientation));
-        TRY(hash_stored(pair_map_set_ordered(declared, {id, partner_id}, orientation > 0 ? 1 : -1)));
+        TRY(hash_stored(hash_set(declared, {id, partner_id}, orientation > 0 ? 1 : -1)));
     }
     return status_ok;
 }
@@ -289,11 +289,11 @@ int periodic_mesh_build_classes(dcm &model)
     TRY(edges.make(model.curve_count()));
     TRY(points.make(model.vertex_points.count));
     for (const dcm_face &face : model.faces)
-        TRY(hash_stored(int_set_insert(faces.existing, face.id)));
+        TRY(hash_stored(hash_insert(faces.existing, face.id)));
     for (int curve = 1; curve <= model.curve_count(); curve++)
-        TRY(hash_stored(int_set_insert(edges.existing, model.curves.keys.key(curve))));
+        TRY(hash_stored(hash_insert(edges.existing, model.curves.keys.key(curve))));
     for (const dcm_vertex_point &point : model.vertex_points)
-        TRY(hash_stored(int_set_insert(points.existing, point.id)));
+        TRY(hash_stored(hash_insert(points.existing, point.id)));
     for (dcm_face &face : model.faces) {
         bool periodic = false;
         for (const dcm_face_point &point : face.embedded_points)
@@ -318,10 +318,10 @@ int periodic_mesh_build_classes(dcm &model)
     TRY(number_classes(points, classes.point_class_of, classes.point_classes));
     TRY(number_classes(edges, classes.edge_class_of, classes.edge_classes));
     TRY(number_classes(faces, classes.face_class_of, classes.face_classes));
-    TRY(int_map_resize(classes.class_meshed_face, classes.face_classes.keys.count() + 1, 0));
-    TRY(id_map_resize(classes.face_index_of, model.faces.count, model.faces.count));
+    TRY(hash_resize(classes.class_meshed_face, classes.face_classes.keys.count() + 1, 0));
+    TRY(hash_resize(classes.face_index_of, model.faces.count, model.faces.count));
     for (const dcm_face &face : model.faces)
-        TRY(hash_stored(id_map_set(classes.face_index_of, face.id, face.index)));
+        TRY(hash_stored(hash_set(classes.face_index_of, face.id, face.index)));
     return periodic_mesh_orient_edge_pairs(model);
 }
 

@@ -240,7 +240,7 @@ static int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, c
         if (least > target.model->run->params.periodic_tolerance && least > 0.5 * shortest_side_at(source, first + k))
             return status_error;
         swap_embedded_points(target, k, nearest);
-        TRY(hash_stored(int_map_set(point_link, first + k, first + k)));
+        TRY(hash_stored(hash_set(point_link, first + k, first + k)));
     }
     return status_ok;
 }
@@ -514,7 +514,7 @@ int periodic_mesh_copy_face(dcm_face &target, dcm_face &source)
     int_map point_link;
     periodic_transform transform;
     const int known = target.mesh->boundary_point_count + target.mesh->embedded_point_count;
-    TRY(int_map_resize(point_link, std::max(1, known), known));
+    TRY(hash_resize(point_link, std::max(1, known), known));
     const int linked = periodic_mesh_link_boundary_points(target, source, point_link);
     TRY(veldra_checked(run, veldra_checked(run, linked, "Error : periodicity error...\n"), no_link));
     TRY(veldra_checked(run, periodic_mesh_compute_transform(target, source, point_link, transform),

@@ -202,7 +202,7 @@ int periodic_mesh_link_boundary_points(const dcm_face &target, const dcm_face &s
     for (int k = 0; k < count; k++) {
         if (!p.target_of[k])
             return status_error;
-        TRY(hash_stored(int_map_set(point_link, k, p.target_of[k] - 1)));
+        TRY(hash_stored(hash_set(point_link, k, p.target_of[k] - 1)));
     }
     return status_ok;
 }

@@ -25,7 +25,7 @@ static int map_parameters(dcm_face &face, dcm_face &partner, parameter_map &map,
     int_map point_link;
     if (!partner.mesh)
         TRY(surface_mesher_prepare_face(partner));
-    TRY(int_map_resize(point_link, partner.mesh->boundary_point_count, partner.mesh->boundary_point_count));
+    TRY(hash_resize(point_link, partner.mesh->boundary_point_count, partner.mesh->boundary_point_count));
     const int status = periodic_mesh_link_boundary_points(partner, face, point_link);
     found = status == status_ok;
     if (found)
@@ -42,8 +42,8 @@ static int find_members(dcm_face &first, buffer<class_member> &members)
 {
     dcm &model = *first.model;
     int_set known;
-    TRY(int_set_resize(known, 16, 0));
-    TRY(hash_stored(int_set_insert(known, first.index)));
+    TRY(hash_resize(known, 16, 0));
+    TRY(hash_stored(hash_insert(known, first.index)));
     TRY(members.append({first.index, 0, {{}, {}, {1, 0}, {0, 1}}}));
     for (int i = 0; i < members.count; i++) {
         dcm_face &face = model.faces[members[i].face];
@@ -51,15 +51,15 @@ static int find_members(dcm_face &first, buffer<class_member> &members)
         TRY(orvel_cad_get_face_id_periodicity_count(model.cad, face.id, &count));
         for (int k = 1; k <= count; k++) {
             TRY(orvel_cad_get_face_id_periodicity(model.cad, face.id, k, &id));
-            const int *index = id_map_find(model.periodicity->face_index_of, id);
-            if (!index || int_set_find(known, *index))
+            const int *index = hash_value(model.periodicity->face_index_of, id);
+            if (!index || hash_find(known, *index))
                 continue;
             parameter_map map;
             bool found = false;
             TRY(map_parameters(face, model.faces[*index], map, found));
             if (!found)
                 continue;
-            TRY(hash_stored(int_set_insert(known, *index)));
+            TRY(hash_stored(hash_insert(known, *index)));
             TRY(members.append({*index, i, follow(members[i].map, map)}));
         }
     }

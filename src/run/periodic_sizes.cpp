@@ -95,7 +95,7 @@ static int sync_faces(size_sync &sync, buffer<member_points> &members, buffer<in
     for (int c = 1; c <= classes.face_classes.keys.count(); c++) {
         members.clear();
         for (const int id : multimap_items_of_id(classes.face_classes, c)) {
-            const int *index = id_map_find(classes.face_index_of, id);
+            const int *index = hash_value(classes.face_index_of, id);
             const dcm_face *face = index ? &sync.model.faces[*index] : nullptr;
             if (!face || !face->mesh || (face->flags & dcm_face_not_meshed))
                 continue;

@@ -62,7 +62,7 @@ static int find_sides(const dcm &model, int index, buffer<inner_side> &sides)
     TRY(hash_resize(others, 2 * face.edges.count, 2 * face.edges.count));
     TRY(for_each_segment(face, [&](const dcm_edge &, int, int start, int end) -> int {
         if (std::abs(start - end) != 1)
-            return hash_stored(pair_hash_insert_unordered(others, {start, end}));
+            return hash_stored(hash_insert(others, {start, end}));
         joined[std::min(start, end)] = 1;
         return status_ok;
     }));
@@ -143,7 +143,7 @@ template <class visitor> static int for_each_image(const dcm_face &face, visitor
     if (!number)
         return status_ok;
     for (const int id : multimap_items_of_id(periodicity->face_classes, *number)) {
-        const int *index = id_map_find(periodicity->face_index_of, id);
+        const int *index = hash_value(periodicity->face_index_of, id);
         if (!index || *index == face.index)
             continue;
         dcm_face &image = model.faces[*index];
@@ -209,7 +209,7 @@ struct face_editor {
     {
         const dcm_element &e = mesh().elements[element];
         for (int k = 0; k < e.kind; k++)
-            TRY(hash_stored(pair_map_set_ordered(elements, {e.vertices[k], e.vertices[(k + 1) % e.kind]}, element)));
+            TRY(hash_stored(hash_set(elements, {e.vertices[k], e.vertices[(k + 1) % e.kind]}, element)));
         return status_ok;
     }
 
@@ -396,7 +396,7 @@ static int find_place(const dcm_face &image, const parted_side &side, vec3 &plac
 {
     int_map links;
     periodic_transform transform;
-    TRY(int_map_resize(links, image.points.count, image.points.count));
+    TRY(hash_resize(links, image.points.count, image.points.count));
     TRY(periodic_mesh_link_boundary_points(image, side.face, links));
     TRY(periodic_mesh_compute_transform(image, side.face, links, transform));
     place = periodic_mesh_image_of(transform, side.face.model->xyz[side.face.point_of(side.centre)]);
@@ -443,8 +443,7 @@ static int part_side(face_editor &editor, const inner_side &shared)
 {
     const int a = shared.ends[0], b = shared.ends[1];
     buffer<dcm_element> &elements = editor.mesh().elements;
-    const int *first = pair_map_find_ordered(editor.elements, {a, b}),
-              *second = pair_map_find_ordered(editor.elements, {b, a});
+    const int *first = hash_value(editor.elements, {a, b}), *second = hash_value(editor.elements, {b, a});
     if (!first || !second || // parted with that of a corresponding face
         elements[*first].region != dcm_region_inside || elements[*second].region != dcm_region_inside)
         return status_ok;

@@ -209,7 +209,7 @@ int smesh_corner_support(const smesh &mesh, const smesh_element &element, int co
 
 smesh_face_info *smesh_find_face(const smesh &mesh, orvel_cad_face *face)
 {
-    const int64_t *index = ptr_map_find(mesh.face_index, face);
+    const int64_t *index = hash_value(mesh.face_index, face);
     return index ? mesh.faces[static_cast<int>(*index)] : nullptr;
 }
 
@@ -229,7 +229,7 @@ int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_
     made->hyperpatch_tag = hyperpatch_tag;
     made->flags = (flat ? smesh_face_flat : 0) | (periodic ? smesh_face_periodic : 0);
     TRY(mesh.faces.reserve(mesh.faces.count + 1));
-    TRY(hash_stored(ptr_map_set(mesh.face_index, face, mesh.faces.count)));
+    TRY(hash_stored(hash_set(mesh.face_index, face, mesh.faces.count)));
     info = made.get();
     mesh.faces.data[mesh.faces.count++] = made.release();
     return status_ok;

@@ -165,7 +165,6 @@ struct smesh_edge {
 constexpr unsigned smesh_element_deleted = 0x8;
 constexpr unsigned smesh_element_second_order = 0x10;  // has its nodes
 constexpr unsigned smesh_element_normal_valid = 0x40;  // the cached normal is up to date
-constexpr unsigned smesh_element_touched = 0x80;       // changed, or found intersecting by its last test
 constexpr unsigned smesh_element_was_fold = 0x100;     // lies around the cut of two that lay on each other
 
 struct smesh_element {
@@ -272,7 +271,6 @@ constexpr unsigned smesh_option_remove_slivers = 0x2; // force_bad_surface_eleme
 constexpr unsigned smesh_option_remove_tiny_edges = 0x4;
 constexpr unsigned smesh_option_optimise_tiny_edges = 0x8;
 constexpr unsigned smesh_option_tiny_edge_respect_geometry = 0x10;
-constexpr unsigned smesh_option_always = 0x20;
 constexpr unsigned smesh_option_correct_intersections = 0x40;
 constexpr unsigned smesh_option_split_overconstrained_elements = 0x80;
 constexpr unsigned smesh_option_split_overconstrained_edges = 0x100;
@@ -291,16 +289,11 @@ constexpr unsigned smesh_option_rectify_respect_geometry = 0x100000;
 constexpr unsigned smesh_option_rectify_jacobian = 0x200000;
 constexpr unsigned smesh_option_full_quadrangles = 0x400000;    // element code "q1.1"
 constexpr unsigned smesh_option_local_generation = 0x800000;    // the element-generation map decides per face
-constexpr unsigned smesh_option_intersections_done = 0x2000000; // the intersection pass has run
 constexpr unsigned smesh_option_new_quadratic_nodes = 0x4000000;
 constexpr unsigned smesh_option_patch_independent = 0x8000000;
-constexpr unsigned smesh_built_incidence = 0x20000000;  // vertex_edges and vertex_elements
-constexpr unsigned smesh_built_edge_count = 0x40000000; // pinched_edges
-constexpr unsigned smesh_built_qualities = 0x80000000;
 
 constexpr unsigned smesh_state_kinds_scanned = 0x1;        // smesh_state_imposed is valid
 constexpr unsigned smesh_state_periodic_maps = 0x2;        // the periodic maps are built
-constexpr unsigned smesh_state_second_order = 0x4;         // second-order nodes exist
 constexpr unsigned smesh_state_box = 0x8;                  // the bounding box is valid
 constexpr unsigned smesh_state_regularise_boundary = 0x10; // a mesh sewn from hyperpatches
 constexpr unsigned smesh_state_periodic = 0x40;            // some live record has a periodic id
@@ -314,6 +307,10 @@ constexpr unsigned smesh_state_scaled_jacobian = 0x2000;
 constexpr unsigned smesh_state_moved = 0x4000;    // some vertex is smesh_vertex_moved
 constexpr unsigned smesh_state_counters = 0x8000; // validation counters are wanted
 constexpr unsigned smesh_state_debug = 0x10000;
+constexpr unsigned smesh_state_intersections_done = 0x20000; // the intersection pass has run
+constexpr unsigned smesh_state_incidence = 0x40000;          // vertex_edges and vertex_elements are built
+constexpr unsigned smesh_state_edge_count = 0x80000;         // pinched_edges is built
+constexpr unsigned smesh_state_qualities = 0x100000;         // elements know their quality
 
 // The tag that an element of an original face takes at uv.
 using smesh_face_tag_fn = int (*)(int face_id, const double uv[2], int *tag, void *user_data);
@@ -393,7 +390,7 @@ struct smesh : listener {
     int cad_threads = 1;                         // that may ask the CAD at once
     double progress_start = 0, progress_end = 0; // percent
     double intersection_seconds = 0;             // the intersection pass may take
-    unsigned option_flags = 0;                   // smesh_option_, smesh_built_
+    unsigned option_flags = 0;                   // smesh_option_
     unsigned state_flags = 0;                    // smesh_state_
 
     // Work and findings of post-processing.

@@ -44,7 +44,7 @@ inline int vertex_of(int point)
 // Notes a tag of the model.
 inline int add_tag(assembly &a, int tag)
 {
-    return hash_stored(int_set_insert(a.tags, tag));
+    return hash_stored(hash_insert(a.tags, tag));
 }
 
 inline int set_tag(assembly &a, smesh_vertex &vertex, int tag)

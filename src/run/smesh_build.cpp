@@ -26,7 +26,7 @@ int smesh_build(dcm &model, smesh &mesh, model_use use)
     a.is_last_use = use == model_use::last;
     a.threads = pass_thread_count(model);
     const int tags = 13 * model.faces.count + 11;
-    TRY(int_set_resize(a.tags, tags, tags));
+    TRY(hash_resize(a.tags, tags, tags));
     for (const auto step : {smesh_assemble_vertices, smesh_assemble_edges, smesh_assemble_elements}) {
         TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
         TRY(step(a));

@@ -6,6 +6,7 @@
 #include "foundation/surface_inverse.h"
 #include "run/smesh_export.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 #include <algorithm>
 
@@ -102,7 +103,7 @@ struct checker {
     {
         const smesh_vertex &vertex = mesh.vertex(i);
         check_list("vertex", i, vertex, mesh.vertex_supports.count);
-        const bool is_off = vertex.flags & smesh_vertex_moved || int_set_find(mesh.off_geometry, i);
+        const bool is_off = vertex.flags & smesh_vertex_moved || hash_find(mesh.off_geometry, i);
         for (int k = 0; count == 0 && k < vertex.supports.count; k++) {
             const smesh_vertex_support &support = mesh.support(vertex, k);
             expect(support.vertex == i, "vertex %d: support of vertex %d\n", i, support.vertex);
@@ -212,7 +213,7 @@ struct checker {
     {
         const smesh_element &element = mesh.element(i);
         const double quality = smesh_element_quality(mesh, element);
-        expect(!(mesh.option_flags & smesh_built_qualities) || std::fabs(quality - element.quality) < quality_tolerance,
+        expect(!(mesh.state_flags & smesh_state_qualities) || std::fabs(quality - element.quality) < quality_tolerance,
                "element %d: quality %g is %g\n", i, element.quality, quality);
         if (!(element.flags & smesh_element_normal_valid) || element.corner_count != 3)
             return;
@@ -264,7 +265,7 @@ struct checker {
 
     void check_structures()
     {
-        if (mesh.option_flags & smesh_built_incidence) {
+        if (mesh.state_flags & smesh_state_incidence) {
             check_incidence("edge", mesh.edges, mesh.vertex_edges);
             check_incidence("element", mesh.elements, mesh.vertex_elements);
         }

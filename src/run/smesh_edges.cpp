@@ -245,7 +245,7 @@ static int add_polygonal_edges(assembly &a, const dcm_polygonal_face &face, pair
         const int p = vertex_of(face.points[k]), q = vertex_of(face.points[(k + 1) % face.side_count]);
         if (tags[k] == 0 || hash_find(known, {p, q}))
             continue;
-        TRY(hash_stored(pair_hash_insert_unordered(known, {p, q})));
+        TRY(hash_stored(hash_insert(known, {p, q})));
         TRY(add_tag(a, tags[k]));
         TRY(smesh_reserve(a.mesh, 0, 1, 0));
         add_edge(a.mesh, p, q, tags[k]);
@@ -258,9 +258,9 @@ static int add_all_polygonal_edges(assembly &a)
     pair_hash known;
     if (a.model.polygonal_faces.empty())
         return status_ok;
-    TRY(pair_hash_resize(known, a.mesh.edges.count + 11, a.mesh.edges.count));
+    TRY(hash_resize(known, a.mesh.edges.count + 11, a.mesh.edges.count));
     for (const smesh_edge &edge : a.mesh.edges)
-        TRY(hash_stored(pair_hash_insert_unordered(known, {edge.vertices[0], edge.vertices[1]})));
+        TRY(hash_stored(hash_insert(known, {edge.vertices[0], edge.vertices[1]})));
     for (const dcm_polygonal_face &face : a.model.polygonal_faces)
         TRY(add_polygonal_edges(a, face, known));
     return status_ok;

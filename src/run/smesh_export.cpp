@@ -322,7 +322,7 @@ static int smesh_export_subdomains(const smesh &mesh, orvel_mesh *out)
     buffer<subdomain_side> sides;
     ptr_hash described;
     const orvel_cad_face *last = nullptr; // elements of a face mostly stand in a row
-    TRY(ptr_hash_resize(described, mesh.faces.count + 1, mesh.faces.count + 1));
+    TRY(hash_resize(described, mesh.faces.count + 1, mesh.faces.count + 1));
     for (int i = 1; i <= mesh.elements.count; i++) {
         orvel_cad_face *face = find_described_face(mesh, mesh.element(i));
         const int known = described.count();

@@ -6,6 +6,7 @@
 #include "foundation/geometry.h"
 #include "foundation/multimap_fill.h"
 #include "run/smesh_parallel.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 namespace
@@ -14,8 +15,6 @@ namespace
 constexpr int faces_a_thread = 10;    // fewer are not worth one
 constexpr double uv_tolerance = 1e-8; // of the uv diagonal
 constexpr double degeneracy_tolerance = 1e-12;
-constexpr double triangle_quality_factor = 6.928203230275509;    // 4 sqrt(3)
-constexpr double quadrangle_quality_factor = 1.3938468501173518; // of a square's corner triangles to 1
 
 double diagonal(const vec2 &min, const vec2 &max)
 {
@@ -166,7 +165,7 @@ int smesh_build_incidence_maps(smesh &mesh)
 {
     TRY(map_elements(mesh, mesh.threads));
     TRY(map_edges(mesh, mesh.threads));
-    mesh.option_flags |= smesh_built_incidence;
+    mesh.state_flags |= smesh_state_incidence;
     return status_ok;
 }
 
@@ -276,42 +275,11 @@ struct side_count {
                 wrong += judge(s);
         });
         mesh.pinched_edges = wrong;
-        mesh.option_flags |= smesh_built_edge_count;
+        mesh.state_flags |= smesh_state_edge_count;
     }
 };
 
 } // namespace
-
-bool smesh_has_edge(const smesh &mesh, int a, int b, int minimum_kind)
-{
-    for (const int i : multimap_items(mesh.vertex_edges, a)) {
-        const smesh_edge &edge = mesh.edge(i);
-        if (is_live(edge) && kind(edge) >= minimum_kind && joins(edge, a, b))
-            return true;
-    }
-    return false;
-}
-
-int smesh_find_curve_edge(const smesh &mesh, int a, int b)
-{
-    for (const int i : multimap_items(mesh.vertex_edges, a)) {
-        const smesh_edge &edge = mesh.edge(i);
-        if (is_live(edge) && edge.supports.count > 0 && mesh.support(edge, 0).kind == smesh_edge_on_curve &&
-            joins(edge, a, b))
-            return i;
-    }
-    return 0;
-}
-
-bool smesh_vertices_share_element(const smesh &mesh, int a, int b)
-{
-    for (const int i : multimap_items(mesh.vertex_elements, a)) {
-        const smesh_element &element = mesh.element(i);
-        if (is_live(element) && corner_of(element, b) >= 0)
-            return true;
-    }
-    return false;
-}
 
 int smesh_stamp_elements_near_edges(smesh &mesh)
 {
@@ -336,105 +304,6 @@ void smesh_reset_stamps(smesh &mesh)
     };
     std::for_each(mesh.elements.begin(), mesh.elements.end(), reset);
     std::for_each(mesh.edges.begin(), mesh.edges.end(), reset);
-}
-
-// ---- Shape and size ----
-
-double smesh_triangle_quality(const vec3 &p0, const vec3 &p1, const vec3 &p2)
-{
-    const double a = length(p1 - p0), b = length(p2 - p1), c = length(p0 - p2);
-    const double measure = std::max({a, b, c}) * (a + b + c);
-    return measure > 0 ? triangle_quality_factor * 0.5 * length(cross(p1 - p0, p2 - p0)) / measure : 0;
-}
-
-double smesh_corners_quality(const vec3 *corners, int count)
-{
-    if (count == 3)
-        return smesh_triangle_quality(corners[0], corners[1], corners[2]);
-    double quality = INFINITY;
-    for (int k = 0; k < 4; k++)
-        quality = std::min(quality, smesh_triangle_quality(corners[k], corners[(k + 1) % 4], corners[(k + 2) % 4]));
-    return quadrangle_quality_factor * quality;
-}
-
-double smesh_element_quality(const smesh &mesh, const smesh_element &element)
-{
-    vec3 corners[4];
-    for (int k = 0; k < element.corner_count; k++)
-        corners[k] = mesh.vertex(element.corners[k]).xyz;
-    return smesh_corners_quality(corners, element.corner_count);
-}
-
-double smesh_element_update_quality(smesh &mesh, int i)
-{
-    smesh_element &element = mesh.element(i);
-    if (is_live(element) && (element.corner_count == 3 || element.corner_count == 4))
-        element.quality = static_cast<float>(smesh_element_quality(mesh, element));
-    return element.quality;
-}
-
-static void find_normal(smesh &mesh, const smesh_element &triangle)
-{
-    const auto at = [&](int k) -> const vec3 & { return mesh.vertex(triangle.corners[k]).xyz; };
-    triangle_unit_normal(at(0), at(1), at(2), mesh.normal(triangle));
-}
-
-// Whether there is one where it was looked for.
-static void mark_normal(const smesh &mesh, smesh_element &triangle)
-{
-    triangle.flags = length2(mesh.normal(triangle)) > 0 ? triangle.flags | smesh_element_normal_valid
-                                                        : triangle.flags & ~smesh_element_normal_valid;
-}
-
-void smesh_triangle_update_normal(smesh &mesh, smesh_element &triangle)
-{
-    find_normal(mesh, triangle);
-    mark_normal(mesh, triangle);
-}
-
-double smesh_side_length2(const smesh &mesh, const smesh_element &element, int side)
-{
-    return length2(mesh.vertex(element.corners[element.next(side)]).xyz - mesh.vertex(element.corners[side]).xyz);
-}
-
-double smesh_size_along(const smesh &mesh, int vertex, const vec3 &direction)
-{
-    const aniso_metric &size = mesh.sizes[vertex - 1];
-    return mesh.has_option(smesh_option_anisotropic) ? metric_size_along(size, direction) : size.size();
-}
-
-static double length_by_sizes(const smesh &mesh, const int (&ends)[2])
-{
-    const vec3 way = mesh.vertex(ends[1]).xyz - mesh.vertex(ends[0]).xyz;
-    const double distance = length(way);
-    const auto size_at = [&](int end) { return smesh_size_along(mesh, end, way / distance); };
-    const double size = distance > 0 ? 0.5 * (size_at(ends[0]) + size_at(ends[1])) : 0;
-    return size > 0 ? distance / size : 0;
-}
-
-bool smesh_breaks_sizes(const smesh &mesh, const int (&made)[2], const int (&old)[2])
-{
-    constexpr double longest = 2;
-    const double length = length_by_sizes(mesh, made);
-    return length > longest && length > length_by_sizes(mesh, old);
-}
-
-int smesh_shortest_side(const smesh &mesh, const smesh_element &element)
-{
-    int shortest = 0;
-    for (int side = 1; side < element.corner_count; side++)
-        if (smesh_side_length2(mesh, element, side) < smesh_side_length2(mesh, element, shortest))
-            shortest = side;
-    return shortest;
-}
-
-int smesh_longest_side(const smesh &mesh, const smesh_element &element)
-{
-    int longest = 0;
-    for (int side = 1; side < element.corner_count; side++)
-        if (smesh_side_length2(mesh, element, side) > smesh_side_length2(mesh, element, longest))
-            longest = side;
-    return longest;
 }
 
 void smesh_compute_bbox(smesh &mesh)
@@ -505,8 +374,8 @@ struct preparation {
     static constexpr int elements_at_once = 500;
 
     smesh &mesh;
-    bool wants_maps = !mesh.has_option(smesh_built_incidence);
-    bool wants_count = !mesh.has_option(smesh_built_edge_count);
+    bool wants_maps = !(mesh.state_flags & smesh_state_incidence);
+    bool wants_count = !(mesh.state_flags & smesh_state_edge_count);
     bool wants_images = !(mesh.state_flags & smesh_state_periodic_maps);
     bool has_imposed = false;
     side_count sides{mesh};
@@ -540,7 +409,7 @@ struct preparation {
         for (int i = first; i < first + elements_at_once && i <= mesh.elements.count; i++) {
             smesh_element_update_quality(mesh, i);
             if (is_live(mesh.element(i)) && mesh.element(i).corner_count == 3)
-                find_normal(mesh, mesh.element(i));
+                smesh_triangle_find_normal(mesh, mesh.element(i));
         }
     }
     void end()
@@ -549,11 +418,11 @@ struct preparation {
             if (!has_setup_supports(element))
                 element.setup_support_count = element.supports.count;
             if (is_live(element) && element.corner_count == 3)
-                mark_normal(mesh, element);
+                smesh_triangle_mark_normal(mesh, element);
         }
         for (smesh_edge &edge : mesh.edges)
             edge.setup_support_count = edge.supports.count;
-        mesh.option_flags |= smesh_built_incidence | smesh_built_qualities;
+        mesh.state_flags |= smesh_state_incidence | smesh_state_qualities;
         if (wants_count)
             sides.end();
     }

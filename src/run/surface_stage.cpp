@@ -288,7 +288,7 @@ static int copy_source(const dcm &model, const dcm_face &face, int class_face, c
         int32_t id = 0;
         if (orvel_cad_get_face_id_periodicity(model.cad, face.id, i, &id) != status_ok)
             continue;
-        const int *index = id_map_find(model.periodicity->face_index_of, id);
+        const int *index = hash_value(model.periodicity->face_index_of, id);
         if (!index || !meshed[*index])
             continue;
         if (*index == class_face)
@@ -426,7 +426,7 @@ int surface_mesher_run_sequential(dcm &model)
         int status = status_ok;
         TRY(mesh_face(face, meshed, status));
         if (meshed_for)
-            TRY(hash_stored(int_map_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
+            TRY(hash_stored(hash_set(*meshed_for, *face_class, status == status_ok ? face.index : -1)));
         if (status != status_ok)
             continue;
         reserve_points(model, first_point, ++done, model.faces.count - face.index - 1);

@@ -276,18 +276,18 @@ static int hold_sized_entities(const veldra_session &session, kordo_process &pro
         return status_ok;
     TRY(orvel_cad_get_face_count(process.cad, &faces));
     const int buckets = 4 * faces + 11;
-    TRY(int_set_resize(process.sized_points, buckets, 0));
-    TRY(int_set_resize(process.counted_edges, buckets, 0));
+    TRY(hash_resize(process.sized_points, buckets, 0));
+    TRY(hash_resize(process.counted_edges, buckets, 0));
     return cad_visit_faces(process.cad, [&](orvel_cad_face *face) {
         return cad_visit_edges(face, [&](orvel_cad_edge *edge) {
             int32_t id = 0, points[2] = {0, 0};
             TRY(orvel_cad_edge_get_id(edge, &id));
             TRY(orvel_cad_edge_get_extremities(edge, &points[0], &points[1]));
             if (id != 0 && has_count(session, id))
-                TRY(hash_stored(int_set_insert(process.counted_edges, id)));
+                TRY(hash_stored(hash_insert(process.counted_edges, id)));
             for (const int32_t point : points)
                 if (point != 0 && has_size(session, point))
-                    TRY(hash_stored(int_set_insert(process.sized_points, point)));
+                    TRY(hash_stored(hash_insert(process.sized_points, point)));
             return status_ok;
         });
     });

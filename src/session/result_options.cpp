@@ -10,7 +10,6 @@ static unsigned option_flags(const veldra_options &o)
         unsigned flag;
         bool on;
     } flags[] = {
-        {smesh_option_always, true},
         {smesh_option_optimisation, o.optimisation != 0},
         {smesh_option_remove_slivers, o.force_bad_surface_element_removal != 0},
         {smesh_option_remove_tiny_edges, o.remove_tiny_edges != 0},

@@ -44,7 +44,7 @@ static int local_vertex(const dcm_face &face, const dcm_edge &edge, int position
 static int same_vertex(const dcm_face &face, const dcm_vertex_trace &trace)
 {
     if (trace.uv_extremity) {
-        const int *known = id_map_find(face.uv_extremity_map, trace.uv_extremity);
+        const int *known = hash_value(face.uv_extremity_map, trace.uv_extremity);
         return known ? *known : 0;
     }
     const dcm_edge &edge = face.edges[trace.edge - 1];
@@ -107,7 +107,7 @@ static int add_segments(const dcm_face &face, size_background_boundary &region, 
                 return status_error;
             }
             TRY(region.edges.append({{0, 0}, {start, end}, edge.id, e + 1, flags}));
-            TRY(hash_stored(pair_map_set(segments, {start, end}, region.edges.count)));
+            TRY(hash_stored(hash_set(segments, {start, end}, region.edges.count)));
             start = end;
         }
     }
@@ -135,11 +135,11 @@ static int add_border(const dcm_face &face, const pair_map &sides, const pair_ma
         if (sides.value(id) != 1)
             continue;
         const int_pair &side = sides.key(id);
-        if (const int *edge = pair_map_find(background.mesh->segment_edge, side)) {
+        if (const int *edge = hash_value(background.mesh->segment_edge, side)) {
             if (face.edges[*edge - 1].flags & dcm_edge_remesh)
                 continue;
             const int_pair now{region.current_of_previous[side.a], region.current_of_previous[side.b]};
-            if (const int *segment = pair_map_find(segments, now))
+            if (const int *segment = hash_value(segments, now))
                 region.edges[*segment - 1].flags |= background_edge_border;
             continue;
         }
@@ -156,8 +156,8 @@ int size_background_mesh_boundary(dcm_face &face)
     size_background_boundary &region = face.background->boundary;
     const int capacity = std::max(11, face.background->mesh->vertex_count);
     pair_map sides, segments;
-    TRY(pair_map_resize(sides, capacity, capacity));
-    TRY(pair_map_resize(segments, capacity, face.mesh->vertex_count));
+    TRY(hash_resize(sides, capacity, capacity));
+    TRY(hash_resize(segments, capacity, face.mesh->vertex_count));
     TRY(select_triangles(*face.background, sides));
     TRY(size_background_match_boundary(face));
     TRY(add_vertices(face, region));

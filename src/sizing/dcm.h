@@ -181,7 +181,7 @@ struct dcm_face {
     // The local number of an end of one of its edges, 0 when its mesh lacks it.
     int vertex_at(const dcm_edge &edge, int end) const
     {
-        const int *known = id_map_find(uv_extremity_map, edge.uv_extremities[end]);
+        const int *known = hash_value(uv_extremity_map, edge.uv_extremities[end]);
         return known ? *known : 0;
     }
 

@@ -208,7 +208,7 @@ static int import_edges(dcm_face &face)
     TRY(face.edges.make(edge_count));
 
     int_set edge_ids;
-    TRY(int_set_resize(edge_ids, edge_count, edge_count));
+    TRY(hash_resize(edge_ids, edge_count, edge_count));
     face.min = {INFINITY, INFINITY, INFINITY};
     face.max = -face.min;
     face.uv_min = {INFINITY, INFINITY};
@@ -220,10 +220,10 @@ static int import_edges(dcm_face &face)
         const dcm_edge &edge = face.edges[i];
         if (edge.flags & dcm_edge_both_sides)
             face.flags |= dcm_face_both_sides;
-        if (int_set_find(edge_ids, edge.id))
+        if (hash_find(edge_ids, edge.id))
             face.flags |= dcm_face_seam;
         else
-            TRY(hash_stored(int_set_insert(edge_ids, edge.id)));
+            TRY(hash_stored(hash_insert(edge_ids, edge.id)));
     }
     face.extent = face.max - face.min;
     face.diagonal = length(face.extent);
@@ -276,7 +276,7 @@ static int find_fixed_sides(dcm &model, const dcm_face &face)
     TRY(orvel_cad_face_geometry_is_imposed(face.cad, &fixed));
     for (const dcm_edge &edge : face.edges)
         if (fixed)
-            TRY(hash_stored(int_set_insert(model.fixed_sides, edge.id)));
+            TRY(hash_stored(hash_insert(model.fixed_sides, edge.id)));
     return status_ok;
 }
 
@@ -342,7 +342,7 @@ static int import_polygonal_faces(dcm &model)
         TRY(orvel_cad_polygonal_face_get_points_required_properties(face.cad, face.required));
         TRY(orvel_cad_polygonal_face_get_points_corner_properties(face.cad, face.corners));
         for (int k = 0; k < face.side_count; k++)
-            TRY(hash_stored(int_set_insert(model.fixed_sides, edge_ids[k])));
+            TRY(hash_stored(hash_insert(model.fixed_sides, edge_ids[k])));
         TRY(model.polygonal_faces.append(face));
     }
     return status_ok;
@@ -392,7 +392,7 @@ static int import_wires(dcm &model)
 // Gives a CAD vertex or embedded point the next number when it is met first.
 static int number_vertex(dcm &model, id_map &numbers, int id, int &point)
 {
-    if (const int *known = id_map_find(numbers, id)) {
+    if (const int *known = hash_value(numbers, id)) {
         point = *known;
         return status_ok;
     }
@@ -400,14 +400,14 @@ static int number_vertex(dcm &model, id_map &numbers, int id, int &point)
     dcm_vertex_point vertex{};
     vertex.id = id;
     TRY(model.vertex_points.append(vertex));
-    return hash_stored(id_map_set(numbers, id, point));
+    return hash_stored(hash_set(numbers, id, point));
 }
 
 static int dcm_number_vertex_points(dcm &model)
 {
     id_map numbers;
     const int room = std::max(model.curve_count() + 2 * model.wires.count, 11);
-    TRY(id_map_resize(numbers, room, room));
+    TRY(hash_resize(numbers, room, room));
     for (dcm_face &face : model.faces) {
         for (dcm_edge &edge : face.edges)
             for (int i = 0; i < 2; i++)

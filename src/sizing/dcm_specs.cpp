@@ -45,13 +45,13 @@ int dcm_ask_layers(veldra_process &run, const dcm_edge &edge, mesh2d_layer_spec 
 static int read_layers(dcm_face &face)
 {
     int_set known; // edges that have their layers
-    TRY(int_set_resize(known, face.edges.count, 0));
+    TRY(hash_resize(known, face.edges.count, 0));
     for (const dcm_edge &edge : face.edges) {
         mesh2d_layer_spec layer;
         TRY(dcm_ask_layers(*face.model->run, edge, layer));
-        if (layer.layer_count < 1 || (edge.flags & dcm_edge_degenerated) || int_set_find(known, edge.id))
+        if (layer.layer_count < 1 || (edge.flags & dcm_edge_degenerated) || hash_find(known, edge.id))
             continue;
-        TRY(hash_stored(int_set_insert(known, edge.id)));
+        TRY(hash_stored(hash_insert(known, edge.id)));
         double height = layer.first_height;
         for (int i = 0; i < layer.layer_count; i++, height *= layer.growth)
             layer.thickness += height;

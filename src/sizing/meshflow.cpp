@@ -87,7 +87,7 @@ static int size_meshflow_collect_edges(const size_background_mesh &mesh, meshflo
             continue;
         for (int k = 0; k < 3; k++) {
             const int_pair edge{t.vertices[k], t.vertices[(k + 1) % 3]};
-            const int before = known.count(), id = pair_hash_insert_unordered(known, edge);
+            const int before = known.count(), id = hash_insert(known, edge);
             TRY(hash_stored(id));
             if (id > before)
                 TRY(work.edges.append(edge));

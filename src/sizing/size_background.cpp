@@ -95,7 +95,7 @@ static int build_neighbours(size_background_mesh &mesh)
         return status_ok;
     mesh.neighbours.clear();
     pair_map last_side; // of an edge, met so far: an index into the neighbours
-    TRY(pair_map_resize(last_side, 2 * count, 2 * count));
+    TRY(hash_resize(last_side, 2 * count, 2 * count));
     TRY(mesh.neighbours.resize(3 * count));
     mesh.vertex_triangle.clear();
     TRY(mesh.vertex_triangle.resize(mesh.mesh->uv.count + 1));

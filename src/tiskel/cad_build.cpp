@@ -56,7 +56,7 @@ static int add_edge(boundary_walk &walk, const tiskel_boundary_edge &edge)
         see_tag(walk.vertex(end), edge.tag);
         walk.vertex(end).degree++;
     }
-    return edge.internal ? hash_stored(pair_hash_insert_unordered(walk.internal_edges, edge.ends)) : status_ok;
+    return edge.internal ? hash_stored(hash_insert(walk.internal_edges, edge.ends)) : status_ok;
 }
 
 static int mark_corner(boundary_walk &walk, int id)
@@ -78,7 +78,7 @@ static int prepare(boundary_walk &walk)
 {
     const int vertices = walk.boundary.vertices.count - 1;
     const int buckets = std::max(walk.boundary.edges.count / 10, 2);
-    TRY(pair_hash_resize(walk.internal_edges, buckets, buckets));
+    TRY(hash_resize(walk.internal_edges, buckets, buckets));
     TRY(multimap_init(walk.neighbours, vertices, vertices, 2, 2));
     for (const tiskel_boundary_edge &edge : walk.boundary.edges)
         TRY(add_edge(walk, edge));

@@ -60,7 +60,7 @@ static void expect_valid(const d2d &d)
             if (!t.vertices[0] || t.marks[k] == d2d_mark_free)
                 continue;
             const int_pair ends{t.vertices[(k + 1) % 3], t.vertices[(k + 2) % 3]};
-            const int id = pair_payload_hash_find(d.edges, ends);
+            const int id = hash_find(d.edges, ends);
             ASSERT_GT(id, 0) << "edge " << ends.a << " " << ends.b;
             ASSERT_EQ(d.edges.value(id).flags, d2d_edge_recovered | (t.marks[k] == d2d_mark_soft ? d2d_edge_soft : 0));
             sides++;
@@ -92,7 +92,7 @@ static points random_points(int n, int seed)
 
 static void add_edge(d2d &d, int a, int b, int flags = 0)
 {
-    ASSERT_GT(pair_payload_hash_insert(d.edges, {a, b}, {flags, {}}), 0);
+    ASSERT_GT(hash_insert(d.edges, {a, b}, {flags, {}}), 0);
 }
 
 // Vertices first, first + 1 ... last and back to the first.
@@ -516,7 +516,7 @@ TEST(d2d, survives_exhausted_memory)
         const auto edit = [&d] {
             TRY(d2d_insert_vertices(*d));
             for (int i = 0; i < 5; i++)
-                TRY(hash_stored(pair_payload_hash_insert(d->edges, {5 + i, 50 + i}, {})));
+                TRY(hash_stored(hash_insert(d->edges, {5 + i, 50 + i}, {})));
             TRY(d2d_recover_edges(*d));
             bool removed;
             TRY(d2d_b_remove_vertex(*d, 20, removed));

@@ -25,3 +25,11 @@ TEST(int_vector, grows_and_removes)
     EXPECT_EQ(int_vector_resize(*vector, 2), 2);
     EXPECT_EQ(vector->count, 2);
 }
+
+TEST(int_vector, debug_builds_stop_beyond_the_count)
+{
+    int_vector values;
+    ASSERT_EQ(values.resize(2), 0);
+    values.count = 1;
+    EXPECT_DEBUG_DEATH((void)values[1], "count");
+}

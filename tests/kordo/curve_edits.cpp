@@ -134,7 +134,7 @@ TEST(curve_edits, both_parts_of_a_cut_keep_their_side)
             curve.last_sample = curve.sources[0].last = 4;
             kordo_curve_update_lengths(curve);
             curve.lt1 = 10;
-            curve.flags |= kordo_curve_end_required[0] | kordo_curve_end_corner[1] | kordo_curve_edge_property_64;
+            curve.flags |= kordo_curve_end_required[0] | kordo_curve_end_corner[1] | kordo_curve_ridge;
             const double length = curve.xyz_length;
             ASSERT_EQ(kordo_curve_split(curve, 2, 0, 0.5, seam, first_to_new, piece), 0);
             ASSERT_TRUE(piece);
@@ -159,12 +159,12 @@ TEST(curve_edits, both_parts_of_a_cut_keep_their_side)
             EXPECT_EQ(first.flags & ends, kordo_curve_end_required[0]);
             EXPECT_EQ(second.flags & ends, kordo_curve_end_corner[1]);
             for (const kordo_curve *part : {&first, &second}) {
-                EXPECT_TRUE(part->flags & kordo_curve_edge_property_64);
+                EXPECT_TRUE(part->flags & kordo_curve_ridge);
                 EXPECT_EQ(part->sources[0].first, part->first_sample);
                 EXPECT_EQ(part->sources[0].last, part->last_sample);
                 EXPECT_EQ(kordo_curve_xyz_edge(*part).use_count, 1);
                 const int cell = kordo_proximity_grid_cell_of_point(f.model, kordo_curve_end(*part, 0).xyz);
-                EXPECT_TRUE(int_set_find(f.model.grid_cells[cell], part->xyz_edge_id));
+                EXPECT_TRUE(hash_find(f.model.grid_cells[cell], part->xyz_edge_id));
             }
         }
 }

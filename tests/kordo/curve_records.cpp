@@ -85,8 +85,8 @@ TEST_F(curve_records, periodicity_goes_by_ids_of_the_cad)
     orvel_cad_face_set_id(curve.face->cad_face, 70);
     EXPECT_FALSE(kordo_face_in_periodicity(*curve.face));
     auto state = owned<kordo_periodicity_state>::make();
-    ASSERT_EQ(int_set_resize(state->periodic_face_ids, 3, 3), 0);
-    ASSERT_EQ(int_set_insert(state->periodic_face_ids, 70), 1);
+    ASSERT_EQ(hash_resize(state->periodic_face_ids, 3, 3), 0);
+    ASSERT_EQ(hash_insert(state->periodic_face_ids, 70), 1);
     f.model.periodicity = std::move(state);
     EXPECT_TRUE(kordo_face_in_periodicity(*curve.face));
     EXPECT_FALSE(kordo_curve_in_periodicity(curve));

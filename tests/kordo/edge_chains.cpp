@@ -103,7 +103,7 @@ TEST(edge_chains, a_point_goes_or_stays)
         {"a corner elsewhere", false, flag(kordo_curve_end_corner[kordo_first_end])},
         {"imposed points", true, flag(kordo_curve_required_discretization)},
         {"a required edge", true, flag(kordo_curve_required)},
-        {"a ridge", true, flag(kordo_curve_edge_property_64)},
+        {"a ridge", true, flag(kordo_curve_ridge)},
         {"a required edge, ignored", false,
          [](kordo_fixture &f, kordo_curve &first, kordo_curve &) {
              first.flags |= kordo_curve_required;
@@ -125,16 +125,15 @@ TEST(edge_chains, a_point_goes_or_stays)
          [](kordo_fixture &f, kordo_curve &, kordo_curve &) { orvel_cad_add_edge_periodicity(f.cad, 1, 1, 2, 7, 1); }},
         {"a point with a size", true,
          [](kordo_fixture &f, kordo_curve &first, kordo_curve &) {
-             ASSERT_EQ(int_map_resize(f.model.vertex_input_point_map, 3, 3), 0);
-             ASSERT_NE(int_map_set(f.model.vertex_input_point_map, kordo_curve_vertex(first, kordo_last_end).id, 77),
-                       0);
-             ASSERT_EQ(int_set_resize(f.process->sized_points, 3, 3), 0);
-             ASSERT_NE(int_set_insert(f.process->sized_points, 77), 0);
+             ASSERT_EQ(hash_resize(f.model.vertex_input_point_map, 3, 3), 0);
+             ASSERT_NE(hash_set(f.model.vertex_input_point_map, kordo_curve_vertex(first, kordo_last_end).id, 77), 0);
+             ASSERT_EQ(hash_resize(f.process->sized_points, 3, 3), 0);
+             ASSERT_NE(hash_insert(f.process->sized_points, 77), 0);
          }},
         {"an edge with a number of points", true,
          [](kordo_fixture &f, kordo_curve &, kordo_curve &) {
-             ASSERT_EQ(int_set_resize(f.process->counted_edges, 3, 3), 0);
-             ASSERT_NE(int_set_insert(f.process->counted_edges, 5), 0); // the second piece
+             ASSERT_EQ(hash_resize(f.process->counted_edges, 3, 3), 0);
+             ASSERT_NE(hash_insert(f.process->counted_edges, 5), 0); // the second piece
          }},
         {"a polygonal face", true,
          [](kordo_fixture &f, kordo_curve &first, kordo_curve &) {
@@ -143,8 +142,8 @@ TEST(edge_chains, a_point_goes_or_stays)
              orvel_cad_polygonal_face *face = orvel_cad_polygonal_face_new(f.cad, 5, 3, corners);
              orvel_cad_polygonal_face_set_points_ids(face, points);
              int_map &vertices = f.model.input_point_vertex_map;
-             ASSERT_EQ(int_map_resize(vertices, 3, 3), 0);
-             ASSERT_NE(int_map_set(vertices, 77, first.xyz_vertex_ids[kordo_last_end]), 0);
+             ASSERT_EQ(hash_resize(vertices, 3, 3), 0);
+             ASSERT_NE(hash_set(vertices, 77, first.xyz_vertex_ids[kordo_last_end]), 0);
          }},
     };
     for (const auto &c : cases) {

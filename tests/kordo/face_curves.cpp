@@ -94,7 +94,7 @@ TEST(face_curves, carry_the_properties_of_their_edge)
         int property;
         uint32_t flag;
     } properties[] = {{cad_edge_required, kordo_curve_required},
-                      {cad_edge_ridge, kordo_curve_edge_property_64},
+                      {cad_edge_ridge, kordo_curve_ridge},
                       {cad_edge_closed, kordo_curve_closed_ends_identified}};
     constexpr uint32_t of_sampling = kordo_curve_refinement_incomplete;
     for (const auto &e : ends) {

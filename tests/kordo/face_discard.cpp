@@ -145,7 +145,7 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
     for (const auto &[periodic, imposed, removed, point, line] : cases) {
         kordo_fixture f;
         f.model.periodicity = owned<kordo_periodicity_state>::make();
-        ASSERT_EQ(int_set_resize(f.model.periodicity->periodic_face_ids, 3, 3), 0);
+        ASSERT_EQ(hash_resize(f.model.periodicity->periodic_face_ids, 3, 3), 0);
         for (int i = 0; i < 2; i++) {
             std::vector<kordo_polyline> edges = kordo_rectangle({0, 0}, {1, 1});
             if (line[i])
@@ -158,7 +158,7 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
             if (imposed[i])
                 face.curves[2]->flags |= kordo_curve_required_discretization;
             if (periodic[i]) {
-                ASSERT_GT(int_set_insert(f.model.periodicity->periodic_face_ids, i + 1), 0);
+                ASSERT_GT(hash_insert(f.model.periodicity->periodic_face_ids, i + 1), 0);
             }
         }
         number_kordo_model(f);

@@ -46,8 +46,8 @@ TEST(proximity_grid, a_cell_lists_all_that_passes_within_the_tolerance)
                                0.01 * size * vec3{shift(random), shift(random), shift(random)};
                 const int cell = kordo_proximity_grid_cell_of_point(m, p);
                 ASSERT_GE(cell, 0);
-                ASSERT_TRUE(int_set_find(m.grid_cells[cell], curve.xyz_edge_id)) << "size " << size;
-                ASSERT_TRUE(int_set_find(curve.cells, cell));
+                ASSERT_TRUE(hash_find(m.grid_cells[cell], curve.xyz_edge_id)) << "size " << size;
+                ASSERT_TRUE(hash_find(curve.cells, cell));
             }
         }
     }

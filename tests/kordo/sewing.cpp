@@ -72,7 +72,7 @@ kordo_wire *add_wire(kordo_fixture &f, const std::vector<vec3> &points)
     auto wire = owned<kordo_wire>::make();
     kordo_wire *place = wire.get();
     place->model = &f.model;
-    EXPECT_EQ(int_set_resize(place->cells, 11, 11), 0);
+    EXPECT_EQ(hash_resize(place->cells, 11, 11), 0);
     for (const vec3 &p : points)
         EXPECT_EQ(place->samples.append({place->xyz_length, p}), 0);
     place->last_sample = place->samples.count - 1;

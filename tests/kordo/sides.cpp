@@ -59,7 +59,7 @@ TEST(sides, ends_that_are_one_in_the_cad_close_the_loop)
         number_kordo_model(fixture);
         fixture.process->options.discard_input_2d_topology = discard;
         for (const int id : face.curves[0]->uv_point_ids)
-            ASSERT_GT(int_map_set(face.uv_point_id_map, id, 1), 0);
+            ASSERT_GT(hash_set(face.uv_point_id_map, id, 1), 0);
         kordo_face_set_orientation_flag(face);
         EXPECT_EQ(kordo_face_orientation(face), !discard);
     }

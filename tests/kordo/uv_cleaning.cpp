@@ -44,10 +44,10 @@ static void name_corners(kordo_face &face)
 {
     kordo_model &model = *face.model;
     const int n = face.curves.count();
-    ASSERT_EQ(int_map_resize(model.vertex_input_point_map, n, 2 * n), 0);
+    ASSERT_EQ(hash_resize(model.vertex_input_point_map, n, 2 * n), 0);
     for (int i = 0; i < n; i++) {
-        ASSERT_GT(int_map_set(model.vertex_input_point_map, face.curves[i]->xyz_vertex_ids[0], i + 1), 0);
-        ASSERT_GT(int_map_set(model.vertex_input_point_map, face.curves[i]->xyz_vertex_ids[1], (i + 1) % n + 1), 0);
+        ASSERT_GT(hash_set(model.vertex_input_point_map, face.curves[i]->xyz_vertex_ids[0], i + 1), 0);
+        ASSERT_GT(hash_set(model.vertex_input_point_map, face.curves[i]->xyz_vertex_ids[1], (i + 1) % n + 1), 0);
     }
 }
 

@@ -111,8 +111,7 @@ struct periodic_box : stage_fixture {
             for (const int curve : box_classes[axis]) {
                 const int first = box_classes[axis][0], id = std::abs(curve);
                 EXPECT_GT(multimap_insert(box.periodicity->edge_classes, axis + 1, id), 0);
-                EXPECT_GT(pair_map_set_ordered(box.periodicity->edge_pair_orientation, {first, id}, curve > 0 ? 1 : -1),
-                          0);
+                EXPECT_GT(hash_set(box.periodicity->edge_pair_orientation, {first, id}, curve > 0 ? 1 : -1), 0);
             }
         }
     }

@@ -329,13 +329,13 @@ TEST(cad_of_mesh, takes_its_place_in_a_cad_that_has_other_entities)
         hybrid.source_vertices[i] = 100 + i;
     for (const int id : {40, 41})
         ASSERT_EQ(hybrid.discrete_edges.append(orvel_cad_edge_new_newton1(face, id, 2, uv, xyz)), 0);
-    ASSERT_EQ(pair_map_resize(hybrid.edge_segments, 5, 5), 0);
+    ASSERT_EQ(hash_resize(hybrid.edge_segments, 5, 5), 0);
     const struct {
         int_pair segment;
         int edge;
     } segments[] = {{{1, 2}, 0}, {{2, 3}, 0}, {{1, 4}, 1}, {{4, 7}, 1}};
     for (const auto &it : segments)
-        ASSERT_GT(pair_map_set(hybrid.edge_segments, it.segment, it.edge), 0);
+        ASSERT_GT(hash_set(hybrid.edge_segments, it.segment, it.edge), 0);
 
     cad_of_mesh c;
     c.made = mesh2cad_new(input_sheet(2, 2).make(c.owner.context), c.settings);

@@ -170,10 +170,10 @@ TEST(discrete_face, passes_through_the_middles_of_quadratic_sides)
     input.triangles = {{1, 2, 3}, {1, 3, 4}};
     mesh2cad_context context;
     context.mesh = input.make(owner.context);
-    ASSERT_EQ(pair_map_resize(context.mid_edge_vertices, 11, 0), 0);
+    ASSERT_EQ(hash_resize(context.mid_edge_vertices, 11, 0), 0);
     const int_triple sides[4] = {{1, 2, 5}, {3, 2, 6}, {1, 3, 7}, {4, 3, 8}};
     for (const auto &[a, b, middle] : sides)
-        ASSERT_GT(pair_map_set(context.mid_edge_vertices, {a, b}, middle), 0);
+        ASSERT_GT(hash_set(context.mid_edge_vertices, {a, b}, middle), 0);
 
     mesh2cad_discrete_face face;
     for (int v = 1; v <= 4; v++) {

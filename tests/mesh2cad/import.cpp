@@ -250,7 +250,7 @@ TEST(mesh_import, a_divided_edge_keeps_its_tag_and_its_ridge)
         EXPECT_EQ(c->feature_edges.count(), 6); // the border and both parts
         for (const int end : {1, 2}) {
             EXPECT_TRUE(c.is_feature(end, 4));
-            const int *kept = pair_map_find(c->edge_tags, {end, 4});
+            const int *kept = hash_value(c->edge_tags, {end, 4});
             EXPECT_EQ(kept ? *kept : 0, tag);
         }
     }

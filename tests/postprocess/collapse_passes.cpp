@@ -2,6 +2,7 @@
 #include "postprocess/passes.h"
 
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"

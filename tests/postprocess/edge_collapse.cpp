@@ -3,6 +3,7 @@
 
 #include "postprocess/element_grid.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 #include "support/context_owner.h"
 #include "support/hand_made_smesh.h"
@@ -243,15 +244,15 @@ TEST(edge_collapse, keeps_what_is_held)
         {"free", [](sheet &, int, int) {}, true},
         {"one protected",
          [](sheet &s, int, int b) {
-             ASSERT_EQ(int_set_resize(s.mesh.protected_vertices, 3, 3), 0);
-             ASSERT_NE(int_set_insert(s.mesh.protected_vertices, b), 0);
+             ASSERT_EQ(hash_resize(s.mesh.protected_vertices, 3, 3), 0);
+             ASSERT_NE(hash_insert(s.mesh.protected_vertices, b), 0);
          },
          true},
         {"both protected",
          [](sheet &s, int a, int b) {
-             ASSERT_EQ(int_set_resize(s.mesh.protected_vertices, 3, 3), 0);
+             ASSERT_EQ(hash_resize(s.mesh.protected_vertices, 3, 3), 0);
              for (const int v : {a, b})
-                 ASSERT_NE(int_set_insert(s.mesh.protected_vertices, v), 0);
+                 ASSERT_NE(hash_insert(s.mesh.protected_vertices, v), 0);
          },
          false},
         {"required",

@@ -4,7 +4,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/element_split.h"
 #include "postprocess/operators/placement.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/context_owner.h"
 #include "support/models.h"
 #include "support/smesh_check.h"

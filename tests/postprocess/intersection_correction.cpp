@@ -6,6 +6,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/postprocess.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"
 #include "support/messages.h"

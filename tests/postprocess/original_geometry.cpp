@@ -115,8 +115,8 @@ TEST(original_geometry, takes_every_vertex_and_takes_it_back)
         mesh.message = keep_text;
         mesh.message_data = &texts;
         mesh.element_order = order;
-        mesh.state_flags = smesh_state_counters;
-        mesh.option_flags = smesh_option_correct_intersections | smesh_option_intersections_done;
+        mesh.state_flags = smesh_state_counters | smesh_state_intersections_done;
+        mesh.option_flags = smesh_option_correct_intersections;
         ASSERT_EQ(make_grid_smesh(mesh, sphere.context, sphere.cad, 24), 0);
         ASSERT_EQ(order == 2 ? mpp_quadratic_create_nodes(mesh) : 0, 0);
         EXPECT_GT(farthest_from_sphere(mesh), 1e-4);

@@ -1,6 +1,6 @@
 // Passes that split sides and elements: what they must reach, and what they must leave alone.
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/allocation.h"
 #include "support/context_owner.h"
 #include "support/models.h"

@@ -5,6 +5,7 @@
 #include "postprocess/second_order/jacobian.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/context_owner.h"
 #include "support/hand_made_smesh.h"
 #include "support/messages.h"

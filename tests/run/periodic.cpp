@@ -20,7 +20,7 @@ namespace
 
 dcm_face &face_of(dcm &model, int id)
 {
-    return model.faces[*id_map_find(model.periodicity->face_index_of, id)];
+    return model.faces[*hash_value(model.periodicity->face_index_of, id)];
 }
 
 using element_key = std::vector<int>;
@@ -411,11 +411,11 @@ TEST_F(periodic, the_map_between_faces_keeps_their_shape)
             face.mesh = owned<dcm_face_mesh>::make();
             image.mesh = owned<dcm_face_mesh>::make();
             int_map point_link;
-            ASSERT_EQ(int_map_resize(point_link, 5, 5), 0);
+            ASSERT_EQ(hash_resize(point_link, 5, 5), 0);
             for (int k = 0; k < 5; k++) {
                 ASSERT_EQ(model.xyz.append(places[k]) + model.xyz.append(move(places[k])), 0);
                 ASSERT_EQ(face.points.append(2 * k) + image.points.append(2 * k + 1), 0);
-                ASSERT_GT(int_map_set(point_link, k, k), 0);
+                ASSERT_GT(hash_set(point_link, k, k), 0);
             }
             periodic_transform map;
             ASSERT_EQ(periodic_mesh_compute_transform(image, face, point_link, map), 0);

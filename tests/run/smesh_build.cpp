@@ -250,12 +250,12 @@ TEST_F(assembled, periodic_edges_share_an_id_with_their_image)
     fill_grid_dcm(run, model->cad, 4);
     run.periodicity = owned<periodic_mesh_classes>::make();
     periodic_mesh_classes &classes = *run.periodicity;
-    ASSERT_EQ(int_map_resize(classes.edge_class_of, 5, 5), 0);
-    ASSERT_EQ(int_map_resize(classes.face_class_of, 5, 5), 0);
+    ASSERT_EQ(hash_resize(classes.edge_class_of, 5, 5), 0);
+    ASSERT_EQ(hash_resize(classes.face_class_of, 5, 5), 0);
     for (const int curve : {1, 3})
-        ASSERT_GT(int_map_set(classes.edge_class_of, curve, 1), 0);
+        ASSERT_GT(hash_set(classes.edge_class_of, curve, 1), 0);
     for (const int face : {3, 5})
-        ASSERT_GT(int_map_set(classes.face_class_of, face, 1), 0);
+        ASSERT_GT(hash_set(classes.face_class_of, face, 1), 0);
     for (dcm_face &face : run.faces)
         for (dcm_edge &edge : face.edges)
             if (edge.id == 3)

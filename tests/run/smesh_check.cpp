@@ -1,6 +1,6 @@
 // The checker finds what it is there for.
 #include "support/smesh_check.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "support/models.h"
 #include "support/smesh_model.h"
 

@@ -222,9 +222,9 @@ TEST_F(exported, findings_are_reported_with_output_ids)
     listen();
     mesh.vertex(1).flags |= smesh_vertex_deleted;
     mesh.element(1).flags |= smesh_element_deleted;
-    ASSERT_EQ(int_set_resize(mesh.off_geometry, 3, 3), 0);
+    ASSERT_EQ(hash_resize(mesh.off_geometry, 3, 3), 0);
     for (const int vertex : {1, 4}) // the first one is gone, and so is element 1
-        ASSERT_GT(int_set_insert(mesh.off_geometry, vertex), 0);
+        ASSERT_GT(hash_insert(mesh.off_geometry, vertex), 0);
     mesh.vertex(6).flags |= smesh_vertex_moved;
     mesh.state_flags |= smesh_state_moved;
     for (const int element : {1, 8})

@@ -1,6 +1,7 @@
 // What post-processing relies on, on meshes small enough to count by hand.
 #include "run/smesh_setup.h"
 
+#include "run/smesh_shape.h"
 #include "support/hand_made_smesh.h"
 #include "support/smesh_check.h"
 
@@ -68,7 +69,7 @@ TEST(smesh_setup, sides_with_a_wrong_number_of_elements_are_counted)
         // A deleted element counts no more.
         if (c.elements == 3 && c.edge_kind < 0) {
             m.mesh.element(3).flags |= smesh_element_deleted;
-            m.mesh.option_flags &= ~smesh_built_edge_count;
+            m.mesh.state_flags &= ~smesh_state_edge_count;
             ASSERT_EQ(smesh_prepare(m.mesh), 0);
             EXPECT_EQ(m.mesh.pinched_edges, 0);
         }

@@ -134,7 +134,7 @@ TEST(dcm, polygonal_faces)
     EXPECT_EQ(face.tags[2], 6);
     EXPECT_EQ(face.required[1], 1);
     EXPECT_EQ(face.corners[0], 1);
-    EXPECT_TRUE(int_set_find(r.model().fixed_sides, 21));
+    EXPECT_TRUE(hash_find(r.model().fixed_sides, 21));
 }
 
 // The callbacks refuse one of the curves, or a face of the same id.

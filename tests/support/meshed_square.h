@@ -20,8 +20,8 @@ struct meshed_square : sizing_run {
         f.mesh = owned<dcm_face_mesh>::make();
         f.points.clear();
         f.uv_extremity_map = {};
-        ASSERT_EQ(id_map_resize(f.uv_extremity_map, 8, 8), 0);
-        ASSERT_EQ(pair_map_resize(f.mesh->segment_edge, 100, 100), 0);
+        ASSERT_EQ(hash_resize(f.uv_extremity_map, 8, 8), 0);
+        ASSERT_EQ(hash_resize(f.mesh->segment_edge, 100, 100), 0);
         for (int e = 0; e < f.edges.count; e++) {
             dcm_edge &edge = f.edges[e];
             const int last = edge.points.count - 1;
@@ -29,7 +29,7 @@ struct meshed_square : sizing_run {
             ASSERT_EQ(edge.discretization.local_vertices.resize(last + 2), 0);
             for (int k = 0, previous = 0; k <= last; k++) {
                 const int extremity = k == 0 ? edge.uv_extremities[0] : k == last ? edge.uv_extremities[1] : 0;
-                const int *known = extremity ? id_map_find(f.uv_extremity_map, extremity) : nullptr;
+                const int *known = extremity ? hash_value(f.uv_extremity_map, extremity) : nullptr;
                 const int local = known ? *known : f.points.count + 1;
                 if (!known) {
                     add_vertex(edge.points[k], edge.discretization.points[k].uv);
@@ -37,11 +37,11 @@ struct meshed_square : sizing_run {
                     ASSERT_EQ(f.mesh->trace.append({e + 1, k + 1, extremity}), 0);
                     edge.discretization.local_vertices[k + 1] = local;
                     if (extremity) {
-                        ASSERT_GT(id_map_set(f.uv_extremity_map, extremity, local), 0);
+                        ASSERT_GT(hash_set(f.uv_extremity_map, extremity, local), 0);
                     }
                 }
                 if (k > 0) {
-                    ASSERT_GT(pair_map_set(f.mesh->segment_edge, {previous, local}, e + 1), 0);
+                    ASSERT_GT(hash_set(f.mesh->segment_edge, {previous, local}, e + 1), 0);
                 }
                 previous = local;
             }

@@ -33,7 +33,7 @@ static int find_images(const mesh2d &mesh, buffer<seam_images> &images)
 {
     int_map last; // point found last with a reference
     buffer<int> before;
-    TRY(int_map_resize(last, std::max(mesh.point_count, 1), mesh.point_count));
+    TRY(hash_resize(last, std::max(mesh.point_count, 1), mesh.point_count));
     TRY(before.resize(mesh.point_count + 1));
     for (int p = 1; p <= mesh.point_count; p++) {
         const mesh2d_point &point = mesh.points[p];
@@ -43,7 +43,7 @@ static int find_images(const mesh2d &mesh, buffer<seam_images> &images)
             before[p] = *known;
         for (int q = before[p]; q; q = before[q])
             TRY(images.append({q, p}));
-        TRY(hash_stored(int_map_set(last, point.reference, p)));
+        TRY(hash_stored(hash_set(last, point.reference, p)));
     }
     return status_ok;
 }

@@ -61,13 +61,13 @@ static int mesh2d_periodic_find_pairs(const mesh2d &mesh, buffer<mesh2d_seam_pai
     int_map numbers;
     buffer<carriers> references; // by their number in the map
     buffer<uint8_t> counts;
-    TRY(int_map_resize(numbers, std::max(mesh.point_count, 1), mesh.point_count));
+    TRY(hash_resize(numbers, std::max(mesh.point_count, 1), mesh.point_count));
     TRY(references.resize(mesh.point_count + 1));
     TRY(count_references(mesh, counts));
     for (int p = 1; p <= mesh.point_count; p++) {
         if (mesh.points[p].flags & mesh2d_point_box)
             continue;
-        const int id = int_map_set(numbers, mesh.points[p].reference, 0);
+        const int id = hash_set(numbers, mesh.points[p].reference, 0);
         TRY(hash_stored(id));
         carriers &c = references[id];
         c.count++;

@@ -424,7 +424,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
     mesh2d &mesh = u.mesh;
     bool movable;
     moved = false;
-    const int *tried = pair_map_find_ordered(u.stuck_sides, {ends[0], ends[1]});
+    const int *tried = hash_value(u.stuck_sides, {ends[0], ends[1]});
     if (tried && *tried >= std::max(u.last_moves[ends[0]], u.last_moves[ends[1]]))
         return status_ok;
     TRY(gather_side(u, ends, movable));
@@ -487,7 +487,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
             TRY(mesh2d_place_vertex(mesh, ends[i], from[i] + best));
     }
     if (!moved) // in the other way, how lacks add up, a folded one may
-        return folded ? status_ok : hash_stored(pair_map_set_ordered(u.stuck_sides, {ends[0], ends[1]}, u.moves));
+        return folded ? status_ok : hash_stored(hash_set(u.stuck_sides, {ends[0], ends[1]}, u.moves));
     note_move(u);
     for (int t : u.ball)
         mesh2d_triangle_changed(mesh, t);

@@ -111,7 +111,7 @@ static int mesh2d_layers_end_rows(row_builder &b, int vertex, const sector_end &
     const int ahead_vertex = find_ahead(b, vertex, end.neighbour, ahead.position);
     if (!ahead_vertex)
         return status_ok;
-    TRY(hash_stored(int_map_set(b.ahead, vertex, ahead_vertex)));
+    TRY(hash_stored(hash_set(b.ahead, vertex, ahead_vertex)));
     const int specification = specification_of(b.mesh, b.edges[end.edge].reference);
     TRY(add_row(b, vertex, specification, end, ahead));
     TRY(add_row(b, vertex, specification, ahead, end));
@@ -160,10 +160,10 @@ static int add_vertex_rows(row_builder &b, int vertex)
 
 static int index_specifications(mesh2d &mesh)
 {
-    TRY(int_map_resize(mesh.layer_spec_of_edge, mesh.layer_spec_count, mesh.layer_spec_count));
+    TRY(hash_resize(mesh.layer_spec_of_edge, mesh.layer_spec_count, mesh.layer_spec_count));
     for (int i = 1; i <= mesh.layer_spec_count; i++)
         if (mesh.layer_specs[i].layer_count > 0)
-            TRY(hash_stored(int_map_set(mesh.layer_spec_of_edge, mesh.layer_specs[i].edge_id, i)));
+            TRY(hash_stored(hash_set(mesh.layer_spec_of_edge, mesh.layer_specs[i].edge_id, i)));
     return status_ok;
 }
 
@@ -236,12 +236,12 @@ int mesh2d_layers_build_rows(mesh2d &mesh, const mesh2d_boundary_edges &edges)
     row_builder b{mesh, edges, &edges == &mesh.fine_edges};
     int_set vertices; // of edges with layers
     TRY(index_specifications(mesh));
-    TRY(int_map_resize(b.ahead, ahead_buckets, 0));
-    TRY(int_set_resize(vertices, 2 * edges.count(), 0));
+    TRY(hash_resize(b.ahead, ahead_buckets, 0));
+    TRY(hash_resize(vertices, 2 * edges.count(), 0));
     for (int id = 1; id <= edges.count(); id++)
         if (b.is_in_mesh(id) && !is_barred(mesh, edges[id]) && specification_of(mesh, edges[id].reference))
             for (int v : edges[id].vertices)
-                TRY(hash_stored(int_set_insert(vertices, v)));
+                TRY(hash_stored(hash_insert(vertices, v)));
     TRY(mesh.layers->rows.append({})); // the unused entry 0
     for (int i = 1; i <= vertices.count(); i++)
         TRY(add_vertex_rows(b, vertices.key(i)));

@@ -576,7 +576,7 @@ static int spread_inner_points(mesh2d &mesh)
         before = in_space.count;
         in_space.count = 0;
         for (int i = 0; i < before; i++) {
-            const int r = in_space[i];
+            const int r = in_space.data[i];
             bool folds;
             TRY(folds_beside(g, layers.rows[r], folds));
             if (folds)

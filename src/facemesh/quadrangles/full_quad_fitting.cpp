@@ -34,7 +34,7 @@ static int find_straight_corner(const mesh2d &mesh, const int *corners, int coun
 {
     constexpr double least_sine = 0.25;
     const auto towards = [&](int i, int j) {
-        const int *middle = pair_map_find(mesh.midpoints, {corners[i], corners[j]});
+        const int *middle = hash_value(mesh.midpoints, {corners[i], corners[j]});
         return mesh.points[middle && *middle != no_midpoint ? *middle : corners[j]].xyz - mesh.points[corners[i]].xyz;
     };
     for (int i = 0; i < count; i++) {
@@ -51,7 +51,7 @@ static bool element_ok(const mesh2d &mesh, const int *corners, int count, elemen
     element_outline outline(mesh, corners, count);
     for (int i = 0; i < count; i++) {
         const int a = corners[i], b = corners[(i + 1) % count];
-        const int *middle = pair_map_find(mesh.midpoints, {a, b});
+        const int *middle = hash_value(mesh.midpoints, {a, b});
         if (middle && *middle == no_midpoint)
             return true;
         outline.places[2 * i + 1] = middle ? mesh.points[*middle].uv : mesh2d_fullquad_edge_middle(mesh, a, b);

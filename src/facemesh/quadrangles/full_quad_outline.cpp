@@ -55,6 +55,6 @@ int mesh2d_fullquad_boundary_midpoint(const mesh2d &mesh, const mesh2d_triangle 
 {
     if (!t.kinds[k])
         return 0;
-    const int *found = pair_map_find(mesh.midpoints, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]});
+    const int *found = hash_value(mesh.midpoints, {t.vertices[next_corner(k)], t.vertices[previous_corner(k)]});
     return found && *found != no_midpoint ? *found : 0;
 }

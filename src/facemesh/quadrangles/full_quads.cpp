@@ -28,7 +28,7 @@ static int add_coarse_edge(coarse_boundary &coarse, const mesh2d_boundary_edge &
     TRY(mesh2d_add_boundary_edge(coarse.edges, edge, id));
     if (id <= known)
         return status_error;
-    return hash_stored(pair_map_set(coarse.midpoints, {edge.vertices[0], edge.vertices[1]}, midpoint));
+    return hash_stored(hash_set(coarse.midpoints, {edge.vertices[0], edge.vertices[1]}, midpoint));
 }
 
 // Joins the edges of one curve in pairs; -1 when they aren't one chain of an even number.
@@ -87,14 +87,14 @@ int mesh2d_fullquad_prepare_boundary(mesh2d &mesh)
     coarse_boundary coarse;
     int_set curves;
     buffer<int> curve_of, ids;
-    TRY(pair_map_resize(coarse.midpoints, count / 2 + 1, count / 2 + 1));
-    TRY(int_set_resize(curves, count / 2 + 1, 0));
+    TRY(hash_resize(coarse.midpoints, count / 2 + 1, count / 2 + 1));
+    TRY(hash_resize(curves, count / 2 + 1, 0));
     TRY(curve_of.resize(count + 1));
     TRY(ids.reserve_exact(count));
     for (int id = 1; id <= count; id++) {
         if (mesh.edges[id].second_reference == -1)
             continue; // of no curve
-        curve_of[id] = int_set_insert(curves, mesh.edges[id].second_reference);
+        curve_of[id] = hash_insert(curves, mesh.edges[id].second_reference);
         TRY(hash_stored(curve_of[id]));
         TRY(ids.append(id));
     }
@@ -155,7 +155,7 @@ static int mesh2d_fullquad_edge_midpoint(split &s, int t, int k, int &point)
         return status_ok;
     const mesh2d_triangle triangle = mesh.triangles[t];
     const int_pair ends = {triangle.vertices[next_corner(k)], triangle.vertices[previous_corner(k)]};
-    if (const int *known = triangle.kinds[k] ? pair_map_find(mesh.midpoints, ends) : nullptr) {
+    if (const int *known = triangle.kinds[k] ? hash_value(mesh.midpoints, ends) : nullptr) {
         point = *known;
         if (point != no_midpoint)
             mesh.points[point].flags = (mesh.points[point].flags & ~mesh2d_point_set_aside) | mesh2d_point_inserted;
@@ -163,7 +163,7 @@ static int mesh2d_fullquad_edge_midpoint(split &s, int t, int k, int &point)
         const vec3 between = 0.5 * (mesh.points[ends.a].xyz + mesh.points[ends.b].xyz);
         TRY(add_split_point(mesh, mesh2d_fullquad_edge_middle(mesh, ends.a, ends.b), between, ends.a, point));
         if (triangle.kinds[k])
-            TRY(hash_stored(pair_map_set(mesh.midpoints, ends, point)));
+            TRY(hash_stored(hash_set(mesh.midpoints, ends, point)));
     }
     s.sides[3 * t + k] = point;
     if (const int n = triangle.neighbours[k])
@@ -358,7 +358,7 @@ int mesh2d_fullquad_split(mesh2d &mesh)
     TRY(cut_outside(mesh));
     for (int id = 1; id <= mesh.edges.count(); id++) {
         mesh2d_boundary_edge &edge = mesh.edges[id];
-        const int *middle = pair_map_find(mesh.midpoints, {edge.vertices[0], edge.vertices[1]});
+        const int *middle = hash_value(mesh.midpoints, {edge.vertices[0], edge.vertices[1]});
         if (middle && *middle != no_midpoint)
             edge.flags &= ~mesh2d_edge_recovered; // two edges stand in its place
     }

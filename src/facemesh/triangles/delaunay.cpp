@@ -405,7 +405,7 @@ int mesh2d_delaunay_cavity(mesh2d &mesh, mesh2d_insert_workspace &workspace, flo
     TRY(doubtful.copy_from(cavity));
     const int grown = cavity.count;
     while (doubtful.count > 0) {
-        const int t = doubtful[--doubtful.count];
+        const int t = doubtful.data[--doubtful.count];
         mesh2d_triangle &triangle = mesh.triangles[t];
         if (triangle.stamp != stamp || sees_border(mesh, triangle, uv, stamp, tolerance))
             continue;

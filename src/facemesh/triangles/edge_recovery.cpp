@@ -52,7 +52,7 @@ static int mesh2d_pick_swap_edge(mesh2d &mesh, const int segment[2], const int c
         const bool joins =
             (holds(segment, v[0]) && holds(crossed, v[1])) || (holds(crossed, v[0]) && holds(segment, v[1]));
         if (!joins || !(mesh.points[v[0]].flags & mesh.points[v[1]].flags & mesh2d_point_movable) ||
-            int_set_find(mesh.exchanged_edges, id) || !(distance(v[0], v[1]) < shortest))
+            hash_find(mesh.exchanged_edges, id) || !(distance(v[0], v[1]) < shortest))
             continue;
         shortest = distance(v[0], v[1]);
         first = holds(segment, v[0]) ? v[0] : v[1];
@@ -73,7 +73,7 @@ static int mesh2d_exchange_boundary_vertices(mesh2d &mesh, int first, int second
     if (first < 1 || first > mesh.point_count || second < 1 || second > mesh.point_count)
         return status_error;
     if (const int id = mesh2d_find_boundary_edge(mesh.edges, first, second); id)
-        TRY(hash_stored(int_set_insert(mesh.exchanged_edges, id)));
+        TRY(hash_stored(hash_insert(mesh.exchanged_edges, id)));
     for (int id = 1; id <= mesh.edges.count(); id++)
         mesh.edges[id].flags &= ~mesh2d_edge_recovered;
     for (int p = mesh2d_box_corners + 1; p <= mesh.point_count; p++) {

@@ -96,7 +96,7 @@ static int show_layers(mesh2d_frontal_context &context)
     mesh2d &mesh = *context.mesh;
     const mesh2d_layer_rows &layers = *mesh.layers;
     int_set hidden;
-    TRY(int_set_resize(hidden, 2 * mesh.edges.count(), mesh.edges.count()));
+    TRY(hash_resize(hidden, 2 * mesh.edges.count(), mesh.edges.count()));
     for (int r = 1; r < layers.rows.count; r++) {
         const mesh2d_layer_row &row = layers.rows[r];
         if ((row.flags & mesh2d_row_no_layers) || row.layer_count < 1)
@@ -104,8 +104,8 @@ static int show_layers(mesh2d_frontal_context &context)
         const int last = mesh2d_layers_row_point(layers, row, row.layer_count);
         if ((mesh.points[row.vertex].flags | mesh.points[last].flags) & mesh2d_point_removed)
             continue;
-        if (!int_set_find(hidden, row.vertex)) {
-            TRY(hash_stored(int_set_insert(hidden, row.vertex)));
+        if (!hash_find(hidden, row.vertex)) {
+            TRY(hash_stored(hash_insert(hidden, row.vertex)));
             mesh2d_point_grid_remove(context.point_grid, row.vertex);
         }
         TRY(mesh2d_point_grid_insert(context.point_grid, mesh.points[last].uv, last));

@@ -59,7 +59,7 @@ int mesh2d_height_over_edge(mesh2d &mesh, const mesh2d_front_point &point, int a
     mesh2d_size size; // of the edge there: that of the point may be much larger, past a boundary layer
     TRY(mesh2d_vertex_size(mesh, part < 0.5 ? a : b, size));
     TRY(mesh2d_length_3d(mesh, point.xyz, point.size, start + part * d, size, height));
-    const int *middle = mesh.midpoints.heads.empty() ? nullptr : pair_map_find(mesh.midpoints, {a, b});
+    const int *middle = mesh.midpoints.heads.empty() ? nullptr : hash_value(mesh.midpoints, {a, b});
     if (!middle || *middle < 0)
         return status_ok;
     double distance; // the edge will be bent there

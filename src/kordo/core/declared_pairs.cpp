@@ -56,7 +56,7 @@ static int enter_model(declared_pairs &pairs)
 {
     const kordo_model &model = pairs.model;
     const int faces = std::max(model.faces.count(), 1), edges = std::max(model.xyz_edges.count(), 1);
-    TRY(int_map_resize(pairs.faces, faces, faces));
+    TRY(hash_resize(pairs.faces, faces, faces));
     TRY(multimap_init(pairs.curves_of, edges, edges, 1, 1));
     TRY(hash_resize(pairs.paired, edges, 0));
     TRY(hash_resize(pairs.images, edges, 0));
@@ -154,13 +154,13 @@ static int add_pieces(declared_pairs &pairs, const kordo_curve &from, const kord
     const int orientation = closed ? same_way * output_coorientation(model, from) * output_coorientation(model, to) : 0;
     TRY(orvel_cad_add_edge_periodicity(pairs.cad, from.face->face_id, edges[0], to.face->face_id, edges[1],
                                        orientation));
-    TRY(hash_stored(pair_hash_insert(pairs.paired, {edges[0], to.face->face_id})));
-    TRY(hash_stored(pair_hash_insert(pairs.paired, {edges[1], from.face->face_id})));
+    TRY(hash_stored(hash_insert(pairs.paired, {edges[0], to.face->face_id})));
+    TRY(hash_stored(hash_insert(pairs.paired, {edges[1], from.face->face_id})));
     for (int end = 0; same_way != 0 && end < 2; end++) {
         const int vertex = end_vertex(pairs, from, end), image = end_vertex(pairs, to, same_way > 0 ? end : 1 - end);
         TRY(orvel_cad_add_point_periodicity(pairs.cad, edges[0], vertex, edges[1], image));
-        TRY(hash_stored(pair_map_set_ordered(pairs.images, {vertex, to.face->face_id}, image)));
-        TRY(hash_stored(pair_map_set_ordered(pairs.images, {image, from.face->face_id}, vertex)));
+        TRY(hash_stored(hash_set(pairs.images, {vertex, to.face->face_id}, image)));
+        TRY(hash_stored(hash_set(pairs.images, {image, from.face->face_id}, vertex)));
     }
     return status_ok;
 }
@@ -176,7 +176,7 @@ static int give_up(declared_pairs &pairs, int a, int b)
                 "Warning : the edges of the periodic faces %ld and %ld do not correspond : these will not be meshed "
                 "alike \n",
                 ids[0], ids[1]);
-    return hash_stored(pair_hash_insert_unordered(pairs.given_up, {a, b}));
+    return hash_stored(hash_insert(pairs.given_up, {a, b}));
 }
 
 static int add_edge_partners(declared_pairs &pairs, int id)
@@ -212,7 +212,7 @@ static bool may_correspond(const declared_pairs &pairs, const kordo_curve &from,
     if (std::abs(to.xyz_length - from.xyz_length) > alike * longest + tolerance)
         return false;
     for (int end = 0; end < 2; end++) {
-        const int *image = pair_map_find_ordered(pairs.images, {end_vertex(pairs, from, end), to.face->face_id});
+        const int *image = hash_value(pairs.images, {end_vertex(pairs, from, end), to.face->face_id});
         if (image && *image != end_vertex(pairs, to, same_way > 0 ? end : 1 - end))
             return false;
         known &= image != nullptr;

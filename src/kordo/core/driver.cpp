@@ -194,7 +194,7 @@ static int map_periodic_edges(kordo_model &model)
             if (!curve || !curve->edge_key || !curve->cad_edge)
                 continue;
             TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
-            if (int_set_find(state.periodic_edge_ids, id))
+            if (hash_find(state.periodic_edge_ids, id))
                 TRY(hash_stored(multimap_insert(state.edge_replacement_map, id, curve->xyz_edge_id)));
         }
         return status_ok;

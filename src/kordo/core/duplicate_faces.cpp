@@ -146,7 +146,7 @@ static bool count_shared(const kordo_face &face, const kordo_face &other, shared
         if (!kordo_curve_is_boundary(curve) || closes_face(*curve))
             continue;
         found.all++;
-        if (int_set_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))
+        if (hash_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))
             found.shared++;
         else if (curve->flags & kordo_curve_degenerated)
             found.degenerated++;
@@ -185,7 +185,7 @@ static bool is_needed(const kordo_face &face, const kordo_face &equal)
             return !has_point(equal, kordo_curve_end(*curve, kordo_first_end).xyz);
         return (curve->flags & kordo_curve_required_discretization) ||
                (!(curve->flags & kordo_curve_boundary) &&
-                !int_set_find(kordo_curve_xyz_edge(*curve).face_ids, equal.face_id));
+                !hash_find(kordo_curve_xyz_edge(*curve).face_ids, equal.face_id));
     });
 }
 
@@ -238,7 +238,7 @@ static int compare_faces(kordo_face &a, kordo_face &b, int &removed)
     TRY(compare_geometry(a, b, equal));
     if (equal)
         return remove_one(a, b, removed);
-    return hash_stored(pair_hash_insert_unordered(a.model->duplicate_face_pairs, {a.face_id, b.face_id}));
+    return hash_stored(hash_insert(a.model->duplicate_face_pairs, {a.face_id, b.face_id}));
 }
 
 // A pair is met at every edge that it shares, and nothing changes its curves meanwhile: once is enough.
@@ -252,7 +252,7 @@ static int compare_once(kordo_face &a, kordo_face &b, pair_hash &seen, int &remo
         return status_ok;
     }
     const int known = seen.count();
-    TRY(hash_stored(pair_hash_insert_unordered(seen, pair)));
+    TRY(hash_stored(hash_insert(seen, pair)));
     return seen.count() > known ? compare_faces(a, b, removed) : status_ok;
 }
 

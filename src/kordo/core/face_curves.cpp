@@ -19,7 +19,7 @@ static int read_edge_properties(kordo_curve &curve, orvel_cad_edge *edge)
         int property;
         uint32_t flag;
     } properties[] = {{cad_edge_required, kordo_curve_required},
-                      {cad_edge_ridge, kordo_curve_edge_property_64},
+                      {cad_edge_ridge, kordo_curve_ridge},
                       {cad_edge_closed, kordo_curve_closed_ends_identified}};
     int32_t present = 0;
     for (const auto &p : properties) {
@@ -308,16 +308,6 @@ static int read_wire_properties(kordo_wire &wire)
     for (int end = 0; end < 2; end++)
         if (artificial[end] & 1)
             wire.flags |= kordo_wire_end_artificial[end];
-    orvel_dcad_wire_discretization *imposed = nullptr;
-    if (wire.model->dcad)
-        TRY(orvel_dcad_query_wire_discretization(wire.model->dcad, wire.cad_wire, &imposed));
-    if (!imposed)
-        return status_ok;
-    int32_t required = 0, count = 0;
-    TRY(orvel_dcad_wire_discretization_query_property(imposed, dcad_required, &required));
-    TRY(orvel_dcad_wire_discretization_get_vertex_count(imposed, &count));
-    if (required && count > 1)
-        wire.flags |= kordo_wire_required_discretization;
     return status_ok;
 }
 

@@ -194,7 +194,7 @@ static int report_contact(contact_search &search, const kordo_boundary_segment &
         return status_ok;
     const int a = kordo_curve_input_edge(*s.curve), b = kordo_curve_input_edge(*t.curve),
               known = search.reported.count();
-    TRY(hash_stored(pair_hash_insert_unordered(search.reported, {a, b})));
+    TRY(hash_stored(hash_insert(search.reported, {a, b})));
     if (search.reported.count() == known)
         return status_ok;
     const vec3 at = t.a().xyz;

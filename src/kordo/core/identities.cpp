@@ -40,8 +40,8 @@ int kordo_face_new_uv_point(kordo_curve &curve)
 int kordo_model_new_xyz_vertex(const kordo_curve &curve)
 {
     auto vertex = owned<kordo_xyz_vertex>::make();
-    if (!vertex || !int_set_insert(vertex->edge_ids, curve.xyz_edge_id) ||
-        !int_set_insert(vertex->face_ids, curve.face->face_id))
+    if (!vertex || !hash_insert(vertex->edge_ids, curve.xyz_edge_id) ||
+        !hash_insert(vertex->face_ids, curve.face->face_id))
         return 0;
     return give_id(curve.face->model->xyz_vertices, std::move(vertex));
 }
@@ -64,7 +64,7 @@ static int give_edge_id(kordo_model &model, owned<kordo_xyz_edge> edge, const ko
 int kordo_model_new_xyz_edge(kordo_curve &curve)
 {
     auto edge = owned<kordo_xyz_edge>::make();
-    if (!edge || !int_set_insert(edge->face_ids, curve.face->face_id))
+    if (!edge || !hash_insert(edge->face_ids, curve.face->face_id))
         return 0;
     edge->use_count = curve_uses(curve);
     return give_edge_id(*curve.face->model, std::move(edge), {&curve, nullptr});
@@ -74,13 +74,13 @@ int kordo_model_new_xyz_edge(kordo_curve &curve)
 
 static int make_room(int_set &set, const int_set &other)
 {
-    return int_set_reserve(set, set.count() + other.count());
+    return hash_reserve(set, set.count() + other.count());
 }
 
 static void take_over(int_set &set, const int_set &other)
 {
     for (int id = 1; id <= other.count(); id++)
-        (void)int_set_insert(set, other.key(id)); // there is room
+        (void)hash_insert(set, other.key(id)); // there is room
 }
 
 static int make_room(int_vector &list, const int_vector &other)
@@ -248,7 +248,7 @@ int kordo_face_build_uv_components(kordo_face &face)
     TRY(start_uv_components(face));
     int_map component_at; // uv point -> component
     const int n = std::max(face.curves.count(), 2);
-    TRY(int_map_resize(component_at, n, n));
+    TRY(hash_resize(component_at, n, n));
     for (const kordo_curve *curve : face.curves) {
         if (!kordo_curve_is_present(curve))
             continue;
@@ -258,7 +258,7 @@ int kordo_face_build_uv_components(kordo_face &face)
             if (int_map_get(component_at, point, other))
                 TRY(merge_uv_components(face, curve->uv_component_id, other));
             else
-                TRY(hash_stored(int_map_set(component_at, point, curve->uv_component_id)));
+                TRY(hash_stored(hash_set(component_at, point, curve->uv_component_id)));
         }
     }
     return status_ok;
@@ -271,8 +271,8 @@ static int link_input_edge(kordo_model &model, int key, int cad_id)
 {
     if (cad_id == 0)
         return status_ok;
-    TRY(hash_stored(int_map_set(model.edge_key_map, key, cad_id)));
-    return hash_stored(int_map_set(model.input_edge_key_map, cad_id, key));
+    TRY(hash_stored(hash_set(model.edge_key_map, key, cad_id)));
+    return hash_stored(hash_set(model.input_edge_key_map, cad_id, key));
 }
 
 static int number_curve(kordo_model &model, kordo_curve &curve)
@@ -280,7 +280,7 @@ static int number_curve(kordo_model &model, kordo_curve &curve)
     auto edge = owned<kordo_xyz_edge>::make();
     if (!edge)
         return status_no_memory;
-    TRY(hash_stored(int_set_insert(edge->face_ids, curve.face->face_id)));
+    TRY(hash_stored(hash_insert(edge->face_ids, curve.face->face_id)));
     edge->use_count = curve_uses(curve);
     const int id = give_edge_id(model, std::move(edge), {&curve, nullptr});
     TRY(hash_stored(id));
@@ -330,8 +330,8 @@ static void forget_edges(kordo_model &model)
 static int start_edges(kordo_model &model)
 {
     const int count = count_curves(model) + model.wires.count(), buckets = std::max(count / 2, 2);
-    TRY(int_map_resize(model.edge_key_map, buckets, 2 * buckets));
-    TRY(int_map_resize(model.input_edge_key_map, buckets, 2 * buckets));
+    TRY(hash_resize(model.edge_key_map, buckets, 2 * buckets));
+    TRY(hash_resize(model.input_edge_key_map, buckets, 2 * buckets));
     TRY(model.xyz_edges.slots.reserve(count + 1));
     TRY(model.xyz_edges.made.reserve(count));
     TRY(model.edge_curve_refs.reserve(count + 1));
@@ -365,9 +365,9 @@ static int number_end(kordo_model &model, int edge_id, int face_id, bool artific
     auto vertex = owned<kordo_xyz_vertex>::make();
     if (!vertex)
         return status_no_memory;
-    TRY(hash_stored(int_set_insert(vertex->edge_ids, edge_id)));
+    TRY(hash_stored(hash_insert(vertex->edge_ids, edge_id)));
     if (face_id)
-        TRY(hash_stored(int_set_insert(vertex->face_ids, face_id)));
+        TRY(hash_stored(hash_insert(vertex->face_ids, face_id)));
     vertex->flags = artificial ? kordo_xyz_vertex_artificial : 0;
     vertex_id = give_id(model.xyz_vertices, std::move(vertex));
     return hash_stored(vertex_id);
@@ -402,8 +402,8 @@ static int link_input_points(kordo_model &model, const int (&vertex_ids)[2], con
     for (const int end : {kordo_first_end, kordo_last_end}) {
         if (points[end] == 0)
             continue;
-        TRY(hash_stored(int_map_set(model.vertex_input_point_map, vertex_ids[end], points[end])));
-        TRY(hash_stored(int_map_set(model.input_point_vertex_map, points[end], vertex_ids[end])));
+        TRY(hash_stored(hash_set(model.vertex_input_point_map, vertex_ids[end], points[end])));
+        TRY(hash_stored(hash_set(model.input_point_vertex_map, points[end], vertex_ids[end])));
     }
     return status_ok;
 }
@@ -438,8 +438,8 @@ static int link_wire(kordo_model &model, const kordo_wire &wire, int number)
 static int start_vertices(kordo_model &model)
 {
     const int curves = count_curves(model), buckets = std::max(curves, 1);
-    TRY(int_map_resize(model.vertex_input_point_map, buckets, 2 * buckets));
-    TRY(int_map_resize(model.input_point_vertex_map, buckets, 2 * buckets));
+    TRY(hash_resize(model.vertex_input_point_map, buckets, 2 * buckets));
+    TRY(hash_resize(model.input_point_vertex_map, buckets, 2 * buckets));
     const int ends = 2 * (curves + model.wires.count());
     TRY(model.xyz_vertices.slots.reserve(ends + 1));
     TRY(model.xyz_vertices.made.reserve(ends));
@@ -472,7 +472,7 @@ static void forget_uv_points(kordo_face &face)
 static int start_uv_points(kordo_face &face)
 {
     const int n = std::max(face.curves.count(), 1);
-    TRY(int_map_resize(face.uv_point_id_map, n, 2 * n));
+    TRY(hash_resize(face.uv_point_id_map, n, 2 * n));
     TRY(face.uv_points.slots.reserve(2 * n + 1));
     TRY(face.uv_points.made.reserve(2 * n));
     for (kordo_curve *curve : face.curves) {
@@ -483,7 +483,7 @@ static int start_uv_points(kordo_face &face)
             const int id = curve->uv_point_ids[end] = kordo_face_new_uv_point(*curve);
             TRY(hash_stored(id));
             if (cad_ids[end] != 0)
-                TRY(hash_stored(int_map_set(face.uv_point_id_map, id, cad_ids[end])));
+                TRY(hash_stored(hash_set(face.uv_point_id_map, id, cad_ids[end])));
         }
     }
     return status_ok;

@@ -140,13 +140,12 @@ bool kordo_curve_in_periodicity(const kordo_curve &curve)
     const kordo_periodicity_state *state = curve.face->model->periodicity.get();
     int32_t id = 0;
     return state && curve.cad_edge && orvel_cad_edge_get_id(curve.cad_edge, &id) == status_ok &&
-           int_set_find(state->periodic_edge_ids, id);
+           hash_find(state->periodic_edge_ids, id);
 }
 
 bool kordo_face_in_periodicity(const kordo_face &face)
 {
     const kordo_periodicity_state *state = face.model->periodicity.get();
     int32_t id = 0;
-    return state && orvel_cad_face_get_id(face.cad_face, &id) == status_ok &&
-           int_set_find(state->periodic_face_ids, id);
+    return state && orvel_cad_face_get_id(face.cad_face, &id) == status_ok && hash_find(state->periodic_face_ids, id);
 }

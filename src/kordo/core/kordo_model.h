@@ -131,7 +131,7 @@ constexpr uint32_t kordo_curve_told_tiny = 0x400;             // the caller know
 constexpr uint32_t kordo_curve_boundary = 0x40000;            // of its face; without it the curve lies inside
 constexpr uint32_t kordo_curve_seam = 0x80000;                // closes the domain along a side
 constexpr uint32_t kordo_curve_required = 0x100000;
-constexpr uint32_t kordo_curve_edge_property_64 = 0x200000; // a ridge
+constexpr uint32_t kordo_curve_ridge = 0x200000;
 constexpr uint32_t kordo_curve_required_discretization = 0x400000;
 constexpr uint32_t kordo_curve_closed_ends_identified = 0x800000; // the CAD says that its ends are one
 constexpr uint32_t kordo_curve_end_required[2] = {0x1000000, 0x2000000};
@@ -242,7 +242,6 @@ inline curve_sample &kordo_curve_end(kordo_curve &curve, int end)
 // ---- Wires ----
 
 constexpr uint32_t kordo_wire_end_sewn[2] = {0x1, 0x2};
-constexpr uint32_t kordo_wire_required_discretization = 0x4000;
 constexpr uint32_t kordo_wire_end_artificial[2] = {0x10000, 0x20000};
 
 struct kordo_wire_sample {

@@ -194,7 +194,7 @@ static void check_use(const kordo_model &model, int edge_id, const int (&vertex_
         return;
     }
     const kordo_xyz_edge &edge = *model.xyz_edges[edge_id];
-    if (face_id && !int_set_find(edge.face_ids, face_id))
+    if (face_id && !hash_find(edge.face_ids, face_id))
         out.add("xyz edge %d does not know its face %d\n", edge.id, face_id);
     for (const int id : vertex_ids)
         if (!is_known(model.xyz_vertices, id) || model.xyz_vertices[id]->id == 0) {

@@ -18,7 +18,7 @@ struct joint_ids {
     int add(int given, int &id)
     {
         id = ++last;
-        return given == 0 ? status_ok : hash_stored(int_map_set(known, given, id));
+        return given == 0 ? status_ok : hash_stored(hash_set(known, given, id));
     }
 };
 
@@ -28,7 +28,7 @@ struct joint_ids {
 // a negative key, and by the id of each piece. The first curve that is left stands for the edge.
 static int find_pieces(const kordo_model &model, int_map &pieces)
 {
-    TRY(int_map_resize(pieces, std::max(model.xyz_edges.count(), 2), 0));
+    TRY(hash_resize(pieces, std::max(model.xyz_edges.count(), 2), 0));
     for (const kordo_face *face : model.faces)
         for (const kordo_curve *curve : face->curves) {
             int32_t id = 0;

@@ -199,14 +199,14 @@ static int make_room(output_tag_collection &of, int ids)
 {
     const int n = std::max(ids, 2);
     TRY(multimap_init(of.gathered, n, n, tag_chains, 1));
-    return int_map_resize(of.known, n, 0);
+    return hash_resize(of.known, n, 0);
 }
 
 int output_tags_prepare(output_tags &tags)
 {
     const kordo_model &model = tags.model;
     const int ends = std::max(model.xyz_vertices.count(), 2);
-    TRY(int_map_resize(tags.point_tags, ends, 0));
+    TRY(hash_resize(tags.point_tags, ends, 0));
     TRY(make_room(tags.faces, model.faces.count()));
     TRY(make_room(tags.edges, model.xyz_edges.count()));
     TRY(make_room(tags.vertices, model.xyz_vertices.count()));
@@ -227,5 +227,5 @@ int output_tag(output_tags &tags, output_tag_collection &of, int id, int &tag)
         TRY(orvel_tag_system_get_composite_tag(tags.system, tags.list.data, tags.list.count, &tag));
     else if (!tags.list.empty())
         tag = tags.list[0];
-    return hash_stored(int_map_set(of.known, id, tag));
+    return hash_stored(hash_set(of.known, id, tag));
 }

@@ -99,7 +99,7 @@ struct boundary_triangulation {
         if (int_map_get(vertex_of_point, point, vertex))
             return status_ok;
         TRY(add_vertex(kordo_curve_end(curve, end), vertex));
-        return hash_stored(int_map_set(vertex_of_point, point, vertex));
+        return hash_stored(hash_set(vertex_of_point, point, vertex));
     }
 
     int add_edge(const kordo_curve &curve, int from, int to)
@@ -107,7 +107,7 @@ struct boundary_triangulation {
         if (from == to)
             return status_ok;
         const int flags = curve.flags & kordo_curve_boundary ? 0 : d2d_edge_soft;
-        return hash_stored(pair_payload_hash_insert(mesh.edges, {from, to}, {flags}));
+        return hash_stored(hash_insert(mesh.edges, {from, to}, {flags}));
     }
 
     int add_curve(const kordo_curve &curve)
@@ -181,7 +181,7 @@ int kordo_face_triangulate_uv(kordo_face &face)
     TRY(d2d_set_vertex_count(mesh, 4 + samples));
 
     boundary_triangulation boundary{face, mesh, {}};
-    TRY(int_map_resize(boundary.vertex_of_point, face.curves.count() + 1, face.curves.count() + 1));
+    TRY(hash_resize(boundary.vertex_of_point, face.curves.count() + 1, face.curves.count() + 1));
     for (const kordo_curve *curve : face.curves)
         if (is_triangulated(curve))
             TRY(boundary.add_curve(*curve));

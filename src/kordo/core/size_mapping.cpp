@@ -35,12 +35,12 @@ template <class function>
 static int share_among_classes(kordo_sizemap_mapping &mapping, const multimap &classes, function &&member_id)
 {
     int_set shared;
-    TRY(int_set_resize(shared, 10, 0));
+    TRY(hash_resize(shared, 10, 0));
     for (int c = 1; c <= classes.keys.count(); c++) {
-        int_set_clear(shared);
+        hash_clear(shared);
         for (const int member : multimap_items_of_id(classes, c))
             for (const int id : multimap_items(mapping.ids, member_id(member)))
-                TRY(hash_stored(int_set_insert(shared, id)));
+                TRY(hash_stored(hash_insert(shared, id)));
         for (const int member : multimap_items_of_id(classes, c))
             for (int i = 1; i <= shared.count(); i++)
                 TRY(add(mapping, member_id(member), shared.key(i)));

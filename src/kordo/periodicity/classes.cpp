@@ -15,7 +15,7 @@ using mutable_class_maps = class_maps<buffer<kordo_point_map>, ordered_pair_map>
 
 static const kordo_point_map *find_map(const const_class_maps &of, int class_id, int member)
 {
-    const int *i = pair_map_find_ordered(of.index, {class_id, member});
+    const int *i = hash_value(of.index, {class_id, member});
     return i ? &of.maps[*i] : nullptr;
 }
 
@@ -44,8 +44,8 @@ static int set_maps(const kordo_model &model, const mutable_class_maps &of, int 
     TRY(kordo_transformation_inverse_from_function(model, to, back));
     TRY(of.maps.reserve(of.maps.count + 2));
     TRY(hash_reserve(of.index, of.index.count() + 2));
-    (void)pair_map_set_ordered(of.index, {class_id, member}, of.maps.count); // there is room
-    (void)pair_map_set_ordered(of.index, {-class_id, member}, of.maps.count + 1);
+    (void)hash_set(of.index, {class_id, member}, of.maps.count); // there is room
+    (void)hash_set(of.index, {-class_id, member}, of.maps.count + 1);
     (void)of.maps.append(to);
     return of.maps.append(back);
 }
@@ -113,7 +113,7 @@ static int class_of_face(const kordo_periodicity_state &state, int face)
 
 static int enter_face(kordo_periodicity_state &state, int class_id, int face)
 {
-    TRY(hash_stored(int_map_set(state.face_class_of_face, face, class_id)));
+    TRY(hash_stored(hash_set(state.face_class_of_face, face, class_id)));
     return hash_stored(multimap_insert(state.faces_of_class, class_id, face));
 }
 
@@ -178,13 +178,13 @@ static const_class_maps edge_maps(const kordo_periodicity_state &state)
 
 static int class_of_pair(const kordo_periodicity_state &state, const int_pair &pair)
 {
-    const int *class_id = pair_map_find_ordered(state.pair_class_map, pair);
+    const int *class_id = hash_value(state.pair_class_map, pair);
     return class_id ? *class_id : 0;
 }
 
 static int enter_pair(kordo_periodicity_state &state, int class_id, const int_triple &member)
 {
-    TRY(hash_stored(pair_map_set_ordered(state.pair_class_map, {member.a, member.b}, class_id)));
+    TRY(hash_stored(hash_set(state.pair_class_map, {member.a, member.b}, class_id)));
     TRY(hash_stored(int_triple_multimap_insert(state.edge_class_members, class_id, member)));
     TRY(hash_stored(multimap_insert(state.edges_of_class, class_id, member.a)));
     return hash_stored(multimap_insert(state.classes_of_edge, member.a, class_id));

@@ -49,13 +49,13 @@ static int link_ends(kordo_periodicity_recovery &recovery)
 {
     const buffer<kordo_trial_point> &points = recovery.trial_points;
     const int links = std::max(recovery.end_count, 1);
-    TRY(int_map_resize(recovery.links, links, 0));
+    TRY(hash_resize(recovery.links, links, 0));
     for (int end = 0; end < recovery.end_count; end++) {
         const int partner = first_image(recovery, end) - 1;
         if (partner >= recovery.end_count || points[end].image_count != 2 || points[partner].image_count != 2)
             continue;
-        TRY(hash_stored(int_map_set(recovery.links, end, partner)));
-        TRY(hash_stored(int_map_set(recovery.links, partner, end)));
+        TRY(hash_stored(hash_set(recovery.links, end, partner)));
+        TRY(hash_stored(hash_set(recovery.links, partner, end)));
     }
     return status_ok;
 }

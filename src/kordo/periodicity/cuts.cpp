@@ -35,7 +35,7 @@ static int enter_piece(kordo_periodicity_state &state, int edge_id, int piece)
 {
     const int origin = origin_of(state, edge_id);
     for (const int id : {edge_id, piece}) {
-        TRY(hash_stored(int_map_set(state.split_origin_map, id, origin)));
+        TRY(hash_stored(hash_set(state.split_origin_map, id, origin)));
         TRY(hash_stored(multimap_insert(state.split_pieces_map, origin, id)));
     }
     return status_ok;
@@ -105,9 +105,9 @@ static int follow_class(const kordo_model &model, int class_id, const edge_cut &
     for (const int edge : multimap_items(model.periodicity->edges_of_class, class_id)) {
         edge_cut cut{edge, {}, {}};
         kordo_point_map map;
-        if (int_set_find(reached, edge))
+        if (hash_find(reached, edge))
             continue;
-        TRY(hash_stored(int_set_insert(reached, edge)));
+        TRY(hash_stored(hash_insert(reached, edge)));
         TRY(kordo_edge_class_map(model, class_id, from.edge, edge, map));
         TRY(kordo_point_map_apply(map, from.at, cut.at));
         TRY(kordo_point_map_apply(map, from.beside, cut.beside));
@@ -120,15 +120,15 @@ static int collect_cuts(const kordo_model &model, buffer<edge_cut> &cuts, int_se
 {
     constexpr int expected = 16;
     int_set reached;
-    TRY(int_set_resize(reached, expected, expected));
-    TRY(int_set_resize(classes, expected, expected));
-    TRY(hash_stored(int_set_insert(reached, cuts[0].edge)));
+    TRY(hash_resize(reached, expected, expected));
+    TRY(hash_resize(classes, expected, expected));
+    TRY(hash_stored(hash_insert(reached, cuts[0].edge)));
     for (int i = 0; i < cuts.count; i++) {
         const edge_cut from = cuts[i]; // the list grows
         for (const int class_id : multimap_items(model.periodicity->classes_of_edge, from.edge)) {
-            if (int_set_find(classes, class_id))
+            if (hash_find(classes, class_id))
                 continue;
-            TRY(hash_stored(int_set_insert(classes, class_id)));
+            TRY(hash_stored(hash_insert(classes, class_id)));
             TRY(follow_class(model, class_id, from, reached, cuts));
         }
     }
@@ -165,13 +165,13 @@ int kordo_cut_periodic_edges(kordo_model &model, int edge_id, const vec3 &p, buf
     for (const edge_cut &cut : cuts)
         if (!can_cut(model, cut))
             return status_ok;
-    TRY(int_map_resize(pieces, cuts.count, cuts.count));
+    TRY(hash_resize(pieces, cuts.count, cuts.count));
     for (const edge_cut &cut : cuts) {
         int piece = 0;
         TRY(cut_edges.append(cut.edge));
         TRY(cut_edge(model, cut, piece));
         TRY(enter_piece(state, cut.edge, piece));
-        TRY(hash_stored(int_map_set(pieces, cut.edge, piece)));
+        TRY(hash_stored(hash_set(pieces, cut.edge, piece)));
         state.split_count++;
     }
     for (int i = 1; i <= classes.count(); i++)

@@ -36,8 +36,8 @@ static int add_record(const kordo_recovery_job &job, int side, int edge_id, kord
         return status_no_memory;
     record->curve = curve;
     record->number = (side == 1 ? job.recovery().sides[0].edges_bis.count() : 0) + at.edges_bis.count() + 1;
-    TRY(int_set_resize(record->face_ids, 2, 2));
-    TRY(hash_stored(int_map_set(at.curve_records, edge_id, at.edges_bis.count())));
+    TRY(hash_resize(record->face_ids, 2, 2));
+    TRY(hash_stored(hash_set(at.curve_records, edge_id, at.edges_bis.count())));
     added = record.get();
     return at.edges_bis.append(std::move(record));
 }
@@ -49,13 +49,13 @@ static int collect_faces(const kordo_recovery_job &job, int side, bool &removed)
     const int_set &ids = job.spec.ids[side];
     int_set &faces = job.recovery().sides[side].face_ids;
     const int count = std::max(ids.count(), 1);
-    TRY(int_set_resize(faces, count, count));
+    TRY(hash_resize(faces, count, count));
     for (int i = 1; i <= ids.count(); i++) {
         const kordo_face *face = kordo_periodicity_face_by_id(job.model, ids.key(i));
         if (!face)
             return status_error;
         if (kordo_face_is_present(face))
-            TRY(hash_stored(int_set_insert(faces, face->face_id)));
+            TRY(hash_stored(hash_insert(faces, face->face_id)));
         else
             removed = true;
     }
@@ -66,15 +66,15 @@ static int collect_faces(const kordo_recovery_job &job, int side, bool &removed)
 static int describe_record(const kordo_recovery_job &job, const kordo_recovery_side &side, const kordo_curve &curve,
                            kordo_edges_bis_record &record)
 {
-    TRY(hash_stored(int_set_insert(record.face_ids, curve.face->face_id)));
+    TRY(hash_stored(hash_insert(record.face_ids, curve.face->face_id)));
     if (!(curve.flags & kordo_curve_boundary)) {
         record.kind = kordo_record_free;
         return status_ok;
     }
     int status = status_ok;
     kordo_all_curves_of_edge(job.model, kordo_curve_xyz_edge(curve), [&](const kordo_curve &use) {
-        if (int_set_find(side.face_ids, use.face->face_id))
-            status = hash_stored(int_set_insert(record.face_ids, use.face->face_id));
+        if (hash_find(side.face_ids, use.face->face_id))
+            status = hash_stored(hash_insert(record.face_ids, use.face->face_id));
         return status == status_ok;
     });
     record.kind = record.face_ids.count() > 1 ? kordo_record_inner : kordo_record_boundary;
@@ -87,7 +87,7 @@ static int kordo_edges_bis_init_faces(const kordo_recovery_job &job, int side)
     int curves = 1;
     for (int i = 1; i <= at.face_ids.count(); i++)
         curves += job.model.faces[at.face_ids.key(i) - 1]->curves.count();
-    TRY(int_map_resize(at.curve_records, curves, curves));
+    TRY(hash_resize(at.curve_records, curves, curves));
     for (int i = 1; i <= at.face_ids.count(); i++)
         for (const kordo_curve *curve : job.model.faces[at.face_ids.key(i) - 1]->curves) {
             kordo_edges_bis_record *record = nullptr;
@@ -109,7 +109,7 @@ static int kordo_edges_bis_init_edges(const kordo_recovery_job &job, int side)
     const int_set &ids = job.spec.ids[side];
     const int edges = 4 * std::max(ids.count(), 1);
     kordo_edges_bis_record *record = nullptr;
-    TRY(int_map_resize(job.recovery().sides[side].curve_records, edges, edges));
+    TRY(hash_resize(job.recovery().sides[side].curve_records, edges, edges));
     for (int i = 1; i <= ids.count(); i++) {
         if (!multimap_key_id(state.edge_replacement_map, ids.key(i)))
             return status_error;

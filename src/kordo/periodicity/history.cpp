@@ -37,8 +37,8 @@ struct face_association {
 
     int make(int count)
     {
-        TRY(int_map_resize(partners[0], std::max(count, 1), count));
-        return int_map_resize(partners[1], std::max(count, 1), count);
+        TRY(hash_resize(partners[0], std::max(count, 1), count));
+        return hash_resize(partners[1], std::max(count, 1), count);
     }
     int count() const { return partners[0].count(); }
     int partner(int side, int face) const
@@ -63,7 +63,7 @@ static int missing_face(const face_association &known, int side, const int_set &
     int missing = 0, count = 0;
     for (int i = 1; i <= faces.count(); i++) {
         const int face = faces.key(i), partner = known.partner(side, face);
-        if (partner != 0 && !int_set_find(others, partner))
+        if (partner != 0 && !hash_find(others, partner))
             return -1;
         if (partner == 0) {
             missing = face;
@@ -97,9 +97,9 @@ static int associate_by_edges(const kordo_periodicity_recovery &recovery, face_a
     int_map edges;           // of each face
     ordered_pair_map shared; // of these, how many have the other face at their images
     int_map partners;        // 0 where there are several
-    TRY(int_map_resize(edges, pieces, pieces));
-    TRY(ordered_pair_map_resize(shared, 2 * pieces, 2 * pieces));
-    TRY(int_map_resize(partners, pieces, pieces));
+    TRY(hash_resize(edges, pieces, pieces));
+    TRY(hash_resize(shared, 2 * pieces, 2 * pieces));
+    TRY(hash_resize(partners, pieces, pieces));
     for (const kordo_piece_match &match : recovery.best_history) {
         const int_set &faces = record_of(recovery, match.pieces[0]).face_ids,
                       &others = record_of(recovery, match.pieces[1]).face_ids;
@@ -112,7 +112,7 @@ static int associate_by_edges(const kordo_periodicity_recovery &recovery, face_a
     for (int i = 1; i <= shared.count(); i++) {
         const auto [face, other] = shared.key(i);
         if (shared.value(i) == edges.value(hash_find(edges, face)))
-            TRY(hash_stored(int_map_set(partners, face, hash_find(partners, face) ? 0 : other)));
+            TRY(hash_stored(hash_set(partners, face, hash_find(partners, face) ? 0 : other)));
     }
     for (int i = 1; i <= partners.count(); i++)
         if (partners.value(i))

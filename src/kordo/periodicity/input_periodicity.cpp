@@ -66,7 +66,7 @@ static bool kordo_id_set_equal(const int_set &a, int n, const int_set &b)
     if (b.count() != n)
         return false;
     for (int i = 1; i <= n; i++)
-        if (!int_set_find(b, a.key(i)))
+        if (!hash_find(b, a.key(i)))
             return false;
     return true;
 }
@@ -93,8 +93,7 @@ static int enter_groups(known_groups &known, const kordo_periodicity_spec &spec,
     for (int side = 0; side < 2; side++)
         for (int i = 1; i <= spec.ids[side].count(); i++)
             TRY(hash_stored(int_pair_multimap_insert(known.members, spec.ids[side].key(i), {index, side})));
-    return spec.valid ? hash_stored(pair_hash_insert_unordered(known.pairs, {spec.group_ids[0], spec.group_ids[1]}))
-                      : status_ok;
+    return spec.valid ? hash_stored(hash_insert(known.pairs, {spec.group_ids[0], spec.group_ids[1]})) : status_ok;
 }
 
 // ---- One declaration ----
@@ -106,18 +105,18 @@ static int take_ids(const kordo_model &model, const kind_of_spec &kind, const gi
     sound = true;
     for (int side = 0; side < 2; side++) {
         const int count = std::max<int>(given.counts[side], 1);
-        TRY(int_set_resize(spec.ids[side], count, count));
+        TRY(hash_resize(spec.ids[side], count, count));
         for (int i = 0; i < given.counts[side]; i++) {
             const int id = given.ids[side][i];
-            if (int_set_find(spec.ids[side], id)) {
+            if (hash_find(spec.ids[side], id)) {
                 kordo_trace(model, 20, kind.twice, id);
                 sound = false;
             }
-            TRY(hash_stored(int_set_insert(spec.ids[side], id)));
+            TRY(hash_stored(hash_insert(spec.ids[side], id)));
         }
     }
     for (int i = 1; i <= spec.ids[0].count(); i++)
-        if (const int id = spec.ids[0].key(i); int_set_find(spec.ids[1], id)) {
+        if (const int id = spec.ids[0].key(i); hash_find(spec.ids[1], id)) {
             kordo_trace(model, 20, kind.on_both_sides, id);
             sound = false;
         }
@@ -161,7 +160,7 @@ static int read_specs(kordo_model &model, const kind_of_spec &kind, int count)
     const int ids = 4 * std::max(count, 1);
     known_groups known;
     TRY(multimap_init(known.members, ids, ids, groups_of_id, groups_of_id));
-    TRY(pair_hash_resize(known.pairs, ids, count));
+    TRY(hash_resize(known.pairs, ids, count));
     for (int index = 1; index <= count; index++)
         TRY(read_spec(model, kind, index, known));
     return status_ok;
@@ -173,11 +172,11 @@ static int enter_face_positions(kordo_model &model)
 {
     int_map &positions = model.periodicity->face_index_map;
     const int count = std::max(model.faces.count(), 1);
-    TRY(int_map_resize(positions, count, count));
+    TRY(hash_resize(positions, count, count));
     for (const kordo_face *face : model.faces) {
         int32_t id = 0;
         TRY(orvel_cad_face_get_id(face->cad_face, &id));
-        TRY(hash_stored(int_map_set(positions, id, face->face_id)));
+        TRY(hash_stored(hash_set(positions, id, face->face_id)));
     }
     return status_ok;
 }
@@ -188,11 +187,11 @@ static int collect_ids(const owned_row<kordo_periodicity_spec> &specs, int_set &
     int count = 1;
     for (const kordo_periodicity_spec *spec : specs)
         count += spec->ids[0].count() + spec->ids[1].count();
-    TRY(int_set_resize(ids, count, count));
+    TRY(hash_resize(ids, count, count));
     for (const kordo_periodicity_spec *spec : specs)
         for (const int_set &side : spec->ids)
             for (int i = 1; i <= side.count(); i++)
-                TRY(hash_stored(int_set_insert(ids, side.key(i))));
+                TRY(hash_stored(hash_insert(ids, side.key(i))));
     return status_ok;
 }
 

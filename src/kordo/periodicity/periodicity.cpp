@@ -7,7 +7,7 @@ int kordo_periodicity_maps_new(kordo_model &model, int mode)
     kordo_periodicity_state &state = *model.periodicity;
     const int faces = std::max(state.periodic_face_ids.count(), 1);
     const int edges = state.periodic_edge_ids.count() + sides_of_face * faces;
-    TRY(int_map_resize(state.face_class_of_face, faces, faces));
+    TRY(hash_resize(state.face_class_of_face, faces, faces));
     TRY(multimap_init(state.faces_of_class, faces, faces, chains, members));
     TRY(hash_resize(state.face_transformation_index, faces, faces));
 
@@ -20,7 +20,7 @@ int kordo_periodicity_maps_new(kordo_model &model, int mode)
         return status_ok;
     constexpr int pieces = 4;
     TRY(multimap_init(state.split_pieces_map, edges, edges, pieces, pieces));
-    return int_map_resize(state.split_origin_map, edges, edges);
+    return hash_resize(state.split_origin_map, edges, edges);
 }
 
 void kordo_periodicity_maps_delete(kordo_model &model)

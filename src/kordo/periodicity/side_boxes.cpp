@@ -73,7 +73,7 @@ int kordo_edge_spec_translation(const kordo_model &model, kordo_periodicity_spec
                 continue;
             TRY(orvel_cad_edge_get_id(curve->cad_edge, &id));
             for (int side = 0; side < 2; side++)
-                if (int_set_find(spec.ids[side], id))
+                if (hash_find(spec.ids[side], id))
                     add_curve(*curve, spec.boxes[side]);
         }
     }

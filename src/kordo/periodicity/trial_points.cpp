@@ -24,14 +24,14 @@ static int add_end(const kordo_recovery_job &job, int side, const kordo_edges_bi
     point.side = side;
     number = recovery.trial_points.count + 1;
     TRY(recovery.trial_points.append(point));
-    return hash_stored(int_map_set(known, vertex, number));
+    return hash_stored(hash_set(known, vertex, number));
 }
 
 static int kordo_trial_points_add_side(const kordo_recovery_job &job, int side)
 {
     kordo_recovery_side &at = job.recovery().sides[side];
     const int ends = 2 * at.edges_bis.count() + 1;
-    TRY(int_map_resize(at.vertex_points, ends, ends));
+    TRY(hash_resize(at.vertex_points, ends, ends));
     for (kordo_edges_bis_record *record : at.edges_bis)
         for (const int end : {kordo_first_end, kordo_last_end}) {
             int number = 0;

@@ -25,6 +25,7 @@ constexpr double null_length = 1e-10;     // of the model
 
 // What a query at a corner answers, and what follows for the corner.
 constexpr int corner_none = 0;
+constexpr int corner_open = 1;   // a side without a curve says nothing against it
 constexpr int corner_free = 2;   // no curve near it: it belongs to the face if all four do
 constexpr int corner_inside = 3; // the boundary says so
 
@@ -103,8 +104,8 @@ int kordo_face_insert_segment(kordo_face &face, const vec2 &a, const vec2 &b, ko
 
 // ---- Corners of a face whose edges tell their direction ----
 
-// What the outermost curve on a side says about the corner beyond it: `corner_inside` when it runs with the face
-// between them, 1 without a curve.
+// What the outermost curve on a side says about the corner beyond it: `corner_none` when the face lies on its other
+// side, `corner_open` without a curve.
 static int ask_at_corner(const closure &c, int axis, int slot, int high)
 {
     const buffer<kordo_closure_event> &events = c.events[axis];
@@ -117,7 +118,7 @@ static int ask_at_corner(const closure &c, int axis, int slot, int high)
         if (point && !kordo_face_uv_point_has_point_curve(c.face, point))
             return kordo_face_extreme_oriented_curve_at_point(c.face, point, direction, sign, edge_id);
     }
-    return 1;
+    return corner_open;
 }
 
 static void decide_corners(closure &c)
@@ -133,7 +134,9 @@ static void decide_corners(closure &c)
     for (int u = 0; u < 2; u++)
         for (int v = 0; v < 2; v++) {
             const int a = answers[0][u][v], b = answers[1][v][u];
-            c.corners[u][v] = !a || !b ? corner_none : a == 1 && b == 1 ? corner_free : corner_inside;
+            c.corners[u][v] = !a || !b                               ? corner_none
+                              : a == corner_open && b == corner_open ? corner_free
+                                                                     : corner_inside;
             count[c.corners[u][v]]++;
         }
     const bool corners_stand =

@@ -64,7 +64,7 @@ static int collect_points(side_events &s)
             const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);
             if (!point.side_class[s.side()] || s.place_of(point.id) >= 0)
                 continue;
-            TRY(hash_stored(int_map_set(s.places, point.id, s.events.count)));
+            TRY(hash_stored(hash_set(s.places, point.id, s.events.count)));
             kordo_closure_event event;
             event.weight = kordo_curve_end(*curve, end).uv[1 - s.axis];
             event.slots[s.slot].point = point.id;
@@ -102,7 +102,7 @@ static int number_points(side_events &s)
     hash_clear(s.places);
     for (int i = 0; i < s.events.count; i++)
         if (s.at(i).point)
-            TRY(hash_stored(int_map_set(s.places, s.at(i).point, i)));
+            TRY(hash_stored(hash_set(s.places, s.at(i).point, i)));
     return status_ok;
 }
 
@@ -266,7 +266,7 @@ int kordo_closure_events_build(const kordo_face &face, int axis, buffer<kordo_cl
     events.clear();
     side_events s{face, events, {}, axis, 0};
     const int ends = 2 * std::max(face.curves.count(), 1);
-    TRY(int_map_resize(s.places, ends, ends));
+    TRY(hash_resize(s.places, ends, ends));
     for (s.slot = 0; s.slot < 2; s.slot++) {
         s.changed = false;
         TRY(collect_points(s));

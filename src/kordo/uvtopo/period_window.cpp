@@ -430,7 +430,7 @@ int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin)
     buffer<moved_end> ends; // of curve i at 2 i and 2 i + 1
     int_map first_end;      // uv point id -> place of the first end there
     TRY(ends.resize(2 * count));
-    TRY(int_map_resize(first_end, std::max(count, 2), 2 * count));
+    TRY(hash_resize(first_end, std::max(count, 2), 2 * count));
     for (int i = 0; i < count; i++) {
         kordo_curve *curve = face.curves[i];
         if (!curve)

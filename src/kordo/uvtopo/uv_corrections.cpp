@@ -34,14 +34,14 @@ int kordo_face_import_2d_topology(kordo_face &face)
 {
     const int size = 2 * std::max(face.curves.count(), 1);
     int_map point_of_input;
-    TRY(int_map_resize(point_of_input, size, size));
+    TRY(hash_resize(point_of_input, size, size));
     for (int i = 1; i <= face.uv_points.count(); i++) {
         int input = 0, known = 0;
         const int point = face.uv_points[i]->id;
         if (!int_map_get(face.uv_point_id_map, point, input) || input == 0)
             continue;
         if (!int_map_get(point_of_input, input, known)) {
-            TRY(hash_stored(int_map_set(point_of_input, input, point)));
+            TRY(hash_stored(hash_set(point_of_input, input, point)));
             continue;
         }
         if (face.uv_points[known]->id == point || are_across_seam(face, known, point))

@@ -109,7 +109,7 @@ int kordo_merge_vertices_collapsing_curves(kordo_model &model, int a, int b)
     for (int i = 1; i <= small->edge_ids.count(); i++) {
         const int edge_id = small->edge_ids.key(i);
         kordo_curve *curve = model.edge_curve_refs[edge_id].curve;
-        if (!int_set_find(big->edge_ids, edge_id) || !kordo_curve_has_length(curve) || !joins(*curve, *small, *big))
+        if (!hash_find(big->edge_ids, edge_id) || !kordo_curve_has_length(curve) || !joins(*curve, *small, *big))
             continue;
         if (is_loop(model, *curve))
             kordo_trace(model, 100, "Keeping loop %ld \n", edge_id);

@@ -195,7 +195,7 @@ static int collapse_short_curves(kordo_model &model, const buffer<weighted_id> &
 static bool share_a_face(const kordo_xyz_vertex &a, const kordo_xyz_vertex &b)
 {
     for (int i = 1; i <= a.face_ids.count(); i++)
-        if (int_set_find(b.face_ids, a.face_ids.key(i)))
+        if (hash_find(b.face_ids, a.face_ids.key(i)))
             return true;
     return false;
 }

@@ -77,7 +77,7 @@ static curve_sample cut_point(kordo_curve &curve, const curve_sample &a, const c
 
 // What a part has of the curve whatever its ends are.
 constexpr uint32_t inherited_flags = kordo_curve_boundary | kordo_curve_required | kordo_curve_required_discretization |
-                                     kordo_curve_edge_property_64 | kordo_curve_seam | kordo_curve_shifted |
+                                     kordo_curve_ridge | kordo_curve_seam | kordo_curve_shifted |
                                      kordo_curve_badly_sampled | kordo_curve_refinement_incomplete |
                                      kordo_curve_degenerated_candidate | kordo_curve_degenerated;
 
@@ -206,7 +206,7 @@ struct identity_guard {
         if (keep)
             return;
         for (int i = 1; i <= piece.cells.count(); i++)
-            int_set_remove(model.grid_cells[piece.cells.key(i)], piece.xyz_edge_id);
+            hash_remove(model.grid_cells[piece.cells.key(i)], piece.xyz_edge_id);
         kordo_forget_after(model.xyz_edges, edges);
         kordo_forget_after(model.xyz_vertices, vertices);
         kordo_forget_after(face.uv_points, points);
@@ -243,7 +243,7 @@ static int identify_piece(kordo_curve &curve, kordo_curve &piece, int moved, int
     TRY(make_ids(is_first ? piece : curve, is_first ? curve : piece, seam, ids));
     TRY(face.curves.reserve(face.curves.count() + 1));
     int_set &edges_at_end = kordo_curve_vertex(curve, moved).edge_ids;
-    TRY(int_set_reserve(edges_at_end, edges_at_end.count() + 1));
+    TRY(hash_reserve(edges_at_end, edges_at_end.count() + 1));
     if (!model.grid_cells.empty())
         TRY(kordo_proximity_grid_insert_curve(piece));
     if (vertex_id && kordo_model_merge_xyz_vertices(model, vertex_id, ids.vertices[0]) == 0)
@@ -299,10 +299,10 @@ static void take_end(kordo_curve &curve, kordo_curve &piece, int moved, const cu
     piece.uv_point_ids[1 - moved] = ids.uv_points[moved];
 
     kordo_xyz_vertex &vertex = kordo_curve_vertex(piece, moved);
-    (void)int_set_insert(vertex.edge_ids, piece.xyz_edge_id); // there is room
+    (void)hash_insert(vertex.edge_ids, piece.xyz_edge_id); // there is room
     if (vertex.id != kordo_curve_vertex(curve, kordo_first_end).id &&
         vertex.id != kordo_curve_vertex(curve, kordo_last_end).id)
-        int_set_remove(vertex.edge_ids, curve.xyz_edge_id);
+        hash_remove(vertex.edge_ids, curve.xyz_edge_id);
 
     face.split_mark_counter++;
     for (int id : ids.uv_points)

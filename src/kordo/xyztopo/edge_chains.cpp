@@ -47,11 +47,11 @@ static int merge_curves(kordo_model &model, const chain_end &a, const chain_end 
     model.xyz_edges[gone]->use_count--;
 
     kordo_xyz_vertex &vertex = *model.xyz_vertices[joint];
-    int_set_remove(vertex.edge_ids, kept);
-    int_set_remove(vertex.edge_ids, gone);
-    int_set_remove(model.xyz_vertices[far]->edge_ids, gone);
+    hash_remove(vertex.edge_ids, kept);
+    hash_remove(vertex.edge_ids, gone);
+    hash_remove(model.xyz_vertices[far]->edge_ids, gone);
     for (const int end : {kordo_first_end, kordo_last_end})
-        TRY(hash_stored(int_set_insert(kordo_curve_vertex(curve, end).edge_ids, kept)));
+        TRY(hash_stored(hash_insert(kordo_curve_vertex(curve, end).edge_ids, kept)));
 
     kordo_uv_point &point = *face.uv_points[uv_joint];
     int_vector_remove_value(point.edge_ids, kept);
@@ -93,7 +93,7 @@ static bool may_be_merged(const kordo_options &options, const kordo_curve &curve
     uint32_t holding =
         kordo_curve_degenerated | kordo_curve_required_discretization | kordo_curve_point_curve | kordo_curve_seam;
     if (options.respect_required_entities)
-        holding |= kordo_curve_required | kordo_curve_edge_property_64;
+        holding |= kordo_curve_required | kordo_curve_ridge;
     return !(curve.flags & holding) && kordo_curve_vertex(curve, 0).id != kordo_curve_vertex(curve, 1).id;
 }
 
@@ -121,8 +121,7 @@ static bool has_wanted_count(const kordo_model &model, const kordo_curve &curve)
 {
     return std::any_of(curve.sources.begin(), curve.sources.end(), [&](const kordo_curve_source &source) {
         int32_t id = 0;
-        return orvel_cad_edge_get_id(source.cad_edge, &id) == status_ok &&
-               int_set_find(model.process->counted_edges, id);
+        return orvel_cad_edge_get_id(source.cad_edge, &id) == status_ok && hash_find(model.process->counted_edges, id);
     });
 }
 
@@ -137,7 +136,7 @@ static int collect_joint(const kordo_model &model, const kordo_xyz_vertex &verte
         joint.edges[k] = joint.uses[k] = 0;
         joint.tags[k].clear();
     }
-    if (int_map_get(model.vertex_input_point_map, vertex.id, point) && int_set_find(model.process->sized_points, point))
+    if (int_map_get(model.vertex_input_point_map, vertex.id, point) && hash_find(model.process->sized_points, point))
         return status_ok;
     for (int i = 1; i <= vertex.edge_ids.count(); i++) {
         const kordo_edge_curve_ref &ref = model.edge_curve_refs[vertex.edge_ids.key(i)];

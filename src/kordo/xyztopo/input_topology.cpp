@@ -66,13 +66,13 @@ static bool ends_at(const kordo_curve &curve, int vertex)
 static int identify_points(kordo_model &model)
 {
     int_map vertex_of_point;
-    TRY(int_map_resize(vertex_of_point, model.xyz_vertices.count() + 1, model.xyz_vertices.count()));
+    TRY(hash_resize(vertex_of_point, model.xyz_vertices.count() + 1, model.xyz_vertices.count()));
     for (int v = 1; v <= model.xyz_vertices.count(); v++) {
         int point = 0, known = 0;
         if (!int_map_get(model.vertex_input_point_map, v, point) || !point)
             continue;
         if (!int_map_get(vertex_of_point, point, known)) {
-            TRY(hash_stored(int_map_set(vertex_of_point, point, v)));
+            TRY(hash_stored(hash_set(vertex_of_point, point, v)));
             continue;
         }
         const int a = model.xyz_vertices[v]->id, b = model.xyz_vertices[known]->id;

@@ -112,7 +112,7 @@ static int start(sewing_pass &pass)
 {
     constexpr int buckets = 11;
     TRY(kordo_proximity_grid_need(pass.model));
-    return int_set_resize(pass.split_edges, buckets, buckets);
+    return hash_resize(pass.split_edges, buckets, buckets);
 }
 
 // The xyz edge ids registered near a point.
@@ -126,7 +126,7 @@ template <class filter> static int gather(sewing_pass &pass, const sewn_end &end
 {
     const int_set &ids = ids_near(pass, end.p);
     pass.candidates.clear();
-    int_set_clear(pass.split_edges);
+    hash_clear(pass.split_edges);
     for (int i = 1; i <= ids.count(); i++) {
         const line target = pass.model.edge_curve_refs[ids.key(i)];
         if ((!target.curve && !target.wire) || is_same(target, end.of) || !accepts(target))
@@ -273,9 +273,9 @@ static int project(sewing_pass &pass, const sewn_end &end, const kordo_curve &ta
     if (!kordo_edge_faces(pass.model, edge, end.p))
         return status_ok;
     if (edge.use_count != 1) {
-        if (int_set_find(pass.split_edges, edge.id))
+        if (hash_find(pass.split_edges, edge.id))
             return status_ok;
-        TRY(hash_stored(int_set_insert(pass.split_edges, edge.id)));
+        TRY(hash_stored(hash_insert(pass.split_edges, edge.id)));
     }
     return cut_edge(pass, end, edge, pieces);
 }
@@ -349,7 +349,7 @@ static bool spans_target(const sewing_pass &pass, const sewn_end &end, const kor
     const kordo_xyz_vertex &vertex = vertex_of(pass, end);
     const int_set &faces = kordo_curve_xyz_edge(target).face_ids;
     for (int i = 1; i <= faces.count(); i++)
-        if (int_set_find(vertex.face_ids, faces.key(i)))
+        if (hash_find(vertex.face_ids, faces.key(i)))
             return false;
     const auto is_reached = [&](int target_end) {
         for (int i = 1; i <= vertex.edge_ids.count(); i++) {
@@ -373,7 +373,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
     const kordo_curve &target = *candidate.target.curve;
     const int_set &faces_at_end = vertex_of(pass, end).face_ids;
     result = verdict::next;
-    if (!kordo_curve_has_length(&target) || int_set_find(faces_at_end, target.face->face_id))
+    if (!kordo_curve_has_length(&target) || hash_find(faces_at_end, target.face->face_id))
         return status_ok;
     result = verdict::stop;
     const double closest = on_shared_edge * std::min(shortest, target.xyz_length);
@@ -382,7 +382,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
         return status_ok;
     const auto belongs_to_end = [&](const line &other) {
         return kordo_curve_has_length(other.curve) && (other.curve->flags & kordo_curve_boundary) &&
-               other.curve->face != target.face && int_set_find(faces_at_end, other.curve->face->face_id);
+               other.curve->face != target.face && hash_find(faces_at_end, other.curve->face->face_id);
     };
     if (!sees_end(pass, candidate.at, end, belongs_to_end))
         return status_ok;
@@ -483,15 +483,15 @@ int kordo_sew_sliver_ends_by_projection(kordo_model &model)
 
 static bool meets_edge(const kordo_curve &curve, int edge_id)
 {
-    return int_set_find(kordo_curve_vertex(curve, kordo_first_end).edge_ids, edge_id) ||
-           int_set_find(kordo_curve_vertex(curve, kordo_last_end).edge_ids, edge_id);
+    return hash_find(kordo_curve_vertex(curve, kordo_first_end).edge_ids, edge_id) ||
+           hash_find(kordo_curve_vertex(curve, kordo_last_end).edge_ids, edge_id);
 }
 
 static int try_curve_for_wire(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, verdict &result)
 {
     const kordo_curve &target = *candidate.target.curve;
     result = verdict::next;
-    if (!kordo_curve_has_length(&target) || int_set_find(vertex_of(pass, end).face_ids, target.face->face_id))
+    if (!kordo_curve_has_length(&target) || hash_find(vertex_of(pass, end).face_ids, target.face->face_id))
         return status_ok;
     result = verdict::stop;
     const auto is_apart = [&target](const line &other) {

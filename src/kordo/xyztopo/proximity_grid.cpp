@@ -54,8 +54,8 @@ static int register_cells(kordo_model &model, const cell_range &range, int edge_
         for (int iy = range.low[1]; iy <= range.high[1]; iy++)
             for (int iz = range.low[2]; iz <= range.high[2]; iz++) {
                 const int cell = cell_number(model, ix, iy, iz);
-                TRY(hash_stored(int_set_insert(cells, cell)));
-                TRY(hash_stored(int_set_insert(model.grid_cells[cell], edge_id)));
+                TRY(hash_stored(hash_insert(cells, cell)));
+                TRY(hash_stored(hash_insert(model.grid_cells[cell], edge_id)));
             }
     return status_ok;
 }
@@ -113,7 +113,7 @@ template <class polyline> static int fill_from(kordo_model &model, const owned_r
     for (polyline *line : lines) {
         if (!line)
             continue;
-        int_set_clear(line->cells); // they name cells of an earlier grid
+        hash_clear(line->cells); // they name cells of an earlier grid
         TRY(register_polyline(model, *line));
     }
     return status_ok;
@@ -202,8 +202,8 @@ int kordo_proximity_grid_extend_curve(kordo_curve &curve, const kordo_curve &oth
         return status_ok;
     for (int i = 1; i <= other.cells.count(); i++) {
         const int cell = other.cells.key(i);
-        TRY(hash_stored(int_set_insert(curve.cells, cell)));
-        TRY(hash_stored(int_set_insert(model.grid_cells[cell], curve.xyz_edge_id)));
+        TRY(hash_stored(hash_insert(curve.cells, cell)));
+        TRY(hash_stored(hash_insert(model.grid_cells[cell], curve.xyz_edge_id)));
     }
     return status_ok;
 }

@@ -168,7 +168,7 @@ static int find_overlaps(overlap_pass &pass, const kordo_curve &curve)
 static int shared_face(const kordo_xyz_edge &edge, const int_set &faces)
 {
     for (int i = 1; i <= edge.face_ids.count(); i++)
-        if (int_set_find(faces, edge.face_ids.key(i)))
+        if (hash_find(faces, edge.face_ids.key(i)))
             return edge.face_ids.key(i);
     return 0;
 }
@@ -176,7 +176,7 @@ static int shared_face(const kordo_xyz_edge &edge, const int_set &faces)
 static int add_faces(const kordo_xyz_edge &edge, int_set &faces)
 {
     for (int i = 1; i <= edge.face_ids.count(); i++)
-        TRY(hash_stored(int_set_insert(faces, edge.face_ids.key(i))));
+        TRY(hash_stored(hash_insert(faces, edge.face_ids.key(i))));
     return status_ok;
 }
 
@@ -188,7 +188,7 @@ static int order_conflicts(overlap_pass &pass, const kordo_curve &curve)
     const kordo_model &model = pass.model;
     buffer<overlap> &found = pass.overlaps;
     const kordo_xyz_edge &own = kordo_curve_xyz_edge(curve);
-    int_set_clear(pass.faces);
+    hash_clear(pass.faces);
     TRY(add_faces(own, pass.faces));
     int k = 0, face = 0;
     for (; k < found.count; k++) {
@@ -201,8 +201,8 @@ static int order_conflicts(overlap_pass &pass, const kordo_curve &curve)
     if (k == 0 || k == found.count)
         return status_ok;
     int rival = -1; // the closer one with that face; the curve itself when none
-    if (!int_set_find(own.face_ids, face))
-        for (rival = k - 1; rival > 0 && !int_set_find(model.xyz_edges[found[rival].edge_id]->face_ids, face);)
+    if (!hash_find(own.face_ids, face))
+        for (rival = k - 1; rival > 0 && !hash_find(model.xyz_edges[found[rival].edge_id]->face_ids, face);)
             rival--;
     const double closest = rival < 0 ? 0 : found[rival].weight;
     int place = k;
@@ -275,7 +275,7 @@ static int sew_overlaps_of(overlap_pass &pass, const kordo_curve &curve)
 static int sew_overlaps(overlap_pass &pass)
 {
     constexpr int buckets = 11;
-    TRY(int_set_resize(pass.faces, buckets, buckets));
+    TRY(hash_resize(pass.faces, buckets, buckets));
     for (kordo_face *face : pass.model.faces) {
         TRY(kordo_check_interrupt_in_loop(*pass.model.process));
         if (!face || (pass.in_sliver && !(face->flags & kordo_face_sliver)))

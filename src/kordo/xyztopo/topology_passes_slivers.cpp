@@ -243,7 +243,7 @@ static int discard_collapsed_slivers(kordo_model &model)
 {
     constexpr int buckets = 31;
     id_map uses;
-    TRY(id_map_resize(uses, buckets, buckets));
+    TRY(hash_resize(uses, buckets, buckets));
     for (kordo_face *face : model.faces) {
         bool folded = false;
         if (!kordo_face_is_present(face) || !(face->flags & kordo_face_sliver))

@@ -60,7 +60,7 @@ static int find_lost_edge_tags(const mesh2cad_context &context, int_set &lost)
 {
     for (int id = 1; id <= context.edge_tags.count(); id++)
         if (!hash_find(context.kept_tags, context.edge_tags.key(id)))
-            TRY(hash_stored(int_set_insert(lost, context.edge_tags.value(id))));
+            TRY(hash_stored(hash_insert(lost, context.edge_tags.value(id))));
     return status_ok;
 }
 
@@ -69,14 +69,14 @@ static int find_face_tags(const mesh2cad_context &context, int_set &tags)
 {
     for (const mesh2cad_working_face &f : context.faces)
         if (f.in_class && f.in_class->type != mesh2cad_class_unfitted)
-            TRY(hash_stored(int_set_insert(tags, f.tag)));
+            TRY(hash_stored(hash_insert(tags, f.tag)));
     for (int id = 1; context.tag_system && id <= tags.count(); id++) {
         const int tag = tags.key(id);
         int32_t count = 0, base = 0;
         TRY(orvel_tag_system_get_base_tag_count(context.tag_system, tag, &count));
         for (int32_t i = 1; i <= count; i++) {
             TRY(orvel_tag_system_get_base_tag(context.tag_system, tag, i, &base));
-            TRY(hash_stored(int_set_insert(tags, base)));
+            TRY(hash_stored(hash_insert(tags, base)));
         }
     }
     return status_ok;
@@ -87,13 +87,13 @@ static int find_lost_element_tags(const mesh2cad_context &context, int_set &lost
     orvel_mesh *mesh = context.caller_mesh ? context.caller_mesh : context.mesh;
     mesh2cad_counts counts;
     int_set kept;
-    TRY(int_set_resize(kept, 101, 0));
+    TRY(hash_resize(kept, 101, 0));
     TRY(find_face_tags(context, kept));
     TRY(mesh2cad_count(mesh, counts));
     const auto look = [&](int count, int (*get)(orvel_mesh *, int32_t, int32_t *)) {
         for (int i = 1; i <= count; i++)
-            if (const int tag = mesh2cad_ask(get, mesh, i); tag && !int_set_find(kept, tag))
-                TRY(hash_stored(int_set_insert(lost, tag)));
+            if (const int tag = mesh2cad_ask(get, mesh, i); tag && !hash_find(kept, tag))
+                TRY(hash_stored(hash_insert(lost, tag)));
         return status_ok;
     };
     TRY(look(counts.triangles, orvel_mesh_get_triangle_tag));
@@ -105,7 +105,7 @@ static int report_lost_tags(const mesh2cad_context &context)
 {
     const auto report = [&context](const char *what, int (*find)(const mesh2cad_context &, int_set &)) {
         int_set lost;
-        TRY(int_set_resize(lost, 11, 0));
+        TRY(hash_resize(lost, 11, 0));
         TRY(find(context, lost));
         for (int id = 1; id <= lost.count(); id++) {
             char text[128];
@@ -150,7 +150,7 @@ static int collect_tags(orvel_cad *cad, int_map &face_of)
 {
     int32_t count = 0;
     TRY(orvel_cad_get_face_count(cad, &count));
-    TRY(int_map_resize(face_of, std::max(count, 10), count));
+    TRY(hash_resize(face_of, std::max(count, 10), count));
     for (int32_t i = 1; i <= count; i++) {
         orvel_cad_face *face = nullptr;
         int32_t tag = 0, id = 0;
@@ -158,7 +158,7 @@ static int collect_tags(orvel_cad *cad, int_map &face_of)
         TRY(orvel_cad_get_face(cad, i, &face));
         TRY(orvel_cad_face_get_tag(face, &tag));
         TRY(orvel_cad_face_get_id(face, &id));
-        TRY(hash_stored(int_map_set(face_of, tag, int_map_get(face_of, tag, other) ? several : id)));
+        TRY(hash_stored(hash_set(face_of, tag, int_map_get(face_of, tag, other) ? several : id)));
     }
     return status_ok;
 }

@@ -144,7 +144,7 @@ int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int 
 {
     tag = 0;
     for (size_t i = 1; i < line.size(); i++) {
-        const int *own = pair_map_find(context.edge_tags, {line[i - 1], line[i]});
+        const int *own = hash_value(context.edge_tags, {line[i - 1], line[i]});
         if (!own || (i > 1 && *own != tag)) {
             tag = 0;
             return status_ok;
@@ -152,7 +152,7 @@ int mesh2cad_line_tag(mesh2cad_context &context, std::span<const int> line, int 
         tag = *own;
     }
     for (size_t i = 1; i < line.size(); i++)
-        TRY(hash_stored(pair_hash_insert_unordered(context.kept_tags, {line[i - 1], line[i]})));
+        TRY(hash_stored(hash_insert(context.kept_tags, {line[i - 1], line[i]})));
     return status_ok;
 }
 
@@ -291,7 +291,7 @@ static int take_seam_link(seam_search &search, int corner, int previous_vertex)
 // The id of the CAD edge along a segment: both banks of a cut get the same.
 static int seam_edge_id(mesh2cad_context &context, int_pair segment)
 {
-    const int *known = pair_map_find(context.segment_edges, segment);
+    const int *known = hash_value(context.segment_edges, segment);
     return known ? *known : ++context.last_edge_id;
 }
 
@@ -309,7 +309,7 @@ static int make_seam_edge(seam_search &search, int corner, bool &made)
         const int_pair segment{search.at(corner).vertex, search.at(next).vertex};
         if (p.count() == 1)
             role.id = seam_edge_id(context, segment);
-        TRY(hash_stored(pair_map_set(context.segment_edges, segment, role.id)));
+        TRY(hash_stored(hash_set(context.segment_edges, segment, role.id)));
         role.ridge = role.ridge || hash_find(context.input_ridges, segment);
         role.feature = hash_find(context.feature_edges, segment);
         TRY(p.append(segment.b, search.at(next).uv, search.at(next).xyz));

@@ -184,7 +184,7 @@ int mesh2cad_polygonal_face_new(mesh2cad_context &context, orvel_cad *cad, mesh2
     for (int k = 0; k < p.count; k++) {
         const mesh2cad_working_vertex &v = context.vertex(p.vertices[k]);
         const int side[2] = {p.vertices[k], p.vertices[(k + 1) % p.count]};
-        const int *edge = pair_map_find(context.segment_edges, {side[0], side[1]});
+        const int *edge = hash_value(context.segment_edges, {side[0], side[1]});
         if (edge)
             TRY(hybrid_cad_edge_id(context, *edge, side, edges[k]));
         TRY(mesh2cad_line_tag(context, side, edge_tags[k]));

@@ -135,12 +135,12 @@ static int collect_curves(orvel_cad *cad, const reference_line &line, const int_
                           owned_row<line_curve> &curves)
 {
     int_set seen;
-    TRY(int_set_resize(seen, 11, 0));
+    TRY(hash_resize(seen, 11, 0));
     const auto take = [&](orvel_cad_face *face, orvel_cad_edge *edge, orvel_cad_wire *wire) {
         int32_t tag = 0, id = 0;
         TRY(edge ? orvel_cad_edge_get_tag(edge, &tag) : orvel_cad_wire_get_tag(wire, &tag));
         TRY(edge ? orvel_cad_edge_get_id(edge, &id) : orvel_cad_wire_get_id(wire, &id));
-        if (tag != line.reference || int_set_find(taken, id) || int_set_find(seen, id))
+        if (tag != line.reference || hash_find(taken, id) || hash_find(seen, id))
             return status_ok;
         auto found = owned<line_curve>::make();
         if (!found)
@@ -149,7 +149,7 @@ static int collect_curves(orvel_cad *cad, const reference_line &line, const int_
         found->edge = edge;
         found->wire = wire;
         found->id = id;
-        TRY(hash_stored(int_set_insert(seen, id)));
+        TRY(hash_stored(hash_insert(seen, id)));
         TRY(read_support(*found));
         return curves.append(std::move(found));
     };
@@ -331,7 +331,7 @@ static int impose_line(const mesh2cad_context &context, const reference_line &li
         if (line.closed && along.count == 1)
             TRY(close_line(context, line, *curves[e], kept));
         TRY(impose_points(dcad, line, *curves[e], kept));
-        TRY(hash_stored(int_set_insert(taken, curves[e]->id)));
+        TRY(hash_stored(hash_insert(taken, curves[e]->id)));
     }
     return report_lost(context, line, found);
 }
@@ -342,7 +342,7 @@ int mesh2cad_required_discretizations(const mesh2cad_context &context, orvel_cad
     int32_t count = 0;
     int_set taken;
     TRY(orvel_mesh_get_required_discretization_on_reference_line_count(mesh, &count));
-    TRY(int_set_resize(taken, 10, 0));
+    TRY(hash_resize(taken, 10, 0));
     for (int32_t i = 1; i <= count; i++) {
         reference_line line;
         TRY(read_line(context, mesh, i, line));

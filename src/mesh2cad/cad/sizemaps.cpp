@@ -153,7 +153,7 @@ static int mesh2cad_sizemap_geometric_cb(int32_t id, double *angle, double *chor
 static int add_tag(int_map &tags, int id, int tag)
 {
     int known;
-    return int_map_get(tags, id, known) ? status_ok : hash_stored(int_map_set(tags, id, tag));
+    return int_map_get(tags, id, known) ? status_ok : hash_stored(hash_set(tags, id, tag));
 }
 
 static int add_edge_tags(orvel_cad_face *face, int_map &tags)
@@ -172,7 +172,7 @@ static int mesh2cad_edge_tag_map_new(orvel_cad *cad, int_map &tags)
     int32_t faces = 0, wires = 0;
     TRY(orvel_cad_get_face_count(cad, &faces));
     TRY(orvel_cad_get_wire_count(cad, &wires));
-    TRY(int_map_resize(tags, std::max(faces + wires, 2), 0));
+    TRY(hash_resize(tags, std::max(faces + wires, 2), 0));
     TRY(cad_visit_faces(cad, [&](orvel_cad_face *face) { return add_edge_tags(face, tags); }));
     return cad_visit_wires(cad, [&](orvel_cad_wire *wire) {
         int32_t id = 0, tag = 0;
@@ -186,7 +186,7 @@ static int face_tag_map_new(orvel_cad *cad, int_map &tags)
 {
     int32_t faces = 0;
     TRY(orvel_cad_get_face_count(cad, &faces));
-    TRY(int_map_resize(tags, std::max(faces, 2), 0));
+    TRY(hash_resize(tags, std::max(faces, 2), 0));
     return cad_visit_faces(cad, [&](orvel_cad_face *face) {
         int32_t id = 0, tag = 0;
         TRY(orvel_cad_face_get_id(face, &id));

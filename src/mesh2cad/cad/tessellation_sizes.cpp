@@ -46,13 +46,13 @@ static int ask_face_metric(int32_t id, const double *uv, double *metric, void *d
 static int map_faces(const hybrid_cad_translation &hybrid, int_map &ids)
 {
     const owned_row<hybrid_cad_face_record> &records = hybrid.face_records;
-    TRY(int_map_resize(ids, std::max(records.count(), 2), 0));
+    TRY(hash_resize(ids, std::max(records.count(), 2), 0));
     for (int f = 0; f < records.count(); f++) {
         int32_t id = 0;
         if (!records[f])
             continue;
         TRY(orvel_cad_face_get_id(records[f]->source_face, &id));
-        TRY(hash_stored(int_map_set(ids, id_beyond(hybrid.face_id_offset, f + 1), id)));
+        TRY(hash_stored(hash_set(ids, id_beyond(hybrid.face_id_offset, f + 1), id)));
     }
     return status_ok;
 }
@@ -60,23 +60,23 @@ static int map_faces(const hybrid_cad_translation &hybrid, int_map &ids)
 // Edges and wires that are a part of a given one.
 static int map_edges(const hybrid_cad_translation &hybrid, int_map &ids)
 {
-    TRY(int_map_resize(ids, std::max(hybrid.edge_records.count() + hybrid.wire_records.count(), 2), 0));
+    TRY(hash_resize(ids, std::max(hybrid.edge_records.count() + hybrid.wire_records.count(), 2), 0));
     for (const hybrid_cad_curve_record *record : hybrid.edge_records) {
         int32_t id = 0;
         TRY(orvel_cad_edge_get_id(record->edge, &id));
-        TRY(hash_stored(int_map_set(ids, record->id, id)));
+        TRY(hash_stored(hash_set(ids, record->id, id)));
     }
     for (const hybrid_cad_curve_record *record : hybrid.wire_records) {
         int32_t id = 0;
         TRY(orvel_cad_wire_get_id(record->wire, &id));
-        TRY(hash_stored(int_map_set(ids, record->id, id)));
+        TRY(hash_stored(hash_set(ids, record->id, id)));
     }
     return status_ok;
 }
 
 static int map_points(const hybrid_cad_translation &, int_map &ids)
 {
-    return int_map_resize(ids, 2, 0);
+    return hash_resize(ids, 2, 0);
 }
 
 // ---- Translation ----

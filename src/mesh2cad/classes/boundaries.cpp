@@ -64,8 +64,8 @@ static int look_at_side(border_analysis &a, mesh2cad_class &c, int face, int k)
     const int_pair edge = f.side(k);
     bool is_first = false;
     const bool inside = count_members_at(context, face, k, is_first) > 1;
-    if (context.settings.parent && (!inside || f.ridge[k] || pair_map_find(context.edge_tags, edge)))
-        TRY(hash_stored(pair_map_set(c.segment_faces, edge, face)));
+    if (context.settings.parent && (!inside || f.ridge[k] || hash_value(context.edge_tags, edge)))
+        TRY(hash_stored(hash_set(c.segment_faces, edge, face)));
     if (inside && !(f.ridge[k] && is_first))
         return status_ok;
     TRY((inside ? a.features : a.borders).edges.append(edge));
@@ -88,7 +88,7 @@ static int collect_seams(border_analysis &a, const mesh2cad_class &c)
 static int collect_borders(border_analysis &a, mesh2cad_class &c)
 {
     if (a.context.settings.parent)
-        TRY(pair_map_resize(c.segment_faces, c.faces.count, 0));
+        TRY(hash_resize(c.segment_faces, c.faces.count, 0));
     for (const int f : c.faces)
         for (int k = 0; k < 3; k++)
             TRY(look_at_side(a, c, f, k));
@@ -131,7 +131,7 @@ static void mark_branches(border_analysis &a, std::span<const int_pair> edges, s
 // A missing tag differs from every tag.
 static bool tags_differ(const mesh2cad_context &context, int_pair one, int_pair other)
 {
-    const int *a = pair_map_find(context.edge_tags, one), *b = pair_map_find(context.edge_tags, other);
+    const int *a = hash_value(context.edge_tags, one), *b = hash_value(context.edge_tags, other);
     return a && b ? *a != *b : a != b;
 }
 
@@ -251,7 +251,7 @@ static const border_link *take_link(chain_search &search, int v)
 static int draw_chain(chain_search &search, mesh2cad_class &c, int v, const border_link *link)
 {
     mesh2cad_context &context = search.context;
-    const int *known = pair_map_find(context.segment_edges, {v, link->to});
+    const int *known = hash_value(context.segment_edges, {v, link->to});
     mesh2cad_chain chain;
     chain.first = c.chain_vertices.count;
     chain.inside = link->inside;
@@ -260,7 +260,7 @@ static int draw_chain(chain_search &search, mesh2cad_class &c, int v, const bord
     for (; link; link = context.vertex(v).flags & mesh2cad_vertex_corner ? nullptr : take_link(search, v)) {
         const int_pair segment{v, link->to};
         if (!known)
-            TRY(hash_stored(pair_map_set(context.segment_edges, segment, chain.edge_id)));
+            TRY(hash_stored(hash_set(context.segment_edges, segment, chain.edge_id)));
         TRY(c.chain_vertices.append(segment.b));
         chain.feature = hash_find(context.feature_edges, segment);
         v = segment.b;
@@ -306,7 +306,7 @@ int mesh2cad_analyse_boundaries(mesh2cad_context &context)
             TRY(collect_borders(a, *f.in_class));
     TRY(mark_corners(a));
     const int expected = std::max(a.borders.edges.count / 2 + context.feature_edges.count(), 2);
-    TRY(pair_map_resize(context.segment_edges, expected, 0));
+    TRY(hash_resize(context.segment_edges, expected, 0));
     chain_search search{context, {}, {}};
     TRY(search.first_link.resize(context.vertices.count + 1));
     for (int i = 0; i < a.classes.count; i++)

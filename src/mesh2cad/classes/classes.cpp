@@ -78,7 +78,7 @@ static int hold(mesh2cad_context &context, int face)
     const mesh2cad_working_face &f = context.face(face);
     for (int k = 0; k < 3; k++) {
         context.vertex(f.vertices[k]).flags |= mesh2cad_vertex_corner;
-        TRY(hash_stored(pair_hash_insert_unordered(context.required_face_sides, f.side(k))));
+        TRY(hash_stored(hash_insert(context.required_face_sides, f.side(k))));
     }
     return status_ok;
 }
@@ -87,7 +87,7 @@ int mesh2cad_required_classes(mesh2cad_context &context)
 {
     if (context.required_face_count == 0)
         return status_ok;
-    TRY(pair_hash_resize(context.required_face_sides, context.required_face_count + 1, 0));
+    TRY(hash_resize(context.required_face_sides, context.required_face_count + 1, 0));
     for (int f = 1; f <= context.faces.count; f++) {
         if (!(context.face(f).flags & mesh2cad_face_required) || context.face(f).in_class)
             continue;

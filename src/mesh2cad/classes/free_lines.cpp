@@ -9,7 +9,7 @@ struct line_search {
 
 static int tag_of(const mesh2cad_context &context, int_pair edge)
 {
-    const int *tag = pair_map_find(context.edge_tags, edge);
+    const int *tag = hash_value(context.edge_tags, edge);
     return tag ? *tag : 0;
 }
 

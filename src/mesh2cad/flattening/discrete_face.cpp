@@ -76,17 +76,17 @@ int mesh2cad_flat_face_eval(const double uv[2], double *xyz, double *du, double 
 int mesh2cad_discrete_face_midpoints(mesh2cad_discrete_face &face, const mesh2cad_context &context)
 {
     int_map slots; // midpoints by the vertex of the input that they are
-    TRY(int_map_resize(slots, std::max(face.triangles.count, 1), face.triangles.count));
+    TRY(hash_resize(slots, std::max(face.triangles.count, 1), face.triangles.count));
     face.midpoints.clear();
     for (int t = 1; t <= face.triangles.count; t++) {
         const int_triple &triangle = face.mesh.triangle(t);
         const int corners[3] = {face.mesh.vertex(triangle.a).vertex, face.mesh.vertex(triangle.b).vertex,
                                 face.mesh.vertex(triangle.c).vertex};
         for (int k = 0; k < 3; k++) {
-            const int *middle = pair_map_find(context.mid_edge_vertices, {corners[k], corners[(k + 1) % 3]});
+            const int *middle = hash_value(context.mid_edge_vertices, {corners[k], corners[(k + 1) % 3]});
             if (!middle)
                 continue;
-            const int slot = int_map_set(slots, *middle, 0);
+            const int slot = hash_set(slots, *middle, 0);
             TRY(hash_stored(slot));
             face.triangles[t - 1].midpoints[k] = slot;
             if (slot <= face.midpoints.count)

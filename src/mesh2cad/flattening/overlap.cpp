@@ -9,7 +9,7 @@ constexpr int max_shifts = 60;      // of the corners of a first triangle that i
 
 static int constrain(d2d &d, int_pair side)
 {
-    return hash_stored(pair_payload_hash_insert(d.edges, side, {d2d_edge_soft, {0, 0, 0}}));
+    return hash_stored(hash_insert(d.edges, side, {d2d_edge_soft, {0, 0, 0}}));
 }
 
 // ---- The first triangle ----
@@ -126,7 +126,7 @@ int mesh2cad_overlap_try(mesh2cad_planar_mesh &patch, const mesh2cad_front_candi
     int_pair added[2];
     int count = 0;
     for (const int_pair side : {int_pair{corners[1], corners[2]}, int_pair{corners[2], corners[0]}}) {
-        if (pair_payload_hash_find(d.edges, side))
+        if (hash_find(d.edges, side))
             continue;
         TRY(constrain(d, side));
         added[count++] = side;

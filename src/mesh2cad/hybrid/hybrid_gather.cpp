@@ -258,11 +258,11 @@ static int add_imposed_sides(gathering &g)
     pair_hash known;
     if (g.imposed_sides.empty())
         return status_ok;
-    TRY(pair_hash_resize(known, g.imposed_sides.count, 0));
+    TRY(hash_resize(known, g.imposed_sides.count, 0));
     for (const int_pair side : g.imposed_sides) {
         const int before = known.count();
         int edge;
-        TRY(hash_stored(pair_hash_insert_unordered(known, side)));
+        TRY(hash_stored(hash_insert(known, side)));
         if (known.count() == before)
             continue;
         TRY(add_edge(g, side, 0, edge));
@@ -273,9 +273,9 @@ static int add_imposed_sides(gathering &g)
 
 static int map_segments(const buffer<curve_segment> &segments, pair_map &map)
 {
-    TRY(pair_map_resize(map, std::max(segments.count, 1), segments.count));
+    TRY(hash_resize(map, std::max(segments.count, 1), segments.count));
     for (const curve_segment &s : segments)
-        TRY(hash_stored(pair_map_set(map, s.vertices, s.curve)));
+        TRY(hash_stored(hash_set(map, s.vertices, s.curve)));
     return status_ok;
 }
 

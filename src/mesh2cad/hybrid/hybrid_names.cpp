@@ -28,7 +28,7 @@ static int name_curve(const mesh2cad_context &context, int id, std::span<const i
                       int (*get_extremities)(entity *, int32_t *, int32_t *), curve_name &name)
 {
     const hybrid_cad_translation &hybrid = *context.hybrid;
-    const int *source = pair_map_find(segments, {vertices[0], vertices[1]});
+    const int *source = hash_value(segments, {vertices[0], vertices[1]});
     name.first = hybrid_cad_point_id(context, vertices.front());
     name.last = hybrid_cad_point_id(context, vertices.back());
     name.first_is_cut = hybrid.point_ids[vertices.front() - 1] == 0;
@@ -84,9 +84,9 @@ static int record_points(const hybrid_cad_translation &hybrid, owned_row<hybrid_
 static int number_use(hybrid_cad_translation &hybrid, int source, int id, int &number)
 {
     int_set &pieces = hybrid.pieces;
-    const bool again = int_set_find(pieces, id);
+    const bool again = hash_find(pieces, id);
     number = source + 1 + (again ? hybrid.discrete_edges.count : 0);
-    return hash_stored(int_set_insert(pieces, id));
+    return hash_stored(hash_insert(pieces, id));
 }
 
 int hybrid_cad_name_edge(const mesh2cad_context &context, orvel_cad_edge *edge, int id, std::span<const int> vertices)

@@ -98,7 +98,7 @@ static int read_vertices(mesh2cad_context &context, int count)
 
 static int note_middle(mesh2cad_context &context, int_pair side, int node)
 {
-    return hash_stored(pair_map_set(context.mid_edge_vertices, side, node));
+    return hash_stored(hash_set(context.mid_edge_vertices, side, node));
 }
 
 // The nodes at the middles of the sides; the centre of a quadrangle is the middle of both diagonals.
@@ -108,7 +108,7 @@ static int note_middles(mesh2cad_context &context, const mesh2cad_element_nodes 
         return status_ok;
     context.quadratic = true;
     if (context.mid_edge_vertices.heads.empty())
-        TRY(pair_map_resize(context.mid_edge_vertices, context.faces.count, 2 * context.faces.count));
+        TRY(hash_resize(context.mid_edge_vertices, context.faces.count, 2 * context.faces.count));
     for (int k = 0; k < corners; k++)
         TRY(note_middle(context, {e.corners[k], e.corners[(k + 1) % corners]}, e.nodes[k]));
     if (corners == mesh2cad_quadrangle) {
@@ -160,7 +160,7 @@ struct quadrangle_reader {
 static int add_sides(const int *vertices, int count, pair_hash &sides)
 {
     for (int k = 0; k < count; k++)
-        TRY(hash_stored(pair_hash_insert_unordered(sides, {vertices[k], vertices[(k + 1) % count]})));
+        TRY(hash_stored(hash_insert(sides, {vertices[k], vertices[(k + 1) % count]})));
     return status_ok;
 }
 
@@ -196,7 +196,7 @@ static double cut_quality(const mesh2cad_context &context, const pair_hash &side
 // Whether a quadrangle read before has the same corners, and was cut from a to c.
 static bool was_cut(const mesh2cad_context &context, const pair_map &cuts, int a, int b, int c, int d)
 {
-    const int *q = pair_map_find(cuts, {a, c});
+    const int *q = hash_value(cuts, {a, c});
     if (!q)
         return false;
     const int first = context.face(context.triangle_count + 2 * *q - 1).vertices[1];
@@ -220,8 +220,8 @@ static int read_quadrangle(mesh2cad_context &context, int q, quadrangle_reader &
                               cut_quality(context, reader.sides, v[1], v[2], v[3], v[0]) <=
                                   cut_quality(context, reader.sides, v[0], v[1], v[2], v[3]));
     const int first = from_second ? 1 : 0;
-    TRY(hash_stored(pair_map_set(reader.cuts, {v[first], v[first + 2]}, q)));
-    TRY(hash_stored(pair_hash_insert_unordered(reader.sides, {v[first], v[first + 2]})));
+    TRY(hash_stored(hash_set(reader.cuts, {v[first], v[first + 2]}, q)));
+    TRY(hash_stored(hash_insert(reader.sides, {v[first], v[first + 2]})));
     for (int h = 0; h < 2; h++)
         for (int k = 0; k < 3; k++)
             halves[h]->vertices[k] = v[(first + 2 * h + k) % 4];
@@ -249,7 +249,7 @@ static int read_faces(mesh2cad_context &context, const mesh2cad_counts &counts)
         TRY(read_triangle(context, t));
     quadrangle_reader reader;
     if (counts.quadrangles > 0) {
-        TRY(pair_map_resize(reader.cuts, counts.quadrangles, counts.quadrangles));
+        TRY(hash_resize(reader.cuts, counts.quadrangles, counts.quadrangles));
         TRY(collect_sides(context, counts.quadrangles, reader.sides));
     }
     for (int q = 1; q <= counts.quadrangles; q++)
@@ -286,14 +286,14 @@ static int read_edge(mesh2cad_context &context, int e)
     const int_pair edge{nodes.corners[0], nodes.corners[1]};
     if (edge.a == edge.b)
         return status_ok; // joins nothing
-    TRY(hash_stored(pair_map_set(context.edge_numbers, edge, e)));
+    TRY(hash_stored(hash_set(context.edge_numbers, edge, e)));
     if (const int tag = mesh2cad_ask(orvel_mesh_get_edge_tag, context.mesh, e))
-        TRY(hash_stored(pair_map_set(context.edge_tags, edge, tag)));
+        TRY(hash_stored(hash_set(context.edge_tags, edge, tag)));
     if (mesh2cad_ask(orvel_mesh_get_edge_ridge_property, context.mesh, e))
-        TRY(hash_stored(pair_hash_insert_unordered(context.input_ridges, edge)));
+        TRY(hash_stored(hash_insert(context.input_ridges, edge)));
     if (context.settings.respect_required_entities &&
         mesh2cad_ask(orvel_mesh_get_edge_required_status, context.mesh, e))
-        TRY(hash_stored(pair_hash_insert_unordered(context.required_edges, edge)));
+        TRY(hash_stored(hash_insert(context.required_edges, edge)));
     return status_ok;
 }
 
@@ -301,10 +301,10 @@ static int read_edges(mesh2cad_context &context, int count)
 {
     if (count == 0)
         return status_ok;
-    TRY(pair_map_resize(context.edge_numbers, count, count));
-    TRY(pair_map_resize(context.edge_tags, count, 0));
-    TRY(pair_hash_resize(context.input_ridges, count, 0));
-    TRY(pair_hash_resize(context.required_edges, count, 0));
+    TRY(hash_resize(context.edge_numbers, count, count));
+    TRY(hash_resize(context.edge_tags, count, 0));
+    TRY(hash_resize(context.input_ridges, count, 0));
+    TRY(hash_resize(context.required_edges, count, 0));
     for (int e = 1; e <= count; e++)
         TRY(read_edge(context, e));
     return status_ok;
@@ -366,8 +366,8 @@ static void note_marks(mesh2cad_context &context)
 static int make_edge_sets(mesh2cad_context &context)
 {
     const int buckets = std::max(context.faces.count / 4, 101);
-    TRY(pair_hash_resize(context.feature_edges, buckets, 0));
-    return pair_hash_resize(context.cut_edges, buckets, 0);
+    TRY(hash_resize(context.feature_edges, buckets, 0));
+    return hash_resize(context.cut_edges, buckets, 0);
 }
 
 int mesh2cad_import_mesh(mesh2cad_context &context)

@@ -14,21 +14,21 @@
 static int divide_edge(mesh2cad_context &context, int_pair edge, int m, bool &divided)
 {
     divided = !hash_find(context.required_edges, edge);
-    const int *number = pair_map_find(context.edge_numbers, edge);
+    const int *number = hash_value(context.edge_numbers, edge);
     if (!divided || !number)
         return status_ok;
     const int n = *number;
-    const int *tag = pair_map_find(context.edge_tags, edge);
+    const int *tag = hash_value(context.edge_tags, edge);
     const int t = tag ? *tag : 0;
     const bool ridge = hash_find(context.input_ridges, edge);
     for (const int_pair part : {int_pair{edge.a, m}, int_pair{m, edge.b}}) {
-        if (pair_map_find(context.edge_numbers, part))
+        if (hash_value(context.edge_numbers, part))
             continue;
-        TRY(hash_stored(pair_map_set(context.edge_numbers, part, n)));
+        TRY(hash_stored(hash_set(context.edge_numbers, part, n)));
         if (t)
-            TRY(hash_stored(pair_map_set(context.edge_tags, part, t)));
+            TRY(hash_stored(hash_set(context.edge_tags, part, t)));
         if (ridge)
-            TRY(hash_stored(pair_hash_insert_unordered(context.input_ridges, part)));
+            TRY(hash_stored(hash_insert(context.input_ridges, part)));
     }
     hash_remove(context.edge_numbers, edge);
     hash_remove(context.edge_tags, edge);
@@ -241,7 +241,7 @@ static int smooth_caps(mesh2cad_context &context, bool &changed)
         const mesh2cad_working_face &f = context.face(id);
         const mesh2cad_side own{id, mesh2cad_longest_side(context, f)}, other = mesh2cad_next_side(context, own);
         if (!mesh2cad_side_is_manifold(context, id, own.side) || !mesh2cad_is_cap(context, f, own.side) ||
-            pair_map_find(context.edge_numbers, f.side(own.side)))
+            hash_value(context.edge_numbers, f.side(own.side)))
             continue;
         const mesh2cad_working_face &g = context.face(other.face);
         if (f.tag != g.tag || (f.flags | g.flags) & mesh2cad_face_required ||

@@ -10,7 +10,7 @@
 
 int mesh2cad_mark_feature(mesh2cad_context &context, pair_hash &edges, int_pair edge)
 {
-    TRY(hash_stored(pair_hash_insert_unordered(edges, edge)));
+    TRY(hash_stored(hash_insert(edges, edge)));
     context.vertex(edge.a).feature_count++;
     context.vertex(edge.b).feature_count++;
     return status_ok;
@@ -63,7 +63,7 @@ static bool is_ridge(const ridge_search &search, const mesh2cad_working_face &f,
     const mesh2cad_context &context = search.context;
     const int_pair side = f.side(k);
     if (context.settings.respect_tags &&
-        (f.tag != context.face(f.neighbours[k]).tag || pair_map_find(context.edge_tags, side)))
+        (f.tag != context.face(f.neighbours[k]).tag || hash_value(context.edge_tags, side)))
         return true;
     return hash_find(context.input_ridges, side) ||
            (context.settings.compute_ridges && folds(context, f, normal, k, search.cosine));

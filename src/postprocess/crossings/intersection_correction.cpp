@@ -9,6 +9,7 @@
 #include "postprocess/operators/point_insertion.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/process.h"
 
 #include <algorithm>

@@ -7,7 +7,7 @@
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/point_insertion.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double touching_share2 = 1e-10;      // of the squared diagonal of a triangle's box: it touches
 constexpr double touching_mesh_share2 = 1e-14; // likewise of the mesh

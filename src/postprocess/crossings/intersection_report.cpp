@@ -6,7 +6,6 @@
 #include "foundation/thread_pool.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
 
 constexpr int intersections_message = 8100;
 constexpr int crossing_faces_message = 8101;

@@ -7,7 +7,7 @@
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/placement.h"
 #include "postprocess/operators/point_insertion.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double straight_share2 = 1e-10; // of the squared length of an edge: its wire is straight there
 constexpr double touching2 = 1e-6;        // likewise, of the squared distance to a face

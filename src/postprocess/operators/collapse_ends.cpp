@@ -3,7 +3,7 @@
 
 #include "foundation/geometry.h"
 #include "postprocess/operators/collapse.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 constexpr double straight = 1e-4; // how far the cosine of a straight angle may be from -1
@@ -65,7 +65,7 @@ bool smesh_is_removable(const smesh &mesh, int v)
     const int k = kind(mesh.vertex(v));
     return (k == smesh_kind_free ||
             (k == smesh_kind_required_curve && !mesh.has_option(smesh_option_respect_required))) &&
-           !int_set_find(mesh.protected_vertices, v);
+           !hash_find(mesh.protected_vertices, v);
 }
 
 // ---- Tags and required entities ----

@@ -4,7 +4,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/collapse.h"
 #include "postprocess/operators/edge_swap.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 static int other_end(const smesh_edge &edge, int v)

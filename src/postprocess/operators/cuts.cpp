@@ -3,7 +3,7 @@
 #include "postprocess/operators/cuts.h"
 
 #include "postprocess/element_grid.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 // ---- Room ----
 

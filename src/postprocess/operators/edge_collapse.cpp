@@ -5,7 +5,7 @@
 #include "postprocess/operators/collapse.h"
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/normals.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double least_cosine = 0.3;        // between the old and the new normal of an element
 constexpr double least_shape_cosine = 0.99; // where the geometry is respected

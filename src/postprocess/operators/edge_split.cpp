@@ -9,7 +9,7 @@
 #include "postprocess/operators/cuts.h"
 #include "postprocess/operators/placement.h"
 #include "postprocess/surface/poles.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 namespace
 {
@@ -350,8 +350,8 @@ int smesh_split_long_sides(smesh &mesh, buffer<smesh_long_side> &sides, bool &an
 
 int smesh_protect_split(smesh &mesh, int vertex, std::initializer_list<int> ends)
 {
-    TRY(hash_stored(int_set_insert(mesh.protected_vertices, vertex)));
+    TRY(hash_stored(hash_insert(mesh.protected_vertices, vertex)));
     for (const int end : ends)
-        TRY(hash_stored(pair_hash_insert_unordered(mesh.protected_edges, {vertex, end})));
+        TRY(hash_stored(hash_insert(mesh.protected_edges, {vertex, end})));
     return status_ok;
 }

@@ -9,7 +9,7 @@
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/normals.h"
 #include "postprocess/surface/poles.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 constexpr double least_turn_cosine = -0.3; // of any normal, for a swap across two faces

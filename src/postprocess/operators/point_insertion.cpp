@@ -11,7 +11,7 @@
 #include "postprocess/operators/vertex_move.h"
 #include "postprocess/surface/face_grid.h"
 #include "postprocess/surface/normals.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 #include <bit>
 

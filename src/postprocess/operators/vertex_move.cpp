@@ -8,7 +8,7 @@
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/second_order/jacobian.h"
 #include "postprocess/surface/normals.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double least_turn_cosine = 0.3; // of any normal, whatever the caller allows
 constexpr double flat_cosine = 1 - 1e-12; // between normals of one plane

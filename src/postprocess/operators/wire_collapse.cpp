@@ -10,7 +10,7 @@ static bool is_held(const smesh &mesh, int v, int other, bool constrained)
     const bool by_tags = constrained && mesh.has_option(smesh_option_respect_tags);
     const bool by_kinds = mesh.has_option(smesh_option_respect_required);
     const int vertex_kind = kind(mesh.vertex(v));
-    if (int_set_find(mesh.protected_vertices, v) || vertex_kind == smesh_kind_imposed_count ||
+    if (hash_find(mesh.protected_vertices, v) || vertex_kind == smesh_kind_imposed_count ||
         vertex_kind == smesh_kind_required || (by_kinds && vertex_kind != smesh_kind_free))
         return true;
     const smesh_held_edges edges = smesh_find_held_edges(mesh, v, other, smesh_edge_on_wire);

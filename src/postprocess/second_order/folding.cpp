@@ -11,7 +11,7 @@
 #include "postprocess/second_order/jacobian.h"
 #include "postprocess/second_order/second_order.h"
 #include "postprocess/work_list.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_rounds = 11;
 constexpr int first_round_to_give_up = 10;

@@ -10,7 +10,7 @@
 #include "postprocess/second_order/second_order.h"
 #include "postprocess/work_list.h"
 #include "run/smesh_export.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_rounds = 101;
 
@@ -208,7 +208,7 @@ static int straighten_side(smesh &mesh, mpp_work_list &list, int element, int si
     const smesh_face_info *face = mesh.support(e, 0).face;
     const bool at_once = face && face->flags & smesh_face_degenerate;
     TRY(mpp_quadratic_straight_node(mesh, a, b, node, !at_once));
-    TRY(hash_stored(int_set_insert(mesh.off_geometry, node)));
+    TRY(hash_stored(hash_insert(mesh.off_geometry, node)));
     moved = true;
     return mpp_work_list_queue_beside(mesh, list, element, a, b);
 }

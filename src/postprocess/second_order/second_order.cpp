@@ -299,7 +299,6 @@ int mpp_quadratic_create_nodes(smesh &mesh)
             TRY(mpp_quadratic_centre_node(mesh, element));
         element.flags |= smesh_element_second_order;
     }
-    mesh.state_flags |= smesh_state_second_order;
     TRY(add_wire_nodes(mesh, failures));
     report_failures(mesh, failures);
     return status_ok;

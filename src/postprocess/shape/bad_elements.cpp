@@ -5,7 +5,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/edge_collapse.h"
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 constexpr double bad_quality = 0.3;

@@ -5,7 +5,7 @@
 #include "postprocess/operators/collapse.h"
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_rounds = 2;
 constexpr double longest_merged = 1.3; // size length of an edge that takes the place of two

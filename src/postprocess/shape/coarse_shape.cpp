@@ -9,7 +9,7 @@
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/poles.h"
 #include "run/smesh_parallel.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_passes = 3;
 

@@ -5,7 +5,6 @@
 #include "postprocess/operators/edge_collapse.h"
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
 
 // Whether the same face lies on both sides of an edge, which may then run elsewhere.
 static bool is_seam(const smesh &mesh, const smesh_edge &edge)

@@ -5,7 +5,7 @@
 #include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/element_split.h"
 #include "postprocess/passes.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_passes = 3;
 

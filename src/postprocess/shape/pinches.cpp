@@ -4,6 +4,7 @@
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/passes.h"
 #include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_passes = 3;
 constexpr int most_splits = 50; // for each pinched side at the start

@@ -3,7 +3,7 @@
 
 #include "postprocess/shape/quad_strips.h"
 
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 static bool must_stay(const smesh &mesh, const smesh_element &element)
 {

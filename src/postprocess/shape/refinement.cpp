@@ -4,7 +4,7 @@
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/surface_deviation.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr int most_chordal_passes = 2;
 constexpr int most_length_passes = 5;

@@ -9,7 +9,7 @@
 #include "postprocess/operators/vertex_move.h"
 #include "postprocess/passes.h"
 #include "postprocess/surface/original_geometry.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
 namespace

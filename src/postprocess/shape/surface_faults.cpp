@@ -8,7 +8,6 @@
 #include "postprocess/passes.h"
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/normals.h"
-#include "run/smesh_setup.h"
 
 // ---- Folded elements ----
 

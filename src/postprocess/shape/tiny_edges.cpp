@@ -7,7 +7,7 @@
 #include "postprocess/passes.h"
 #include "postprocess/shape/quad_strips.h"
 #include "run/smesh_parallel.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 constexpr double factor_step = 0.3;
 constexpr double least_gain = 1.01;

@@ -1,7 +1,7 @@
 #include "postprocess/surface/normals.h"
 
 #include "foundation/geometry.h"
-#include "run/smesh_setup.h"
+#include "run/smesh_shape.h"
 
 bool smesh_triangle_normal(const vec3 &a, const vec3 &b, const vec3 &c, vec3 &normal)
 {

@@ -561,10 +561,10 @@ static void report(const projection &p)
 
 static int project_all(projection &p)
 {
-    constexpr unsigned wanted = smesh_option_correct_intersections | smesh_option_intersections_done;
     smesh &mesh = p.mesh;
     p.tolerance = same_place * mesh.diagonal;
-    p.options.check_intersections = (mesh.option_flags & wanted) == wanted &&
+    p.options.check_intersections = mesh.has_option(smesh_option_correct_intersections) &&
+                                    mesh.state_flags & smesh_state_intersections_done &&
                                     !(mesh.state_flags & smesh_state_quadrangles) && !mesh.elements.empty();
     TRY(settle_all(p));
     bool is_done = false;
