@@ -16,10 +16,12 @@ struct contact {
 };
 const contact contacts[] = {
     {"pin in its bore", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}},
-    {"pin with a gap", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}, 0.005},
+    {"pin with a gap", 2 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}, 0.002},
+    {"wide gap", 4 * pi, {.kind = model_surface::cylinder}, {0, 0}, {2 * pi, 1}, {1, 0}, 0.005},
     {"cone", 0.75 * std::sqrt(2) * pi, {.kind = model_surface::cone}, {0, 0}, {2 * pi, 0.5}, {4, 0}},
     {"half a ball", 2 * pi, {.kind = model_surface::sphere}, {0, 0}, {2 * pi, pi / 2}, {2, 0}},
-    {"hollow ball", 8 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {2, 0}, 0.005}, // no rims
+    {"hollow ball", 8 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {0, 0}, 0.005},
+    {"turned hollow ball", 8 * pi, {.kind = model_surface::sphere}, {0, -pi / 2}, {2 * pi, pi / 2}, {2, 0}, 0.005},
     {"ring in its groove",
      2 * pi *(3 * pi + 2),
      {.kind = model_surface::torus},

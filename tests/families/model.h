@@ -305,7 +305,7 @@ struct model {
         for (const curve &c : profile) {
             const place a = c(0), b = c(1);
             const double inner = std::min(a.u.f, b.u.f), outer = std::max(a.u.f, b.u.f);
-            const bool is_ring = profile.size() == 1,
+            const bool is_ring = outer - inner + std::fabs(a.v.f - b.v.f) < 1e-9,
                        is_flat = std::fabs(a.v.f - b.v.f) + std::fabs(a.v.f - c(0.5).v.f) < 1e-9;
             if (!is_flat)
                 patch(is_ring ? turned(c, -INFINITY, INFINITY, 1) : turned(c), start, 0, start + 2 * pi, 1);

@@ -112,6 +112,20 @@ TEST_F(declared_polygons, are_cut_alike_at_any_tolerance)
     }
 }
 
+// The first square has its lower and its upper side cut alike, the second one a bit more than the tolerance apart.
+TEST_F(declared_polygons, are_cut_once_where_two_places_are_near)
+{
+    add({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+    add({{0, 0}, {0.5, 0}, {1, 0}, {1, 1}, {0.50005, 1}, {0, 1}});
+    const int32_t lower = 100, upper = 102;
+    ASSERT_EQ(orvel_cad_add_edge_multiple_periodicity_with_transformation_function(fixture.cad, &lower, 1, &upper, 1,
+                                                                                   nullptr, nullptr),
+              0);
+    declare(10, 20);
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(state().failed_spec_count, 0);
+}
+
 TEST_F(declared_polygons, without_curves_are_reported)
 {
     add({{0, 0}, {1, 0}, {1, 1}, {0, 1}});

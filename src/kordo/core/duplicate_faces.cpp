@@ -113,7 +113,7 @@ static int compare_in_space(kordo_face &a, kordo_face &b, double tolerance2, boo
 static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
 {
     const double sewing = a.model->process->options.sewing_tolerance.absolute;
-    const double nearby = std::min(sewing, 0.01 * a.size), tolerance2 = nearby * nearby; // as far apart as their rims
+    const double nearby = std::min(sewing, 0.001 * a.size), tolerance2 = nearby * nearby; // a wall is thicker
     const double plane = 0.001 * sewing; // a share of a length: the unit of the model must not decide
     const bool flat_a = is_flat(a, plane), flat_b = is_flat(b, plane);
     equal = flat_a && flat_b;

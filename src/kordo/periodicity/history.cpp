@@ -163,7 +163,6 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
 {
     const kordo_periodicity_recovery &recovery = job.recovery();
     const int edge = kordo_curve_xyz_edge(*record.curve).id;
-    const double at_end = std::min(job.tolerance(), job.model.process->options.periodic_split_tolerance.absolute);
     buffer<int> cut_edges;
     for (int i = 1; i + 1 < record.points.count && result != answer::refused; i++) {
         if (!record.handled[i])
@@ -171,7 +170,7 @@ static int cut_record(const kordo_recovery_job &job, const kordo_edges_bis_recor
         const vec3 p = recovery.trial_points[record.points[i] - 1].xyz;
         const int piece = kordo_periodic_piece(job.model, edge, p);
         const kordo_curve &curve = *kordo_periodic_curve(job.model, piece);
-        if (std::min(length(kordo_curve_end(curve, 0).xyz - p), length(kordo_curve_end(curve, 1).xyz - p)) <= at_end) {
+        if (!kordo_curve_can_split_at(curve, kordo_nearest_place(curve, p))) {
             if (result == answer::search_again)
                 continue; // it was cut there for another edge
             kordo_trace(job.model, 5, "Can't split curve %ld\n", curve.xyz_edge_id);
