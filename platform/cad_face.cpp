@@ -267,7 +267,8 @@ int orvel_cad_face_has_surface_parametric_range(orvel_cad_face *face, int32_t *f
 int orvel_cad_face_set_surface_periodicity(orvel_cad_face *face, int32_t u_periodic, int32_t v_periodic,
                                            double u_period, double v_period)
 {
-    if (!face || (u_periodic && !(u_period > 0)) || (v_periodic && !(v_period > 0)))
+    const auto is_period = [](double length) { return length > 0 && std::isfinite(length); };
+    if (!face || (u_periodic && !is_period(u_period)) || (v_periodic && !is_period(v_period)))
         return core_bad;
     face->is.periodic[0] = u_periodic != 0;
     face->is.periodic[1] = v_periodic != 0;

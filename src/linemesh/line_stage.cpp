@@ -70,7 +70,7 @@ static int dcm_set_edge_required_points(dcm &model)
     const auto &required = model.run->params.sizes.edge_count;
     for (int curve = 1; curve <= model.curves.keys.count(); curve++) {
         int32_t count = -1;
-        if (required.call(model.curves.keys.key(curve), &count, required.data) != 0 || count < 1)
+        if (!model.run->params.has_answer(required, model.curves.keys.key(curve), &count) || count < 1)
             continue;
         for (const int_pair &item : multimap_items_of_id(model.curves, curve))
             require_points(model, item.a, item.b, count);

@@ -477,6 +477,14 @@ inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &el
     return element.supports.count > 0 ? mesh.support(element, 0).face : nullptr;
 }
 
+inline int smesh_count_elements_on_side(const smesh &mesh, int a, int b)
+{
+    int count = 0;
+    for (const int i : multimap_items(mesh.vertex_elements, a))
+        count += is_live(mesh.element(i)) && corner_of(mesh.element(i), b) >= 0;
+    return count;
+}
+
 // ---- Storage ----
 
 // Make room for more records, so that as many can be added without failing.

@@ -12,6 +12,7 @@
 #include <optional>
 
 static constexpr int no_memory_message = -3000;
+static constexpr int most_threads = 1024;
 
 // What goes wrong in a run is also told on the standard output. A function of the caller's may answer 1 for its
 // failure; here that would mean a mesh with warnings.
@@ -76,7 +77,8 @@ static bool is_open_at_joint(const veldra_session &session)
     const smesh &mesh = *session.surface;
     const buffer<int> &joints = session.torn_edges;
     const auto is_torn = [&](const smesh_edge &edge) {
-        if (!is_live(edge) || !(edge.flags & smesh_edge_open) || edge.supports.count == 0)
+        if (!is_live(edge) || edge.supports.count == 0 ||
+            smesh_count_elements_on_side(mesh, edge.vertices[0], edge.vertices[1]) == 2)
             return false;
         const smesh_edge_support &support = mesh.support(edge, 0);
         return support.kind == smesh_edge_on_curve &&
@@ -347,6 +349,7 @@ int orvel_veldra_compute_mesh(orvel_veldra_session *session)
     session->stopped = false;
     session->sizemap_updated = 0;
     const int status = veldra_options_copy(session->options, session->settled);
+    session->settled.max_number_of_threads = std::clamp(session->settled.max_number_of_threads, 1, most_threads);
     return finish(*session, status == status_ok ? compute(*session) : status);
 }
 

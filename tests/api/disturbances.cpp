@@ -298,7 +298,7 @@ TEST(threads, are_no_more_than_there_is_work_for)
 TEST(threads, may_be_any_number)
 {
     std::vector<double> alone;
-    for (const char *threads : {"1", "0", "-1", "64"}) {
+    for (const char *threads : {"1", "0", "-1", "64", "1073741824", "-2147483648"}) {
         session_on_model on(model_drilled_box);
         orvel_cad_set_thread_safety(on.model->cad, 1);
         on.set("max_number_of_threads", threads);

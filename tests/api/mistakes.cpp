@@ -421,6 +421,11 @@ int refuse_size(int32_t, double *, void *)
     return 1;
 }
 
+int refuse_count(int32_t, int32_t *, void *)
+{
+    return 1;
+}
+
 int refuse_geometric_size(int32_t, double *, double *, double *, double *, void *)
 {
     return 1;
@@ -606,6 +611,14 @@ TEST(mistakes, in_sizes_and_options_are_told)
          "a size function failed or gave no number"},
         {{{"physical_size_mode", "local"}},
          [](session_on_model &on) { on.set_sizes(sizemap::on_face_tags, refuse_size); },
+         0,
+         "a size function failed or gave no number"},
+        {{{"physical_size_mode", "local"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::point_counts, refuse_count); },
+         0,
+         "a size function failed or gave no number"},
+        {{{"physical_size_mode", "local"}, {"use_kordo", "no"}},
+         [](session_on_model &on) { on.set_sizes(sizemap::point_counts, refuse_count); },
          0,
          "a size function failed or gave no number"},
         {{{"physical_size_mode", "local"}},

@@ -208,7 +208,8 @@ TEST(wrong_input, a_curve_in_space_that_fails_ends_the_run)
 // Edges with one id join their faces. Where they lie apart the mesh stays open, unless the repair finds the true ones.
 TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
 {
-    for (const bool torn : {false, true}) {
+    constexpr int required = 2;
+    for (const auto &[torn, property] : {std::pair{false, 0}, {true, 0}, {true, required}}) {
         session_on_model on([](orvel_context *context, const model_options &options) {
             return model_patches(context, {{{}, {0, 0}, {1, 1}}, {{}, {3, 0}, {4, 1}}}, options);
         });
@@ -218,6 +219,8 @@ TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
             orvel_cad_get_face(on.model->cad, f, &face);
             orvel_cad_face_get_edge(face, f == 1 ? 2 : 4, &edge);
             orvel_cad_edge_set_id(edge, 99);
+            if (property)
+                orvel_cad_edge_set_property(edge, property);
         }
         on.set("global_physical_size", "0.3");
         EXPECT_EQ(on.compute(), torn) << on.said;

@@ -167,6 +167,8 @@ TEST_F(cad_attributes, ranges_and_periods)
     const double range_u[2] = {1, 7}, range_v[2] = {-1, 1};
     EXPECT_EQ(orvel_cad_face_set_surface_parametric_range(face, range_u, range_v), 0);
     EXPECT_EQ(orvel_cad_face_set_surface_periodicity(face, 1, 0, 6, 5), 0);
+    for (const double none : {0.0, -1.0, static_cast<double>(NAN), static_cast<double>(INFINITY)})
+        EXPECT_EQ(orvel_cad_face_set_surface_periodicity(face, 0, 1, 0, none), -1);
     EXPECT_EQ(orvel_cad_face_get_surface_periodicity(face, &periodic[0], &periodic[1], &period[0], &period[1]), 0);
     EXPECT_EQ(ints({periodic[0], periodic[1]}), ints({1, 0}));
     EXPECT_EQ(period[1], 0);

@@ -259,17 +259,20 @@ static int share_segments(const size_tracks &tracks, int stretch, int segments)
 int size_track_count_points(const size_tracks &tracks, const size_track &track, orvel_size_count_fn wanted, void *data)
 {
     double segments = 0, known = 0, whole = 0;
+    bool refused = false;
     for (int i = track.first_stretch; i <= track.last_stretch; i++) {
         const size_stretch &stretch = tracks.stretches[i];
         int32_t count = 0;
         whole += stretch.length;
-        if (wanted(stretch.edge_id, &count, data) != 0 || count < 1)
+        if (const int status = wanted(stretch.edge_id, &count, data); status != status_ok || count < 1) {
+            refused |= status != status_ok;
             continue;
+        }
         segments += share_segments(tracks, i, stretch.closed ? count : count - 1);
         known += stretch.length;
     }
     if (!(known > 0))
-        return 0;
+        return refused ? -1 : 0;
     const int all = std::max(1, static_cast<int>(std::lround(segments * whole / known)));
     return track.closed ? all : all + 1;
 }

@@ -56,5 +56,6 @@ struct size_track_place {
 size_track_place size_track_find_place(const size_tracks &tracks, const size_track &track,
                                        double size_track_point::*length, double at);
 
-// The number of points on an output edge by what the caller's function wants on his edges; 0 when it wants nothing.
+// The number of points on an output edge by what the caller's function wants on his edges; 0 when it wants nothing,
+// -1 when it refuses.
 int size_track_count_points(const size_tracks &tracks, const size_track &track, orvel_size_count_fn wanted, void *data);

@@ -209,7 +209,7 @@ static int kordo_sizemap_type10_cb(int32_t edge, int32_t *count, void *data)
     bool is_wire = true;
     for (const int_pair &use : multimap_items(mapping.tracks.of_edge, edge)) {
         is_wire = false;
-        if (*count == 0)
+        if (*count <= 0)
             *count = size_track_count_points(mapping.tracks, mapping.tracks.all[use.a], call, mapping.data);
     }
     if (is_wire)
@@ -218,7 +218,7 @@ static int kordo_sizemap_type10_cb(int32_t edge, int32_t *count, void *data)
             if (call(id, &answer, mapping.data) == 0 && answer > 0)
                 *count = answer;
         }
-    return status_ok;
+    return *count < 0 ? status_error : status_ok;
 }
 
 // ---- Points ----

@@ -60,14 +60,8 @@ static bool find_apex(const kordo_face &face, int axis, double period, double &a
 
 vec2 kordo_face_periods(const kordo_face &face)
 {
-    int32_t periodic[2];
-    vec2 period;
-    if (orvel_cad_face_get_surface_periodicity(face.cad_face, &periodic[0], &periodic[1], &period.x, &period.y) !=
-        status_ok)
-        return {};
-    for (int k = 0; k < 2; k++)
-        if (!periodic[k] || !(period[k] > 0) || std::isinf(period[k]))
-            period[k] = 0;
+    vec2 period; // 0 where there is none
+    (void)orvel_cad_face_get_surface_periodicity(face.cad_face, nullptr, nullptr, &period.x, &period.y);
     return period;
 }
 

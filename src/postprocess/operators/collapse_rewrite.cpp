@@ -212,14 +212,6 @@ static int merge_tags(const smesh &mesh, smesh_edge &edge, int tag)
     return status_ok;
 }
 
-static int count_elements_on_side(const smesh &mesh, int a, int b)
-{
-    int count = 0;
-    for (const int i : multimap_items(mesh.vertex_elements, a))
-        count += is_live(mesh.element(i)) && corner_of(mesh.element(i), b) >= 0;
-    return count;
-}
-
 // Another edge between the same vertices, 0 when there is none. A curve and a wire stay apart.
 static int find_twin(const smesh &mesh, int e)
 {
@@ -243,7 +235,7 @@ static int merge_into_twin(smesh &mesh, smesh_edge &edge, smesh_edge &twin)
     twin.flags |= edge.flags & smesh_edge_ridge;
     twin.flags &= ~smesh_edge_open;
     if (kind(twin) == smesh_kind_free && !is_on_wire(mesh, twin) &&
-        count_elements_on_side(mesh, twin.vertices[0], twin.vertices[1]) != 2)
+        smesh_count_elements_on_side(mesh, twin.vertices[0], twin.vertices[1]) != 2)
         twin.flags |= smesh_edge_open;
     twin.pass_stamp = mesh.pass_stamp;
     edge.flags |= smesh_edge_deleted;
