@@ -171,7 +171,14 @@ TEST(patch_mesher, meshes_faces)
 TEST(patch_mesher, tries_a_structured_grid_first)
 {
     test_face square = square_face(10), octagon = disc_face(0.75, 8);
-    test_face fine = square, graded = square;
+    test_face fine = square, graded = square, askew = square; // cells of a fifth of the area wanted
+    askew.metric = [](const vec2 &) {
+        aniso_metric m;
+        metric_set_directions(m, {1, 1, 0}, {-1, 1, 0});
+        m.sizes[0] = m.sizes[2] = 0.71;
+        m.sizes[1] = 0.071;
+        return m;
+    };
     fine.size = [](const vec2 &) { return 0.03; };
     graded.size = [](const vec2 &uv) { return uv.x > 0.3 && uv.x < 0.7 ? 0.04 : 0.1; };
     test_face dart = {plane_surface, [](const vec2 &) { return 2.0; }, {}, {{}}};
@@ -186,7 +193,7 @@ TEST(patch_mesher, tries_a_structured_grid_first)
     } cases[] = {
         {"square", &square, 1, 1},        {"octagon", &octagon, 1, ring_area(1, 8)},
         {"too coarse", &fine, 0, 1},      {"too coarse inside", &graded, 0, 1},
-        {"parallel lines", &dart, 0, 12},
+        {"parallel lines", &dart, 0, 12}, {"stretched askew", &askew, 0, 1},
     };
     for (const grid_case &c : cases) {
         SCOPED_TRACE(c.name);

@@ -5,6 +5,7 @@
 #include "facemesh/metric_length.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 // The metric length between two places of the normalised plane; 0 where the surface or the sizes fail.
@@ -20,22 +21,25 @@ static double metric_length(mesh2d &mesh, const vec2 &a, const vec2 &b)
     return mesh2d_length_3d(mesh, ends[0], size, ends[1], size, length) == status_ok ? length : 0;
 }
 
-// Whether the cells in the middle of the grid to come are anywhere near the size wanted there. A grid far from it would
-// be refused in the end, but a fine boundary around coarse sizes could fill the memory before. middles are the vertices
-// in the middle of the four sides, cells the numbers of cells from side 0 to side 2 and from side 1 to side 3.
+// Whether the cells in the middle of the grid to come are anywhere near the size and the shape wanted there. A grid far
+// from it would be refused in the end, but a fine boundary around coarse sizes could fill the memory before; and where
+// the sizes are stretched askew to the face, cells may have sides as long as wanted and hardly any area. middles are
+// the vertices in the middle of the four sides, cells the numbers of cells from side 0 to side 2 and from side 1 to
+// side 3.
 static bool is_worth_making(mesh2d &mesh, const structured_quad_patch &patch, const int (&middles)[4],
                             const int (&cells)[2])
 {
-    constexpr double shortest = 0.02, longest = 10; // metric lengths
+    constexpr double shortest = 0.02, longest = 10, least_sine = 0.35; // by the metric
     const auto at = [&](int side) { return to_normalised(mesh, patch.vertices[middles[side]].uv); };
     const vec2 centre = 0.25 * (at(0) + at(1) + at(2) + at(3));
-    for (int k = 0; k < 2; k++) {
-        const vec2 half = (at(k + 2) - at(k)) / (2.0 * cells[k]);
-        const double length = metric_length(mesh, centre - half, centre + half);
-        if (!(length >= shortest && length <= longest))
-            return false;
-    }
-    return true;
+    const vec2 a = (at(2) - at(0)) / cells[0], b = (at(3) - at(1)) / cells[1];
+    mesh2d_size size;
+    mesh2d_metric2d m;
+    if (mesh2d_metric_at_uv(mesh, mesh.eval, centre, &m, size) != status_ok)
+        return false;
+    const auto [least, most] = std::minmax({mesh2d_length_in(m, a), mesh2d_length_in(m, b)});
+    const double area = std::sqrt(m.m11 * m.m22 - m.m12 * m.m12) * std::fabs(cross(a, b));
+    return least >= shortest && most <= longest && area >= least_sine * least * most;
 }
 
 // Whether no segment of a side is much shorter than wanted.
