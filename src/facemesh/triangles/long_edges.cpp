@@ -25,8 +25,9 @@ struct halving {
     mesh2d_insert_workspace workspace{};
     buffer<spatial_normal> normals{};
     buffer<long_edge> edges{};
-    buffer<double> excess{}; // of a triangle's longest edge; infinite since the triangle has changed
-    buffer<int> changed{};   // triangles, in this round
+    buffer<double> excess{};  // of a triangle's longest edge; infinite since the triangle has changed
+    buffer<int> changed{};    // triangles, in this round
+    double spread = INFINITY; // of the sizes at the vertices: the largest over the least
 };
 
 } // namespace
@@ -52,8 +53,9 @@ static float smallest_size(const mesh2d &mesh, const mesh2d_size &size)
 }
 
 // Smoothing and unfolding keep lengths and heights where some sizes are much smaller than others.
-static void note_uneven_sizes(mesh2d &mesh)
+static void note_uneven_sizes(halving &h)
 {
+    mesh2d &mesh = h.mesh;
     constexpr float nearly_even = 1.5F;
     float least = INFINITY, largest = 0;
     for (int v = mesh2d_box_corners + 1; v <= mesh.point_count; v++)
@@ -63,6 +65,8 @@ static void note_uneven_sizes(mesh2d &mesh)
         }
     if (largest > nearly_even * least)
         mesh.flags |= mesh2d_uneven;
+    if (!(mesh.flags & mesh2d_anisotropic))
+        h.spread = largest / least;
 }
 
 // ---- Points ----
@@ -145,21 +149,32 @@ static int find_hidden_zones(halving &h, int &stamp)
 
 // ---- Edges ----
 
-// The greatest length that a metric at the corners of a triangle gives an edge, if it is more than known before.
-static int length_by_corners(mesh2d &mesh, int t, const vec2 &edge, double &length)
+// Raises a length of an edge to the one that the metric at a vertex gives it.
+static int measure_by(mesh2d &mesh, int vertex, const vec2 &edge, double &length)
 {
-    for (const int v : mesh.triangles[t].vertices) {
-        mesh2d_metric2d metric;
-        TRY(mesh2d_vertex_metric2d(mesh, v, metric));
-        length = std::max(length, mesh2d_length_in(metric, edge));
+    mesh2d_metric2d metric;
+    TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
+    length = std::max(length, mesh2d_length_in(metric, edge));
+    return status_ok;
+}
+
+// The same for all corners around: those of its two triangles and of the triangles beside them.
+static int measure_by_surroundings(mesh2d &mesh, int t, int k, const vec2 &edge, double &length)
+{
+    for (const int side : {t, mesh.triangles[t].neighbours[k]}) {
+        const mesh2d_triangle &triangle = mesh.triangles[side];
+        for (int i = 0; i < 3; i++)
+            if (const mesh2d_triangle &beside = mesh.triangles[triangle.neighbours[i]]; in_domain(mesh, beside))
+                TRY(measure_by(mesh, beside.vertices[edge_towards(beside, side)], edge, length));
     }
     return status_ok;
 }
 
 // Measures an edge of a triangle along the surface, unless the metrics around tell that it is short. One that stays
 // counts by the size beside it, which its own may not know of.
-static int measure(mesh2d &mesh, int t, int k, bool stays, long_edge &edge)
+static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
 {
+    mesh2d &mesh = h.mesh;
     constexpr double short_by_corners = 1.4;
     constexpr double finest_threshold = 0.1;
     constexpr double arc_over_chord = 1.6; // of half a turn; beyond it the ends come together in space
@@ -181,9 +196,10 @@ static int measure(mesh2d &mesh, int t, int k, bool stays, long_edge &edge)
         edge.excess = length / longest;
         return status_ok;
     }
-    for (const int side : {t, triangle.neighbours[k]})
-        for (const int beside : mesh.triangles[side].neighbours)
-            TRY(length_by_corners(mesh, in_domain(mesh, mesh.triangles[beside]) ? beside : side, way, length));
+    for (const int end : {a, b})
+        TRY(measure_by(mesh, end, way, length));
+    if (length * h.spread > short_by_corners)
+        TRY(measure_by_surroundings(mesh, t, k, way, length));
     edge.excess = length / longest;
     if (length <= short_by_corners)
         return status_ok;
@@ -226,7 +242,7 @@ static int find_long_edges(halving &h)
             const int n = triangle.neighbours[k];
             const bool stays = triangle.kinds[k] || mesh.triangles[n].mark != mesh2d_mark_free;
             long_edge edge;
-            if (!(open[t] || (open[n] && !stays)) || (n < t && !stays) || measure(mesh, t, k, stays, edge) != status_ok)
+            if (!(open[t] || (open[n] && !stays)) || (n < t && !stays) || measure(h, t, k, stays, edge) != status_ok)
                 continue;
             h.excess[t] = std::max(h.excess[t], edge.excess);
             if (stays)
@@ -282,7 +298,7 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count)
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
     if (mesh.shapes.empty() && is_to_be_cut(mesh) && mesh.size_everywhere == 0)
         TRY(find_hidden_zones(h, stamp));
-    note_uneven_sizes(mesh);
+    note_uneven_sizes(h);
     count = 0;
     for (int round = 0, before = -1; round < most_rounds && count > before; round++) {
         before = count;
