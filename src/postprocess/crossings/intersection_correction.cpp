@@ -75,10 +75,9 @@ static void report_progress(correction &c, int cycle)
 static void set_up_cycle(mpp_intersection_params &params, int cycle)
 {
     params.cycle = cycle;
-    params.third_cycle = cycle % 3 == 0;
     params.keep_swapping = cycle == 20;
     params.periodic_insertion = cycle == 6;
-    params.move_reach = params.third_cycle ? std::pow(0.1, cycle / 3) : 0.05;
+    params.move_reach = cycle % 3 == 0 ? std::pow(0.1, cycle / 3) : 0.1;
     if (cycle > 1)
         params.swap_geometric_factor = std::max(params.swap_geometric_factor - 0.2, least_geometric_factor);
     switch (cycle) {
@@ -358,16 +357,15 @@ static bool is_on_edge(const smesh &mesh, int v)
 }
 
 // Takes out crowded points that the repairs have made and that nothing needs any more.
-static int remove_crowded_points(correction &c, bool &any)
+static int remove_crowded_points(correction &c)
 {
     constexpr double gain = 1.01; // of quality
     smesh &mesh = c.mesh;
-    any = false;
+    TRY(smesh_refill_element_grid(mesh));
     for (int v = c.vertex_count + 1; v <= mesh.vertices.count; v++) {
         bool gone = false;
         if (is_live(mesh.vertex(v)) && !is_on_edge(mesh, v) && is_crowded(mesh, v))
             TRY(smesh_collapse_vertex_to_neighbour(mesh, v, 0, false, gain, gone));
-        any |= gone;
     }
     return status_ok;
 }
@@ -378,9 +376,7 @@ static int thin_out(correction &c)
     smesh &mesh = c.mesh;
     const unsigned options = mesh.option_flags;
     mesh.option_flags |= smesh_option_tiny_edge_avoid_intersections;
-    int status = smesh_refill_element_grid(mesh);
-    for (bool any = true; any && status == status_ok;)
-        status = remove_crowded_points(c, any);
+    const int status = remove_crowded_points(c);
     mesh.option_flags = options;
     return status;
 }

@@ -9,7 +9,6 @@ struct mpp_known_foot; // of point_insertion.h
 // What a cycle allows its repairs. The cycles go on from careful to ruthless.
 struct mpp_intersection_params {
     int cycle = 0;
-    bool third_cycle = false; // new vertices may be inserted
     bool late_cycles = false;
     bool keep_swapping = false;
     bool periodic_insertion = false;

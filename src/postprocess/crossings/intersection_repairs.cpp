@@ -190,8 +190,8 @@ static int insert_foot(smesh &mesh, const corner_record &corner, bool flat, cons
         mpp_vertex_linked_on_face(mesh, corner.vertex, face_of(mesh, mesh.element(corner.other))->cad);
     const int last = mesh.vertices.count;
     int placed = 0;
-    TRY(mpp_insert_point(mesh, {corner.vertex, corner.other, corner.container, params.third_cycle && !is_linked, flat},
-                         corner.foot, params, placed));
+    TRY(mpp_insert_point(mesh, {corner.vertex, corner.other, corner.container, !is_linked, flat}, corner.foot, params,
+                         placed));
     done = placed != 0;
     return placed > last ? mpp_link_vertices(mesh, placed, corner.vertex) : status_ok;
 }

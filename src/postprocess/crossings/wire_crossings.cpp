@@ -87,9 +87,8 @@ static int mpp_intersection_insert_wire_vertex(smesh &mesh, int f, int w, const 
     const int ends[2] = {mesh.edge(w).vertices[0], mesh.edge(w).vertices[1]};
     if (params.periodic_insertion && face->flags & smesh_face_periodic) {
         mpp_face_point centre;
-        return find_centre(mesh, f, centre)
-                   ? insert(mesh, {ends[0], f, f, params.third_cycle, false}, centre, params, done)
-                   : status_ok;
+        return find_centre(mesh, f, centre) ? insert(mesh, {ends[0], f, f, true, false}, centre, params, done)
+                                            : status_ok;
     }
     for (const int end : ends) {
         mpp_face_point foot;
@@ -102,7 +101,7 @@ static int mpp_intersection_insert_wire_vertex(smesh &mesh, int f, int w, const 
             continue;
         }
         TRY(smesh_face_locate_uv(mesh, f, foot.uv, container));
-        const bool may_insert = params.third_cycle && !mpp_vertex_linked_on_face(mesh, end, face->cad);
+        const bool may_insert = !mpp_vertex_linked_on_face(mesh, end, face->cad);
         TRY(insert(mesh, {end, f, container, may_insert, false}, foot, params, done));
     }
     return status_ok;
@@ -154,7 +153,7 @@ int mpp_intersection_repair_wire_pair(smesh &mesh, int f, int w, const mpp_inter
     bool done = false;
     if (face_strays_more)
         TRY(mpp_intersection_insert_wire_vertex(mesh, f, w, params, done));
-    if (!done && !is_straight && (!face_strays_more || params.third_cycle)) // the face may follow in one of the next
+    if (!done && !is_straight)
         TRY(cut_wire_edge(mesh, w, done));
     return mpp_intersection_swap_after_wire(mesh, f, w, params);
 }
