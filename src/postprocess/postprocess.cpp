@@ -3,7 +3,6 @@
 
 #include "postprocess/postprocess.h"
 
-#include "foundation/interrupt.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
@@ -217,7 +216,7 @@ static void report_counters(const smesh &mesh)
 
 static int run(smesh &mesh, int (*pass)(smesh &))
 {
-    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+    TRY(smesh_check_interrupt(mesh));
     return pass(mesh);
 }
 

@@ -315,8 +315,8 @@ int surface_mesher_second_try(dcm_face &face, face_mesher &mesher, int status)
     status = compute_again(face, with_triangles);
     if (status == status_no_memory)
         return status;
-    // Where triangles are no help, the last passes over the mesh may be. Nor are they where the boundary crosses itself
-    // and only its half, on which full quadrangles begin, does not.
+    // Folded with triangles, too, or not meshed at all: quadrangles alone begin on every other point of the boundary,
+    // which may cross itself only through the points between. They stay, and post-processing may still unfold them.
     if (status != status_ok || with_triangles.mesher->folded_count > 0) {
         face.flags &= ~dcm_face_some_triangles;
         face.elements = wanted_elements::quadrangles;

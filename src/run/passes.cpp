@@ -25,8 +25,8 @@ int pass_thread_count(const dcm &model)
 
 static void set_progress_total(veldra_process &run)
 {
-    const int passes = run.params.graded() ? std::max(0, run.gradation_iterations) + 1 : 1;
-    run.progress_total = static_cast<double>(run.model->faces.count) * passes;
+    const double passes = run.params.graded() ? std::max(0, run.gradation_iterations) + 1.0 : 1;
+    run.progress_total = run.model->faces.count * passes;
 }
 
 static int grade(veldra_process &run)
@@ -115,9 +115,7 @@ int pass_loop_run(veldra_process &run)
         pass_report_progress(run, run.progress_start);
 
     for (;;) {
-        model.pass_start = veldra_clock_seconds();
         TRY(run_pass(model));
-        model.pass_seconds = veldra_clock_seconds() - model.pass_start;
         if (!run.params.graded() || run.pass > run.gradation_iterations)
             break;
         TRY(grade(run));
@@ -153,7 +151,6 @@ static int update(veldra_process &run)
     set_progress_total(run);
 
     for (int k = 0; changed; k++) {
-        model.pass_start = veldra_clock_seconds();
         model.flags &= ~dcm_surface_done;
         TRY(veldra_checked(run, dcm_generate_line_mesh(model), "Failure in the lineic mesh generation\n"));
         TRY(veldra_checked(run, surface_mesher_run(model), "Failure in the surface mesh generation\n"));
@@ -162,7 +159,6 @@ static int update(veldra_process &run)
         dcm_restore_curve_sizes(model, on_curves);
         TRY(pass_update_point_sizes(model, false));
         pass_clear_flags(model);
-        model.pass_seconds = veldra_clock_seconds() - model.pass_start;
         if (!run.params.graded() || k >= run.gradation_iterations)
             break;
         TRY(grade(run));

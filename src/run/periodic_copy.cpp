@@ -493,7 +493,7 @@ static int copy_elements(dcm_face_mesh &target, const dcm_face_mesh &source, con
     return status_ok;
 }
 
-// Where the parameters of one face run the other way round, the elements would show their backs.
+// Turns the elements over where the parameters of one face run the other way round.
 static void turn_elements(dcm_face_mesh &mesh)
 {
     double area = 0;

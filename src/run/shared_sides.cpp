@@ -311,7 +311,7 @@ static new_elements fill_ring(const face_editor &editor, const int *ring, int co
     return made;
 }
 
-// The best way to do so.
+// The way that leaves the best shape to the worst of them.
 static new_elements join_to_ring(const face_editor &editor, const int *ring, int count, int centre)
 {
     new_elements best;

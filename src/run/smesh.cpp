@@ -285,7 +285,7 @@ int smesh_element_copy_supports(smesh &mesh, int element, int source)
 void smesh_send_text(const smesh &mesh, int code, const message_data &data, const char *text)
 {
     const message_target target{mesh.context, mesh.message, mesh.message_data};
-    (void)message_send(target, code ? mesh.message_base + code : 0, code, text, data);
+    (void)message_send(target, code ? message_base + code : 0, code, text, data);
 }
 
 void smesh_report_counter(const smesh &mesh, const char *name, int value)

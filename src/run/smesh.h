@@ -9,6 +9,7 @@
 
 #include "foundation/grid.h"
 #include "foundation/hash.h"
+#include "foundation/interrupt.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
 #include "foundation/metric.h"
@@ -146,8 +147,8 @@ struct smesh_vertex {
 
 constexpr unsigned smesh_edge_ridge = 0x10;
 constexpr unsigned smesh_edge_deleted = 0x20;
-constexpr unsigned smesh_edge_open = 0x80;          // of kind 0 and without exactly two elements
-constexpr unsigned smesh_edge_single = 0x200;       // the only segment of its curve
+constexpr unsigned smesh_edge_open = 0x80;    // of kind 0 and without exactly two elements
+constexpr unsigned smesh_edge_single = 0x200; // the only segment of its curve
 
 // Edges exist along CAD curves and wires only, not between the elements inside a face.
 struct smesh_edge {
@@ -163,9 +164,9 @@ struct smesh_edge {
 };
 
 constexpr unsigned smesh_element_deleted = 0x8;
-constexpr unsigned smesh_element_second_order = 0x10;  // has its nodes
-constexpr unsigned smesh_element_normal_valid = 0x40;  // the cached normal is up to date
-constexpr unsigned smesh_element_was_fold = 0x100;     // lies around the cut of two that lay on each other
+constexpr unsigned smesh_element_second_order = 0x10; // has its nodes
+constexpr unsigned smesh_element_normal_valid = 0x40; // the cached normal is up to date
+constexpr unsigned smesh_element_was_fold = 0x100;    // lies around the cut of two that lay on each other
 
 struct smesh_element {
     int corners[4] = {0}; // the fourth is 0 in a triangle
@@ -282,13 +283,12 @@ constexpr unsigned smesh_option_respect_tags = 0x2000;
 constexpr unsigned smesh_option_clear_required = 0x4000;
 constexpr unsigned smesh_option_clear_tags = 0x8000;
 constexpr unsigned smesh_option_create_tag_on_collision = 0x10000;
-constexpr unsigned smesh_option_propagate_tag_on_collapse = 0x20000;
 constexpr unsigned smesh_option_anisotropic = 0x40000;
 constexpr unsigned smesh_option_rectify_split_quadrangle = 0x80000;
 constexpr unsigned smesh_option_rectify_respect_geometry = 0x100000;
 constexpr unsigned smesh_option_rectify_jacobian = 0x200000;
-constexpr unsigned smesh_option_full_quadrangles = 0x400000;    // element code "q1.1"
-constexpr unsigned smesh_option_local_generation = 0x800000;    // the element-generation map decides per face
+constexpr unsigned smesh_option_full_quadrangles = 0x400000; // element code "q1.1"
+constexpr unsigned smesh_option_local_generation = 0x800000; // the element-generation map decides per face
 constexpr unsigned smesh_option_new_quadratic_nodes = 0x4000000;
 constexpr unsigned smesh_option_patch_independent = 0x8000000;
 
@@ -302,7 +302,6 @@ constexpr unsigned smesh_state_quadrangles = 0x100;
 constexpr unsigned smesh_state_preserve_manifoldness = 0x200;
 constexpr unsigned smesh_state_invalid_jacobians = 0x400; // some second-order elements stay invalid
 constexpr unsigned smesh_state_rectified = 0x800;         // a jacobian rectification was applied
-constexpr unsigned smesh_state_absolute_jacobian = 0x1000;
 constexpr unsigned smesh_state_scaled_jacobian = 0x2000;
 constexpr unsigned smesh_state_moved = 0x4000;    // some vertex is smesh_vertex_moved
 constexpr unsigned smesh_state_counters = 0x8000; // validation counters are wanted
@@ -333,10 +332,9 @@ struct smesh_output {
 };
 
 struct smesh : listener {
-    // Where messages go. The numbers of the mesh's own messages start at the base.
     orvel_context *context = nullptr;
-    int message_base = 0;
-    int data_message_base = 0;
+
+    bool is_promised = false; // who wants to stop now gets the mesh that is there: he is asked no more
 
     smesh_face_tag_fn face_tag = nullptr; // after CAD preprocessing only
     void *face_tag_data = nullptr;
@@ -373,7 +371,6 @@ struct smesh : listener {
     double tiny_edge_length = 0;
     double tiny_edge_optimisation_length = 0;
     double inverse_aspect_ratio = 0;      // of bad elements, 0 is none
-    double aspect_factor = 0;             // 0.6
     double forced_chordal_error = 0;      // 0 is not forced
     double forced_max_size = 0;           // 0 is not forced
     double forced_max_size2 = 0;          // its square
@@ -470,6 +467,16 @@ struct smesh : listener {
         return element_supports[entries(e.supports)[k]];
     }
 };
+
+// Whether the caller wants the run to end: at once, and for loops of many short steps.
+[[nodiscard]] inline int smesh_check_interrupt(const smesh &mesh)
+{
+    return mesh.is_promised ? status_ok : check_interrupt(mesh.interrupt, mesh.interrupt_data);
+}
+[[nodiscard]] inline int smesh_check_interrupt_in_loop(const smesh &mesh)
+{
+    return mesh.is_promised ? status_ok : check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data);
+}
 
 // The face of an element, null when it has none.
 inline const smesh_face_info *face_of(const smesh &mesh, const smesh_element &element)

@@ -2,7 +2,6 @@
 
 #include "run/smesh_build.h"
 
-#include "foundation/interrupt.h"
 #include "run/run.h"
 #include "run/smesh_assembly.h"
 
@@ -28,7 +27,7 @@ int smesh_build(dcm &model, smesh &mesh, model_use use)
     const int tags = 13 * model.faces.count + 11;
     TRY(hash_resize(a.tags, tags, tags));
     for (const auto step : {smesh_assemble_vertices, smesh_assemble_edges, smesh_assemble_elements}) {
-        TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+        TRY(smesh_check_interrupt(mesh));
         TRY(step(a));
     }
     return make_tag_system(a);

@@ -78,7 +78,7 @@ static int number_elements(smesh &mesh)
     buffer<int> &triangles = mesh.output.triangles, &quadrangles = mesh.output.quadrangles;
     triangles.clear();
     quadrangles.clear();
-    TRY(triangles.reserve_exact(mesh.elements.count + 1)); // which all of them are in most meshes
+    TRY(triangles.reserve_exact(mesh.elements.count + 1)); // most meshes have nothing else
     TRY(triangles.append(0));
     TRY(quadrangles.append(0));
     for (int i = 1; i <= mesh.elements.count; i++)

@@ -1,7 +1,6 @@
 // Work on many records of a result mesh that threads can share.
 #pragma once
 
-#include "foundation/interrupt.h"
 #include "foundation/parallel_steps.h"
 #include "run/smesh.h"
 
@@ -39,9 +38,9 @@ template <class function> [[nodiscard]] int smesh_visit_vertices_with_cad(const 
 {
     constexpr int at_once = smesh_vertices_at_once;
     const int count = mesh.vertices.count;
-    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+    TRY(smesh_check_interrupt(mesh));
     return try_in_parallel(
         std::min(mesh.cad_threads, count / smesh_vertices_a_thread), (count + at_once - 1) / at_once,
-        [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); },
+        [&mesh] { return smesh_check_interrupt_in_loop(mesh); },
         [&](int part) { return visit(part * at_once + 1, std::min(count, (part + 1) * at_once) + 1); }, mesh.on_thread);
 }

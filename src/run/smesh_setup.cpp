@@ -129,8 +129,8 @@ int smesh_setup(smesh &mesh, bool cad_input)
     };
     TRY(try_in_parallel(
         std::min(mesh.cad_threads, std::max(faces / faces_a_thread, vertices / smesh_vertices_a_thread)),
-        faces + (vertices + at_once - 1) / at_once,
-        [&mesh] { return check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data); }, set_up, mesh.on_thread));
+        faces + (vertices + at_once - 1) / at_once, [&mesh] { return smesh_check_interrupt_in_loop(mesh); }, set_up,
+        mesh.on_thread));
     smesh_compute_bbox(mesh);
     return status_ok;
 }
@@ -248,7 +248,8 @@ struct side_count {
         return status;
     }
 
-    // How often it is wrong: for a mesh, and for its curve.
+    // Counts what is wrong with a side: other than two elements, unless an edge makes it a border, and more elements
+    // than the curve under it has faces.
     int judge(const side &s) const
     {
         int last = 0;
@@ -266,7 +267,7 @@ struct side_count {
         return is_crowded + (s.elements != 2 && !is_open);
     }
 
-    // Each judges other edges, and looks at no more than the ends of the rest.
+    // Threads may judge at once: each side marks an edge of its own.
     void end() const
     {
         std::atomic<int> wrong = 0;
@@ -294,7 +295,7 @@ int smesh_stamp_elements_near_edges(smesh &mesh)
     return status_ok;
 }
 
-// Most records have that stamp already. What isn't written stays in the caches of all threads.
+// Writes only where the stamp differs: most records have it already, and stay in the caches of all threads.
 void smesh_reset_stamps(smesh &mesh)
 {
     mesh.pass_stamp = 0;

@@ -20,7 +20,7 @@
 
 #include <algorithm>
 
-// ---- What both parts do ----
+// ---- On any thread ----
 
 static bool is_to_mesh(const dcm_face &face)
 {
@@ -36,7 +36,7 @@ static const int *class_of(const dcm &model, const dcm_face &face)
 static void advance_progress(veldra_process &run)
 {
     if (run.progress_done >= run.progress_total)
-        return; // the faces around a missing one are meshed twice
+        return; // the total leaves out that faces around a missing one are meshed twice
     const double before = std::floor(run.progress_span * run.progress_done / run.progress_total);
     run.progress_done++;
     const double after = std::floor(run.progress_span * run.progress_done / run.progress_total);
@@ -305,7 +305,7 @@ static int mesh_face(dcm_face &face, buffer<char> &meshed, int &status)
     const veldra_process &run = *face.model->run;
     status = surface_mesher_mesh_face(face);
     if (status != status_ok) {
-        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
+        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // a stop ends the mesher as a fault does
         return give_up(face, status);
     }
     meshed[face.index] = 1;
@@ -317,7 +317,7 @@ static int mesh_for_itself(dcm_face &face, buffer<char> &meshed)
 {
     constexpr int not_respected = 8005;
     veldra_process &run = *face.model->run;
-    TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
+    TRY(check_interrupt(run.interrupt, run.interrupt_data)); // a stop ends the mesher as a fault does
     const int id = cad_known_id(face.cad);
     const int32_t data[] = {0, 0, 1, id}; // as for a declaration: its number and the ids on both sides, where known
     char text[257];

@@ -2,8 +2,6 @@
 // export read.
 #include "session/session.h"
 
-static constexpr double good_aspect_factor = 0.6;
-
 static unsigned option_flags(const veldra_options &o)
 {
     const struct {
@@ -26,7 +24,6 @@ static unsigned option_flags(const veldra_options &o)
         {smesh_option_respect_tags, o.respect_tags != 0},
         {smesh_option_clear_tags, o.clear_tags != 0},
         {smesh_option_create_tag_on_collision, o.create_tag_on_collision != 0},
-        {smesh_option_propagate_tag_on_collapse, o.propagate_tag_on_collapse != 0},
         {smesh_option_rectify_split_quadrangle, o.jacobian_rectification_split_quadrangle != 0},
         {smesh_option_rectify_respect_geometry, o.jacobian_rectification_respect_geometry != 0},
         {smesh_option_rectify_jacobian, o.rectify_jacobian != 0},
@@ -45,7 +42,6 @@ static unsigned state_flags(const veldra_options &o)
 {
     return (o.valid ? smesh_state_counters : 0) | (o.debug ? smesh_state_debug : 0) |
            (o.preserve_manifoldness ? smesh_state_preserve_manifoldness : 0) |
-           (o.use_absolute_jacobian ? smesh_state_absolute_jacobian : 0) |
            (o.use_scaled_jacobian ? smesh_state_scaled_jacobian : 0);
 }
 
@@ -72,7 +68,6 @@ static void set_callbacks(veldra_session &session, smesh &mesh)
 {
     mesh.context = session.context;
     mesh.set_listener(veldra_session_listener(session));
-    mesh.message_base = mesh.data_message_base = message_base;
     if (session.face_locator_data) { // else the preprocessing gave none, or it is released
         mesh.face_tag = session.face_locator;
         mesh.face_tag_data = session.face_locator_data;
@@ -104,7 +99,6 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
     if (mesh.tiny_edge_optimisation_length < mesh.tiny_edge_length)
         mesh.option_flags &= ~smesh_option_optimise_tiny_edges;
     mesh.inverse_aspect_ratio = inverse(o.bad_surface_element_aspect_ratio);
-    mesh.aspect_factor = good_aspect_factor;
     mesh.inverse_anisotropic_ratio = inverse(o.anisotropic_ratio);
     if (o.quadrilateral_equiangle_skew > 0)
         mesh.quadrangle_skew = std::sin(o.quadrilateral_equiangle_skew * radians);

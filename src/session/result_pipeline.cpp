@@ -30,7 +30,7 @@ static int build(veldra_session &session, smesh &mesh)
     if (model.flags & dcm_periodic)
         TRY(periodic_mesh_number_points(model));
     TRY(smesh_build(model, mesh, session.settled.updatable_meshing_mode ? model_use::again : model_use::last));
-    TRY(check_interrupt(mesh.interrupt, mesh.interrupt_data));
+    TRY(smesh_check_interrupt(mesh));
     return smesh_setup(mesh, session.input_mesh == nullptr);
 }
 
@@ -42,7 +42,7 @@ int veldra_session_post_process(const veldra_session &session, smesh &mesh)
     const int status = mpp_run(mesh);
     if (status != status_ok && status != status_warning) // a mesh with warnings is one
         return status;
-    mesh.interrupt = nullptr;   // who wants to stop now gets the mesh that is there
+    mesh.is_promised = true;
     return find_original(mesh); // what is new since
 }
 

@@ -173,7 +173,7 @@ struct dcm_face {
     int hyperpatch_tag = 0;
     buffer<mesh2d_layer_spec> layers; // entry 0 unused; empty without boundary layers
     buffer<dcm_face_image> images;    // of a face that is meshed for its periodic class, when sizes are local
-    unsigned coin = 0;                // state of its coin tosses
+    unsigned coin = 0;                // state of the random numbers that scatter its sizes
     unsigned flags = 0;               // dcm_face_
 
     int point_of(int local) const { return points[local - 1]; }
@@ -251,8 +251,6 @@ struct dcm {
     vec3 min, max, extent;
     double size = 0;            // the diagonal, to which relative lengths refer
     double forced_max_size = 0; // 0 is none
-    double pass_seconds = 0;    // duration of the last pass
-    double pass_start = 0;      // clock in seconds
     int structured_faces = 0;   // faces whose structured grid was kept
     int other_faces = 0;        // other faces meshed
     unsigned flags = 0;         // dcm_

@@ -340,7 +340,7 @@ static int update_curve(dcm &model, dcm_curve_spec &spec)
                   : recall_sizes(model, spec, spec.reference->points, spec.reference->discretization.abscissae));
     if (!(run.flags & run_update))
         return status_ok;
-    if (run.params.sizes.xyz_size || run.params.sizes.xyz_metric || run.params.boundary_layers) { // they know more
+    if (run.params.sizes.xyz_size || run.params.sizes.xyz_metric || run.params.boundary_layers) { // for any place
         TRY(sample_curve(model, spec));
         bound_ends(model, spec);
     }

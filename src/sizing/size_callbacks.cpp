@@ -1,6 +1,5 @@
-// What the face mesher hears when it asks for a size. These functions run for every point that it tries: they read the
-// run and the model, and write nothing but the record of the point, the marks of the face's background mesh and the
-// state of its coin.
+// The size functions of the face mesher. They run for every point that it tries, and faces are meshed at once: they
+// write nothing but the record of the point, the marks of the face's background mesh and the seed of its random sizes.
 #include "sizing/size_callbacks.h"
 
 #include "foundation/random_coin.h"

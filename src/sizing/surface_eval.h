@@ -12,7 +12,6 @@ constexpr uint32_t surface_eval_has_point = 0x1;
 constexpr uint32_t surface_eval_has_derivatives = 0x2;        // su, sv
 constexpr uint32_t surface_eval_has_second_derivatives = 0x4; // suu, suv, svv
 constexpr uint32_t surface_eval_in_layer = 0x10;              // the size function answered with a boundary-layer metric
-constexpr uint32_t surface_eval_at_uv = 0x1f;                 // all that holds at one uv only
 
 struct mesh2d_surface_eval {
     vec2 uv; // in the real parameter plane
@@ -33,7 +32,7 @@ using mesh2d_size_fn = int (*)(mesh2d_surface_eval &at, double *size, void *data
 inline void surface_eval_move(mesh2d_surface_eval &at, const vec2 &uv)
 {
     at.uv = uv;
-    at.flags &= ~surface_eval_at_uv;
+    at.flags = 0;
     at.hint = 0;
 }
 

@@ -13,7 +13,7 @@ struct thresholds {
     smesh mesh;
     explicit thresholds(bool scaled)
     {
-        mesh.state_flags = scaled ? smesh_state_scaled_jacobian : smesh_state_absolute_jacobian;
+        mesh.state_flags = scaled ? smesh_state_scaled_jacobian : 0;
         mesh.scaled_jacobian_threshold = 0.001;
     }
 };

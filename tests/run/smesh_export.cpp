@@ -22,7 +22,6 @@ struct exported : testing::Test {
 
     void listen()
     {
-        mesh.message_base = 3000000;
         mesh.message_data = this;
         mesh.message = [](orvel_message *message, void *data) {
             int32_t number = 0, count = 0;

@@ -401,7 +401,7 @@ int mpp_correct_intersections(smesh &mesh, mpp_crossings &first)
     correction c(mesh, first);
     const int status = correct(c);
     if (c.interrupted)
-        mesh.interrupt = nullptr; // who stops the repairs gets the mesh that is there: nobody asks him again
+        mesh.is_promised = true; // also to whoever stops the repairs
     mesh.vertex_links = {};
     for (smesh_face_info *face : mesh.faces)
         face->grid.reset();

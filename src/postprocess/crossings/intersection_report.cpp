@@ -2,7 +2,6 @@
 // where those around them are still near in memory, and on all threads. The last look at a mesh tells what it finds;
 // where nothing has changed since the first one it needn't look again.
 
-#include "foundation/interrupt.h"
 #include "foundation/thread_pool.h"
 #include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/passes.h"
@@ -14,7 +13,7 @@ constexpr int elements_a_thread = 1500; // fewer are not worth one
 
 bool mpp_is_interrupted(const smesh &mesh)
 {
-    return check_interrupt(mesh.interrupt, mesh.interrupt_data) != status_ok;
+    return smesh_check_interrupt(mesh) != status_ok;
 }
 
 // ---- The look ----

@@ -3,7 +3,6 @@
 
 #include "postprocess/second_order/second_order.h"
 
-#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/operators/placement.h"
@@ -293,7 +292,7 @@ int mpp_quadratic_create_nodes(smesh &mesh)
     for (smesh_element &element : mesh.elements) {
         if (!is_live(element))
             continue;
-        TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+        TRY(smesh_check_interrupt_in_loop(mesh));
         TRY(add_side_nodes(mesh, element, failures));
         if (element.corner_count == 4)
             TRY(mpp_quadratic_centre_node(mesh, element));

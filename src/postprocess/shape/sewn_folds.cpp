@@ -3,7 +3,6 @@
 // between three points of a curve, that leaves some elements on their backs. The sides between them and their
 // neighbours are turned, and their vertices move over the surface, until the elements look outwards again.
 
-#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/vertex_move.h"
@@ -396,7 +395,7 @@ int mpp_unfold_sewn_elements(smesh &mesh)
             TRY(put_down(mesh, v));
     TRY(u.was_folded.resize(mesh.elements.count + 1));
     for (int i = 1; i <= mesh.elements.count; i++) {
-        TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+        TRY(smesh_check_interrupt_in_loop(mesh));
         TRY(note_fold(u, i));
     }
     bool changed = true;
@@ -406,7 +405,7 @@ int mpp_unfold_sewn_elements(smesh &mesh)
             if (is_folded(mesh, i))
                 TRY(turn_side(mesh, i, changed));
         for (int k = 0; k < u.folded.count; k++) { // moves may fold others
-            TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+            TRY(smesh_check_interrupt_in_loop(mesh));
             if (is_folded(mesh, u.folded[k]))
                 TRY(move_around(u, u.folded[k], changed));
         }

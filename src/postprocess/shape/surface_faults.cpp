@@ -2,7 +2,6 @@
 // backs that no other diagonal and no further point unfolds: the finer they are, the more of them. There the mesh gets
 // coarser, one vertex at a time, until it passes over the fault.
 
-#include "foundation/interrupt.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/collapse.h"
 #include "postprocess/passes.h"
@@ -184,7 +183,7 @@ int mpp_coarsen_around_folds(smesh &mesh)
     for (bool changed = true; changed;) {
         changed = false;
         for (int k = 0; k < folded.count; k++) {
-            TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+            TRY(smesh_check_interrupt_in_loop(mesh));
             if (smesh_fold_of(mesh, folded[k]) > 0)
                 TRY(coarsen(mesh, folded[k], folded, stays, changed));
         }

@@ -4,7 +4,6 @@
 #include "postprocess/surface/original_geometry.h"
 
 #include "foundation/geometry.h"
-#include "foundation/interrupt.h"
 #include "foundation/surface_inverse.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/vertex_move.h"
@@ -573,7 +572,7 @@ static int project_all(projection &p)
         is_done = true;
         for (int i = 1; i <= mesh.vertices.count; i++)
             if (is_awaited(mesh.vertex(i))) {
-                TRY(check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data));
+                TRY(smesh_check_interrupt_in_loop(mesh));
                 visit v{p, i};
                 TRY(visit_supports(v));
                 is_done = is_done && !is_awaited(mesh.vertex(i));
