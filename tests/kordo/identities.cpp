@@ -132,7 +132,6 @@ TEST(identities, artificial_ends_are_numbered_last)
     EXPECT_EQ(face.curves[0]->xyz_vertex_ids[1], 6);
     EXPECT_EQ(face.curves[1]->xyz_vertex_ids[0], 7);
     EXPECT_EQ(face.curves[2]->xyz_vertex_ids[0], 2);
-    EXPECT_EQ(kordo_curve_vertex(*face.curves[1], 0).flags, kordo_xyz_vertex_artificial);
     EXPECT_EQ(check_kordo_model(f.model), "");
 }
 

@@ -38,7 +38,7 @@ TEST(period_window, cuts_nothing_that_fits_in_a_period)
         number_kordo_model(fixture);
         kordo_model &model = fixture.model;
         for (int end = 0; end < 2 && c.neighbours; end++)
-            ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[0], end).xyz), 0);
+            ASSERT_EQ(kordo_model_add_seam_point(model, kordo_curve_end(*face.curves[0], end).xyz), 0);
         EXPECT_EQ(jumps(face), c.across);
         vec2 origin;
         ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
@@ -62,7 +62,7 @@ TEST(period_window, does_not_begin_where_a_curve_passes_a_pole)
     number_kordo_model(fixture);
     kordo_model &model = fixture.model;
     for (int end = 0; end < 2; end++)
-        ASSERT_EQ(model.seam_points.append(kordo_curve_end(*face.curves[1], end).xyz), 0);
+        ASSERT_EQ(kordo_model_add_seam_point(model, kordo_curve_end(*face.curves[1], end).xyz), 0);
     ASSERT_EQ(kordo_face_fit_surface_range(face), 0);
     ASSERT_EQ(kordo_face_find_degenerate_sides(face), 0);
     ASSERT_EQ(kordo_face_cut_at_degenerate_sides(face), 0);

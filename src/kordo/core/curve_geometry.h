@@ -48,8 +48,8 @@ struct step_limits {
 constexpr step_limits usual_step = {1e-6, 1.0 / 64, 0.04, 0.04, 0.0004};
 constexpr step_limits enhanced_step = {1e-6, 1.0 / 64, 0.01, 0.01, 1e-5};
 
-inline bool step_is_long(const curve_geometry &g, const curve_sample &a, const curve_sample &b, double uv_sum2,
-                         const step_limits &limits)
+inline bool kordo_segment_needs_refinement(const curve_geometry &g, const curve_sample &a, const curve_sample &b,
+                                           double uv_sum2, const step_limits &limits = usual_step)
 {
     if (!(std::abs(a.t - b.t) >= limits.t * g.t_range))
         return false;

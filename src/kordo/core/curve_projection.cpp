@@ -68,7 +68,7 @@ bool curve_point_in_space(const curve_geometry &g, double t, vec3 &p, int *statu
 bool kordo_segment_needs_enhanced_refinement(const curve_sample &a, const curve_sample &b, double uv_sum2,
                                              const kordo_curve &curve)
 {
-    return step_is_long(curve_read_geometry(curve), a, b, uv_sum2, enhanced_step);
+    return kordo_segment_needs_refinement(curve_read_geometry(curve), a, b, uv_sum2, enhanced_step);
 }
 
 // ---- Samples between two others ----

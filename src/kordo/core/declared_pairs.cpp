@@ -1,9 +1,9 @@
 // Faces, edges and points that the caller paired by their ids, to be meshed alike, keep their partners under the ids of
 // the output. (Groups that he declared with a transformation are matched and written by the periodicity itself.)
 //
-// An edge may have been cut since: its pieces then correspond in their order along it. Edges that close a face in its
-// parameter plane are nobody's: they correspond when their ends do. The mesher can't do with less than all edges of a
-// face, so a pair of faces that lacks one is given up, and meshed as if it had not been declared.
+// An edge may have been cut since: its pieces then correspond in their order along it. Seams that the preprocessing
+// drew have no id of the caller's: they correspond when their ends do. The mesher needs pairs for all edges of a face,
+// so a pair of faces that lacks one is given up, and meshed as if it had not been declared.
 #include "kordo/core/output_build.h"
 #include "kordo/core/output_cad.h"
 
@@ -202,7 +202,7 @@ static int add_edge_partners(declared_pairs &pairs, int id)
 // ---- Faces ----
 
 // Whether a curve may correspond to another one: it is as long, and its ends lead to those of the other, as far as
-// their images are known. A curve of the caller's is not guessed about: both must be.
+// their images are known. For an edge of the caller's both must be known.
 static bool may_correspond(const declared_pairs &pairs, const kordo_curve &from, const kordo_curve &to, int same_way)
 {
     constexpr double alike = 0.01;

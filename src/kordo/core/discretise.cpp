@@ -338,7 +338,7 @@ static int refine_gap(const curve_geometry &g, kordo_curve &curve, const curve_s
     bool divisible = true;
     while (!pending.empty()) {
         const curve_sample anchor = writer.samples.back(), next = pending.back();
-        if (divisible && step_is_long(g, anchor, next, uv_sum2, usual_step)) {
+        if (divisible && kordo_segment_needs_refinement(g, anchor, next, uv_sum2)) {
             curve_sample m;
             divisible = find_between(g, curve, anchor, next, m);
             if (divisible)

@@ -204,15 +204,10 @@ static int map_periodic_edges(kordo_model &model)
 // Cuts and joins edges until periodic faces and edges have the same ones.
 static int enforce_periodicity(kordo_model &model)
 {
-    constexpr int most_reruns = 10;
     if (!model.periodicity)
         return status_ok;
     kordo_periodicity_state &state = *model.periodicity;
-    state.failed_spec_count = state.split_count = state.tolerance_conflict_count = 0;
-    state.rerun_count = 0;
-    state.failed = false;
     state.recovery_mode = 1;
-    state.rerun_limit = most_reruns;
     kordo_periodicity_maps_delete(model);
     TRY(kordo_periodicity_maps_new(model, state.recovery_mode));
     const bool has_edges = state.edge_specs.count() > 0, has_faces = state.face_specs.count() > 0;
@@ -320,7 +315,8 @@ static int report_unknown_boundaries(kordo_model &model)
     return status_ok;
 }
 
-// All faces go as far as they can on all threads. Then they take their turns, also those that have vanished on the way.
+// The first steps change nothing but their face and run on all threads. The others follow face by face, also for faces
+// that the first steps have removed: their messages come in the order of the faces.
 static int process_uv_domains(kordo_model &model)
 {
     if (!model.process->options.process_2d_topology)

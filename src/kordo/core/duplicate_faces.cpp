@@ -1,5 +1,5 @@
 // Faces that the CAD has twice. Two faces can be the same only when they share nearly all of their edges; then points
-// of one are projected onto the other. What is left of a pair answers for both.
+// of one are projected onto the other. The face that stays takes over the ids of the one that goes.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
 #include "kordo/uvtopo/uv_range.h"

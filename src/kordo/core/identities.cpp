@@ -360,7 +360,7 @@ static void forget_vertices(kordo_model &model)
 }
 
 // A vertex for an end of a curve or wire; face 0 for a wire.
-static int number_end(kordo_model &model, int edge_id, int face_id, bool artificial, int &vertex_id)
+static int number_end(kordo_model &model, int edge_id, int face_id, int &vertex_id)
 {
     auto vertex = owned<kordo_xyz_vertex>::make();
     if (!vertex)
@@ -368,7 +368,6 @@ static int number_end(kordo_model &model, int edge_id, int face_id, bool artific
     TRY(hash_stored(hash_insert(vertex->edge_ids, edge_id)));
     if (face_id)
         TRY(hash_stored(hash_insert(vertex->face_ids, face_id)));
-    vertex->flags = artificial ? kordo_xyz_vertex_artificial : 0;
     vertex_id = give_id(model.xyz_vertices, std::move(vertex));
     return hash_stored(vertex_id);
 }
@@ -387,12 +386,12 @@ static int number_ends(kordo_model &model, bool real)
         for (kordo_curve *curve : face->curves)
             for (const int end : {kordo_first_end, kordo_last_end})
                 if (is_real_end(*curve, end) == real)
-                    TRY(number_end(model, curve->xyz_edge_id, face->face_id, !real, curve->xyz_vertex_ids[end]));
+                    TRY(number_end(model, curve->xyz_edge_id, face->face_id, curve->xyz_vertex_ids[end]));
     }
     for (kordo_wire *wire : model.wires)
         for (const int end : {kordo_first_end, kordo_last_end})
             if (!(wire->flags & kordo_wire_end_artificial[end]) == real)
-                TRY(number_end(model, wire->xyz_edge_id, 0, !real, wire->xyz_vertex_ids[end]));
+                TRY(number_end(model, wire->xyz_edge_id, 0, wire->xyz_vertex_ids[end]));
     return status_ok;
 }
 

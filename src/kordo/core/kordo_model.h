@@ -93,8 +93,6 @@ struct kordo_uv_component {
     uint8_t side_class[4] = {0, 0, 0, 0}; // the largest of its curves and their ends
 };
 
-constexpr uint32_t kordo_xyz_vertex_artificial = 0x1; // given to an end that the CAD calls artificial
-
 // Ends of curves and wires that meet in space.
 struct kordo_xyz_vertex {
     int id = 0;
@@ -102,7 +100,6 @@ struct kordo_xyz_vertex {
     int_set edge_ids; // xyz edges that end here
     int_set face_ids;
     int mark = 0;
-    uint32_t flags = 0;
 };
 
 // Curves and wires that run along each other.
@@ -125,7 +122,6 @@ constexpr uint32_t kordo_curve_removed = 0x10;
 constexpr uint32_t kordo_curve_not_discretized = 0x20; // one end of it can't be brought onto the surface
 constexpr uint32_t kordo_curve_badly_sampled = 0x40;
 constexpr uint32_t kordo_curve_shifted = 0x80;                // `t` of its samples no longer fits its CAD edge
-constexpr uint32_t kordo_curve_seam_split = 0x100;            // cut where its face closes on itself
 constexpr uint32_t kordo_curve_refinement_incomplete = 0x200; // sampling stopped before it was fine enough
 constexpr uint32_t kordo_curve_told_tiny = 0x400;             // the caller knows that it stays
 constexpr uint32_t kordo_curve_boundary = 0x40000;            // of its face; without it the curve lies inside
@@ -384,6 +380,7 @@ struct kordo_model {
 
     pair_hash duplicate_face_pairs;             // face ids that were compared
     buffer<vec3> seam_points;                   // where the seams of the faces before end at other curves
+    owned<grid3d> seam_grid;                    // of these, null without any
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;
@@ -397,7 +394,7 @@ struct kordo_model {
     int input_required_point_count = 0;
     std::atomic<int> folded_required_point_count = 0;
     int output_required_point_count = 0;
-    int inserted_ghost_count = 0;
+    int inserted_ghost_count = 0; // ends of imposed edges at which no imposed vertex stands
 
     kordo_model();
     ~kordo_model();

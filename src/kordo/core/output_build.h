@@ -8,7 +8,6 @@ struct output_build {
     output_tags tags;
     orvel_cad *cad = nullptr;            // the build's until it has succeeded
     orvel_dcad *dcad = nullptr;          // likewise; null when none is wanted
-    int ghost_count = 0;                 // ends of imposed edges at which no imposed vertex stands
     buffer<const kordo_curve *> leaders; // by edge id; null: not asked for yet
     buffer<orvel_cad_face *> faces;      // by place in the model; null for those that are gone
 

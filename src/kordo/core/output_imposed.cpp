@@ -121,7 +121,7 @@ int output_impose_edge(output_build &build, orvel_cad_edge *edge, const kordo_cu
             ? static_cast<int>(std::upper_bound(abscissas.begin(), abscissas.end(), curve.lt0) - abscissas.begin())
             : first;
     build.model.output_required_point_count += last + 1 - own;
-    build.ghost_count += !at_end[0] + !at_end[1];
+    build.model.inserted_ghost_count += !at_end[0] + !at_end[1];
 
     kordo_trace(model, 20, "ded @%ld - %ld : %ld (%ld -> %ld) (%ld||%ld)\n", face, curve.edge_key, count, first, last,
                 !at_end[0], !at_end[1]);
@@ -145,7 +145,7 @@ void output_report_imposed(output_build &build)
 {
     kordo_model &model = build.model;
     const int given = model.input_required_point_count, folded = model.folded_required_point_count;
-    const int kept = model.output_required_point_count, ghosts = build.ghost_count;
+    const int kept = model.output_required_point_count, ghosts = model.inserted_ghost_count;
     const struct {
         const char *name;
         int count;
@@ -156,7 +156,6 @@ void output_report_imposed(output_build &build)
                  {"dcad.lost_vertices.count", given - folded - kept}};
     for (const auto &line : lines)
         kordo_print_value(model, line.name, line.count);
-    model.inserted_ghost_count = ghosts;
     if (ghosts != 0)
         kordo_trace(model, 5, "Warning : %ld ghost extremities have been inserted in required edges discretization \n",
                     ghosts);

@@ -72,7 +72,9 @@ static bool must_halve(const refinement &r, const segment &s)
 {
     static constexpr step_limits relaxed_step = {1e-4, 1.0 / 16, 0.04, 0.04, 0.001};
     static constexpr step_limits finest_step = {1e-6, 1.0 / 64, 0.004, 0.004, 0.0004};
-    const auto is_long = [&](const step_limits &limits) { return step_is_long(r.g, s.a, s.b, r.uv_sum2, limits); };
+    const auto is_long = [&](const step_limits &limits) {
+        return kordo_segment_needs_refinement(r.g, s.a, s.b, r.uv_sum2, limits);
+    };
 
     if (s.depth < halvings_without_test)
         return true;

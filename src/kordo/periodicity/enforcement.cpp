@@ -187,24 +187,21 @@ static int recover(const kordo_recovery_job &job, int number, double &distance, 
 
 // Repeats the search when a cut has changed the curves on which it was based: not for ever, since maps that contradict
 // each other could ask for one cut after the other.
-static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int number)
+static int kordo_periodicity_recover_spec(const kordo_recovery_job &job, int number, answer &result)
 {
+    constexpr int most_reruns = 10;
     kordo_periodicity_state &state = job.state();
     double distance = INFINITY; // stays so when the faces are gone
-    answer result = answer::matched;
     const int status = recover(job, number, distance, result);
     state.recovery = {};
     TRY(status);
-    state.failed = result == answer::refused;
-    if (result == answer::search_again) {
-        if (++state.rerun_count > state.rerun_limit) {
-            kordo_trace(job.model, 20, "fail in armonizing process : too much iteration\n");
-            state.failed = true;
-            return status_ok;
-        }
-        TRY(kordo_periodicity_recover_spec(job, -1));
+    if (result == answer::search_again && ++state.rerun_count > most_reruns) {
+        kordo_trace(job.model, 20, "fail in armonizing process : too much iteration\n");
+        result = answer::refused;
     }
-    return state.failed || distance == INFINITY ? status_ok : state.distances.append(distance);
+    if (result == answer::search_again)
+        TRY(kordo_periodicity_recover_spec(job, -1, result));
+    return result == answer::refused || distance == INFINITY ? status_ok : state.distances.append(distance);
 }
 
 // ---- All of them ----
@@ -239,18 +236,15 @@ static int report_failure(const kordo_model &model, const kordo_periodicity_spec
 static int process_spec(kordo_model &model, const kordo_periodicity_spec &spec, int index, bool of_faces)
 {
     kordo_periodicity_state &state = *model.periodicity;
-    int status = status_error;
+    answer result = answer::refused;
     state.rerun_count = 0;
-    if (spec.valid)
-        status = kordo_periodicity_recover_spec({model, spec, of_faces}, index);
+    const int status = spec.valid ? kordo_periodicity_recover_spec({model, spec, of_faces}, index, result) : status_ok;
     if (status == status_no_memory)
         return status;
-    if (status != status_ok || state.failed) {
-        state.failed_spec_count++;
-        TRY(report_failure(model, spec, index + 1, of_faces));
-    }
-    state.failed = false;
-    return status_ok;
+    if (status == status_ok && result != answer::refused)
+        return status_ok;
+    state.failed_spec_count++;
+    return report_failure(model, spec, index + 1, of_faces);
 }
 
 // Specifications that share a group follow one another, so that what one of them cuts is still known to the next.

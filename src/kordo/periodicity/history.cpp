@@ -73,8 +73,8 @@ static int missing_face(const face_association &known, int side, const int_set &
     return count == 1 ? missing : 0;
 }
 
-// The pair of faces that two corresponding edges leave open. 1 with the pair, 0 when that can't be told, -1 when the
-// faces at the edges contradict what is known.
+// Two edges correspond, and so do their faces: when but one face at each has no partner yet, these two are a pair. 1
+// with the pair, 0 when that can't be told, -1 when the faces at the edges contradict what is known.
 static int kordo_periodicity_face_pairs_from_points(const face_association &known, const int_set &faces,
                                                     const int_set &others, int_pair &pair)
 {

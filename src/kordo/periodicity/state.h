@@ -125,8 +125,7 @@ struct kordo_periodicity_state {
     multimap split_pieces_map;     // xyz edge id -> those of its pieces
     int_map split_origin_map;      // and back
     double early_stop_threshold = 0;
-    bool failed = false; // the specification at work was refused
-    int rerun_count = 0, rerun_limit = 0;
+    int rerun_count = 0; // of the specification at work
     kordo_periodicity_recovery recovery;
 
     // For the report.

@@ -471,8 +471,8 @@ static int close_sides(closure &c, int axis)
 
 // ---- The face ----
 
-// Makes one point of the corner as both pairs of sides see it. Where one of them does not reach it, what leads there
-// goes.
+// Makes one uv point of a corner from the events of both pairs of sides. Where one pair has none there, the segments
+// that lead to the corner go.
 static void join_corner(closure &c, int u, int v)
 {
     kordo_closure_slot *slots[2];

@@ -43,9 +43,9 @@ struct side_events {
     int end_place(const kordo_curve &curve, int end) const { return place_of(kordo_curve_uv_point(curve, end).id); }
 };
 
-// Whether the CAD has the edge inside the face, where it closes nothing. Beside a pole it is none of the side's
-// business, but a seam is cut where it crosses it. Seams that are drawn twice become inner curves, too, and tell where
-// the boundary comes to the side.
+// Whether the CAD calls the edge an inner one, which bounds nothing. Its ends on a degenerate side make no events;
+// those on a seam do, since the seam is cut there. Seams that the CAD draws twice have become inner curves without
+// being called so: their ends tell where the boundary comes to the side.
 static bool lies_inside(const kordo_curve &curve)
 {
     int32_t inside = 0;
@@ -128,7 +128,7 @@ static void drop_double_points(side_events &s)
     }
 }
 
-// A curve that rather crosses the side is none along it, and the end on the inside is none on the side.
+// A curve that is too steep to run along the side only crosses it: its inner end makes no event.
 static void drop_crossing_curves(side_events &s)
 {
     for (int i = 0; i < s.events.count - 1; i++) {
@@ -149,8 +149,8 @@ static void drop_crossing_curves(side_events &s)
     }
 }
 
-// What a curve along the side leaves inside is none of the side's business; what lies between it and the side makes it
-// none along the side.
+// Points on the inside of a curve along the side make no events, since the curve bounds the face there. With a point
+// between it and the side, the curve itself doesn't count as one along the side.
 static void drop_covered_points(side_events &s)
 {
     const bool at_once = s.side() == kordo_umax; // the dropped point hides nothing from the curves that follow

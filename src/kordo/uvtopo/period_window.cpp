@@ -165,12 +165,18 @@ static void add_seam_point(const kordo_curve &curve, int axis, const vec3 &point
 
 static void add_seam_points(const kordo_face &face, int axis, coverage &period)
 {
-    const double tolerance = face.model->process->options.sewing_tolerance.absolute;
-    const kordo_box<vec3> &box = face.xyz_box;
-    for (const vec3 &point : face.model->seam_points) {
+    const kordo_model &model = *face.model;
+    const vec3 around = model.process->options.sewing_tolerance.absolute * vec3{1, 1, 1};
+    const vec3 low = face.xyz_box.low - around, high = face.xyz_box.high + around;
+    grid3d_box_iter it;
+    if (!model.seam_grid)
+        return;
+    grid3d_box_iter_begin(it, *model.seam_grid, low, high);
+    while (grid3d_box_iter_next(it)) {
+        const vec3 &point = model.seam_points[it.item()];
         bool near = true;
         for (int k = 0; k < 3; k++)
-            near &= point[k] >= box.low[k] - tolerance && point[k] <= box.high[k] + tolerance;
+            near &= point[k] >= low[k] && point[k] <= high[k];
         for (int i = 0; near && i < face.curves.count(); i++)
             if (kordo_curve_is_present(face.curves[i]))
                 add_seam_point(*face.curves[i], axis, point, period);
@@ -470,6 +476,15 @@ int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin)
 
 // ---- Seams of earlier faces ----
 
+int kordo_model_add_seam_point(kordo_model &model, const vec3 &point)
+{
+    const int expected = model.faces.count();
+    if (!model.seam_grid && !(model.seam_grid = grid3d_new(model.box.low, model.box.high, expected, expected)))
+        return status_no_memory;
+    TRY(model.seam_points.append(point));
+    return grid3d_insert_box(*model.seam_grid, point, point, model.seam_points.count - 1);
+}
+
 int kordo_face_build_seam_records(kordo_face &face)
 {
     kordo_model &model = *face.model;
@@ -482,7 +497,7 @@ int kordo_face_build_seam_records(kordo_face &face)
                     const kordo_curve *curve = model.edge_curve_refs[edge].curve;
                     return kordo_curve_is_present(curve) && !(curve->flags & kordo_curve_seam);
                 }))
-                TRY(model.seam_points.append(kordo_curve_end(*seam, end).xyz));
+                TRY(kordo_model_add_seam_point(model, kordo_curve_end(*seam, end).xyz));
         }
     }
     return status_ok;

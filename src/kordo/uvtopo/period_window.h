@@ -23,4 +23,5 @@ bool kordo_face_is_seam_alone(const kordo_face &face);
 [[nodiscard]] int kordo_face_dissociate_on_period(kordo_face &face, const vec2 &origin);
 
 // Notes where a seam of the face meets other edges: faces processed later prefer to have their seams there too.
+[[nodiscard]] int kordo_model_add_seam_point(kordo_model &model, const vec3 &point);
 [[nodiscard]] int kordo_face_build_seam_records(kordo_face &face);

@@ -152,8 +152,8 @@ static bool is_false_closed(const kordo_curve &curve)
     return is_closed(curve) && curve.xyz_length * curve.xyz_length <= bend2 * length2(chord);
 }
 
-// Has the curve been left without length, since its ends became one vertex? Only a face that has it for itself, a side
-// that nobody else knows, may do without it in space.
+// Whether a curve has lost its length in space, since its ends became one vertex, and may count as degenerated: no
+// other face has it, and in the parameter plane its ends are still two points.
 static bool is_shrunk(const kordo_curve &curve)
 {
     return !(curve.flags & kordo_curve_point_curve) && kordo_curve_xyz_edge(curve).use_count == 1 &&

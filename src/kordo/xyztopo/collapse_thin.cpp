@@ -36,7 +36,7 @@ static const kordo_curve *free_curve(const kordo_model &model, const kordo_xyz_v
     return is_free_boundary(curve) ? curve : nullptr;
 }
 
-// The same for one that lacks a partner: three faces that have an edge in common wait for a fourth.
+// The same for any curve whose edge has an odd number of uses: an edge of three faces lacks a fourth one.
 static const kordo_curve *open_curve(const kordo_model &model, const kordo_xyz_vertex &vertex, int place)
 {
     const kordo_curve *curve = model.edge_curve_refs[vertex.edge_ids.key(place)].curve;

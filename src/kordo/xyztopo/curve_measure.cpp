@@ -116,7 +116,7 @@ double kordo_sewing_tolerance(const kordo_curve &a, const kordo_curve &b)
     if (process.working_mode == kordo_mode_sliver)
         return process.options.sliver_patches_tolerance.absolute;
     return (kordo_curve_is_discrete(a) || kordo_curve_is_discrete(b) ? process.options.sewing_tolerance_discrete
-                                             : process.options.sewing_tolerance)
+                                                                     : process.options.sewing_tolerance)
         .absolute;
 }
 

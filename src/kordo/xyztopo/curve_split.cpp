@@ -177,8 +177,8 @@ static int cut_samples(const kordo_curve &curve, int k, double t, bool seam, spl
     TRY(make_parts(curve, k, parts));
     kordo_curve &first = parts.first(), &second = parts.second();
     if (seam) {
-        first.flags |= kordo_curve_seam_split | kordo_curve_shifted;
-        second.flags |= kordo_curve_seam_split | kordo_curve_shifted;
+        first.flags |= kordo_curve_shifted;
+        second.flags |= kordo_curve_shifted;
     } else {
         join_at(cut_point(first, curve.samples[k], curve.samples[k + 1], t), t, parts);
         second.midsample_adapt_count = first.midsample_adapt_count;

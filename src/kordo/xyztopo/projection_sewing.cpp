@@ -1,7 +1,7 @@
-// Sews the ends of curves and wires to what passes by. From the end a place is sought on the nearest lines, the nearest
-// first; a place beside an end of the line makes the two ends one vertex, any other place cuts the line, with all
-// curves that share its edge. What the place sees when it looks back must belong to the end again: so nothing is sewn
-// across a gap that something else fills.
+// Sews the ends of curves and wires to the lines nearby, the nearest first. The end is projected onto the line. Where
+// the foot lies beside an end of the line, the two ends become one vertex; else the line is cut there, with all curves
+// that share its edge. In turn the line nearest to the foot must be one that ends here: so nothing is sewn across a gap
+// that something else fills.
 #include "kordo/xyztopo/sewing.h"
 
 #include "foundation/heap_sort.h"
@@ -90,8 +90,8 @@ struct sewn_end {
     line of;
     int end = kordo_first_end;
     vec3 p;
-    bool far = false;  // a place saw the line, but not near this end
-    bool left = false; // something is left to the pass with the full tolerance
+    bool far = false;  // the line nearest to a foot ends here, but the foot lies beside another part of it
+    bool left = false; // some target is left to the pass with the full tolerance
 
     int vertex_id() const { return vertex_ids(of)[end]; }
 };
@@ -145,11 +145,11 @@ static bool can_be_sewn(const sewing_pass &pass, const kordo_curve *curve)
            !((curve->flags & kordo_curve_required) && pass.options().respect_required_entities);
 }
 
-// ---- Looking back ----
+// ---- From the foot back to the end ----
 
-// Whether the end is what a place sees: the line nearest to the place, the end's own or another one that `accepts` lets
-// pass, has an end at the same vertex, and is met near it.
-template <class filter> static bool sees_end(const sewing_pass &pass, const place &at, sewn_end &end, filter accepts)
+// Whether the foot of the projection belongs to the end: the line nearest to it, the end's own or another one that
+// `accepts` lets pass, has an end at the same vertex, and the foot lies beside that end.
+template <class filter> static bool leads_back(const sewing_pass &pass, const place &at, sewn_end &end, filter accepts)
 {
     const int_set &ids = ids_near(pass, at.xyz);
     line back = end.of;
@@ -191,7 +191,7 @@ template <class filter> static bool sees_end(const sewing_pass &pass, const plac
 
 enum class snapped { joined, left, inside };
 
-// Joins the end to an end of the target when the place lies beside it; a place inside the target may be cut.
+// Joins the end to an end of the target when the foot lies beside that; else the target may be cut at the foot.
 static int snap(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, snapped &result)
 {
     double lengths[2];
@@ -203,7 +203,7 @@ static int snap(sewing_pass &pass, sewn_end &end, const sewing_candidate &candid
         return kordo_merge_vertices_collapsing_curves(pass.model, end.vertex_id(),
                                                       vertex_ids(candidate.target)[nearer]);
     }
-    // Cut now, the target would end in a piece that the full tolerance takes for nothing.
+    // Cut now, the target would end in a piece that is shorter than the full tolerance.
     const bool later = pass.scale < 1 && lengths[nearer] <= reach / pass.scale;
     end.left = end.left || later;
     result = later ? snapped::left : snapped::inside;
@@ -230,8 +230,8 @@ static int orient_curves(sewing_pass &pass, const kordo_xyz_edge &edge)
     return status;
 }
 
-// Cuts every curve of the target's edge where it faces the end. The new pieces lie on one side of the cut and become
-// one edge; the old curves keep the other side and their edge.
+// Cuts every curve of the target's edge at the foot of the end on it. The new pieces lie on one side of the cut and
+// become one edge; the old curves keep the other side and their edge.
 static int cut_edge(sewing_pass &pass, const sewn_end &end, const kordo_xyz_edge &edge, int &pieces)
 {
     kordo_model &model = pass.model;
@@ -265,7 +265,7 @@ static int cut_edge(sewing_pass &pass, const sewn_end &end, const kordo_xyz_edge
     return status;
 }
 
-// Cuts the target where the end meets its inside; an edge with several curves once for each end.
+// Cuts the target at the foot; an edge with several curves once for each end.
 static int project(sewing_pass &pass, const sewn_end &end, const kordo_curve &target, int &pieces)
 {
     const kordo_xyz_edge &edge = kordo_curve_xyz_edge(target);
@@ -300,8 +300,8 @@ static bool is_treated(const sewing_pass &pass, const kordo_xyz_vertex &vertex)
     return (vertex.mark & kordo_mark_again) || !(vertex.mark & (kordo_mark_done | pass.mask));
 }
 
-// A vertex past which something looked stays open in this pass, and is left alone by later ones unless they were
-// promised something.
+// A vertex that was too far from a foot is tried again in this pass. Later passes leave it alone, unless a target was
+// left to them.
 static void mark_end(const sewing_pass &pass, const sewn_end &end)
 {
     vertex_of(pass, end).mark = (end.far ? kordo_mark_again : kordo_mark_done) |
@@ -367,8 +367,8 @@ static bool spans_target(const sewing_pass &pass, const sewn_end &end, const kor
 static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, double shortest,
                      verdict &result)
 {
-    // Of the lengths: an edge with two faces is full, unless the end lies on it. Where parts touch there is a gap, too.
-    // An end that waits for something nearer lies there.
+    // Of the shorter length: nothing is sewn to an edge that has two faces, unless the end lies on it, as it does where
+    // parts touch. An end with a target left to the full tolerance waits for that one.
     constexpr double on_shared_edge = 0.1;
     const kordo_curve &target = *candidate.target.curve;
     const int_set &faces_at_end = vertex_of(pass, end).face_ids;
@@ -384,7 +384,7 @@ static int try_curve(sewing_pass &pass, sewn_end &end, const sewing_candidate &c
         return kordo_curve_has_length(other.curve) && (other.curve->flags & kordo_curve_boundary) &&
                other.curve->face != target.face && hash_find(faces_at_end, other.curve->face->face_id);
     };
-    if (!sees_end(pass, candidate.at, end, belongs_to_end))
+    if (!leads_back(pass, candidate.at, end, belongs_to_end))
         return status_ok;
     snapped fate = snapped::inside;
     TRY(snap(pass, end, candidate, fate));
@@ -497,7 +497,7 @@ static int try_curve_for_wire(sewing_pass &pass, sewn_end &end, const sewing_can
     const auto is_apart = [&target](const line &other) {
         return other.wire || (kordo_curve_has_length(other.curve) && !meets_edge(*other.curve, target.xyz_edge_id));
     };
-    if (!sees_end(pass, candidate.at, end, is_apart))
+    if (!leads_back(pass, candidate.at, end, is_apart))
         return status_ok;
     snapped fate = snapped::inside;
     TRY(snap(pass, end, candidate, fate));
@@ -512,7 +512,7 @@ static int try_curve_for_wire(sewing_pass &pass, sewn_end &end, const sewing_can
     return status_ok;
 }
 
-// Wires are never cut, and any number of them may meet in one place: what the place sees doesn't matter.
+// Wires are never cut, and any number of them may meet in one place: what lies nearest to the foot doesn't matter.
 static int try_wire(sewing_pass &pass, sewn_end &end, const sewing_candidate &candidate, verdict &result)
 {
     snapped fate = snapped::inside;

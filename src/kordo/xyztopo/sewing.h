@@ -19,7 +19,8 @@
 // passes with which an edge is left out.
 [[nodiscard]] int kordo_sew_overlapping_curves(kordo_model &model, int mask);
 
-// Joins the two sides of faces that meet themselves in space.
+// Joins the two sides of faces that close on themselves, however they and their neighbours are divided, and sews anew
+// what lies around them.
 [[nodiscard]] int kordo_close_self_periodic_faces(kordo_model &model);
 
 // ---- Ends ----

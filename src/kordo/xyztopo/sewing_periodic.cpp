@@ -1,6 +1,6 @@
 // A face that closes on itself, a cylinder cut open for example, has two free stretches of boundary at one place in
 // space. Ends that lie together are one vertex when the way between them over the surface leads round it. Neighbours
-// that are divided differently are brought in line here, too.
+// along the seam may be divided elsewhere: they are cut here, too, and then the curves around are sewn once more.
 #include "kordo/xyztopo/sewing.h"
 
 #include "kordo/core/identities.h"
