@@ -57,6 +57,7 @@ int gradation_volume_pairs_from_tetra(const dcm &model, orvel_mesh *tetrahedra, 
     TRY(orvel_mesh_get_tetrahedron_count(tetrahedra, &count));
     for (int32_t t = 1; t <= count; t++) {
         int32_t v[4], tags[4];
+        TRY(veldra_check_interrupt(*model.run));
         TRY(orvel_mesh_get_tetrahedron_vertices(tetrahedra, t, v));
         for (int k = 0; k < 4; k++)
             TRY(orvel_mesh_get_vertex_tag(tetrahedra, v[k], &tags[k]));

@@ -93,7 +93,7 @@ int sizes_apply_volume_proximity(dcm &model)
     if (status == status_no_memory)
         return status;
     if (status != status_ok) {
-        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // which may be why
+        TRY(check_interrupt(run.interrupt, run.interrupt_data)); // a stop ends it as a fault does
         if (run.volume_proximity_algorithm != volume_algorithm_octree)
             (void)veldra_message_emit(run, 0, "Only volume_proximity_algorithm at \"octree\" finds facing walls\n");
         (void)veldra_message_emit(run, 0, "Warning : failure in proximity processing : keep meshing\n");

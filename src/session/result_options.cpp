@@ -88,10 +88,8 @@ int veldra_session_configure_result(veldra_session &session, smesh &mesh)
         mesh.option_flags &= ~smesh_option_local_generation;
     if (o.split_overconstrained_surface_elements) {
         const double angle = o.overconstrained_surface_element_threshold_angle;
-        if (!(angle >= 0 && angle <= 90)) {
-            veldra_session_message_text(&session, "Unvalid argument for overconstrained element angle\n");
-            return status_error;
-        }
+        TRY(veldra_session_check_angle(session, "overconstrained_surface_element_threshold_angle", angle, 90,
+                                       "Unvalid argument for overconstrained element angle\n"));
         mesh.overconstrained_angle = angle * radians;
     }
     mesh.tiny_edge_length = absolute_length(o.tiny_edge_length, run.model->size);

@@ -111,11 +111,15 @@ static void set_meshflow(veldra_session &session, veldra_params &params)
 
 // ---- Quadrangles ----
 
-static int check_angle(veldra_session &session, double degrees, double most, const char *refusal)
+int veldra_session_check_angle(veldra_session &session, const char *option, double degrees, int most,
+                               const char *refusal)
 {
     if (degrees >= 0 && degrees <= most)
         return status_ok;
+    char text[128];
+    format_text(text, "The option %s takes 0 to %ld degrees\n", option, most);
     veldra_session_message_text(&session, refusal);
+    veldra_session_message_text(&session, text);
     return status_error;
 }
 
@@ -124,9 +128,11 @@ static int check_quadrangle_angles(veldra_session &session)
     const char *skew = "Unvalid argument for quadrilateral equiangle skew\n";
     const char *planarity = "Unvalid argument for quadrilateral planarity threshold value \n";
     const veldra_options &o = session.settled;
-    TRY(check_angle(session, o.quadrilateral_equiangle_skew, 90, skew));
-    TRY(check_angle(session, o.quadrilateral_near_boundary_equiangle_skew, 90, skew));
-    return check_angle(session, o.quadrilateral_planarity_threshold_value, 180, planarity);
+    TRY(veldra_session_check_angle(session, "quadrilateral_equiangle_skew", o.quadrilateral_equiangle_skew, 90, skew));
+    TRY(veldra_session_check_angle(session, "quadrilateral_near_boundary_equiangle_skew",
+                                   o.quadrilateral_near_boundary_equiangle_skew, 90, skew));
+    return veldra_session_check_angle(session, "quadrilateral_planarity_threshold_value",
+                                      o.quadrilateral_planarity_threshold_value, 180, planarity);
 }
 
 // ---- The run ----

@@ -170,6 +170,10 @@ std::span<const option<veldra_options>> veldra_option_table();
 // Fills the session's run from its options.
 [[nodiscard]] int veldra_process_init(veldra_session *session);
 
+// Refuses an option that is no angle from 0 up to the one given.
+[[nodiscard]] int veldra_session_check_angle(veldra_session &session, const char *option, double degrees, int most,
+                                             const char *refusal);
+
 // Runs the set-up, the passes and the result pipeline.
 [[nodiscard]] int veldra_session_run(veldra_session *session);
 

@@ -71,7 +71,9 @@ TEST_F(finished_run, refuses_an_angle_that_is_none)
     EXPECT_EQ(smesh_generate_output(&session), 0);
     session.settled.split_overconstrained_surface_elements = 1;
     EXPECT_EQ(smesh_generate_output(&session), -1);
-    EXPECT_EQ(messages, message_texts{"Unvalid argument for overconstrained element angle\n"});
+    EXPECT_EQ(messages,
+              (message_texts{"Unvalid argument for overconstrained element angle\n",
+                             "The option overconstrained_surface_element_threshold_angle takes 0 to 90 degrees\n"}));
     EXPECT_EQ(session.output_mesh, nullptr);
     EXPECT_FALSE(session.surface);
 }

@@ -123,6 +123,7 @@ TEST_F(run_setup, refuses_impossible_angles)
 {
     EXPECT_EQ(set_up({"quadrilateral_equiangle_skew", "0"}), 0);
     EXPECT_EQ(set_up({"quadrilateral_equiangle_skew", "95"}), -1);
-    EXPECT_EQ(messages, message_texts{"Unvalid argument for quadrilateral equiangle skew\n"});
+    EXPECT_EQ(messages, (message_texts{"Unvalid argument for quadrilateral equiangle skew\n",
+                                       "The option quadrilateral_equiangle_skew takes 0 to 90 degrees\n"}));
     EXPECT_EQ(set_up({"quadrilateral_planarity_threshold_value", "nan"}), -1);
 }
