@@ -78,7 +78,7 @@ static bool is_open_at_joint(const veldra_session &session)
     const buffer<int> &joints = session.torn_edges;
     const auto is_torn = [&](const smesh_edge &edge) {
         if (!is_live(edge) || edge.supports.count == 0 ||
-            smesh_count_elements_on_side(mesh, edge.vertices[0], edge.vertices[1]) == 2)
+            smesh_count_elements_on_side(mesh, edge.vertices[0], edge.vertices[1]) != 1)
             return false;
         const smesh_edge_support &support = mesh.support(edge, 0);
         return support.kind == smesh_edge_on_curve &&

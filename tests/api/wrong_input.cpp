@@ -230,6 +230,32 @@ TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
     }
 }
 
+// A pipe in two pieces with a skirt at their joint, whose arc is given by few points on each.
+TEST(wrong_input, three_faces_that_one_id_joins_are_a_success)
+{
+    session_on_model on(
+        [](orvel_context *context, const model_options &options) {
+            const model_surface pipe{.kind = model_surface::cylinder},
+                skirt{.kind = model_surface::cone, .o = {0, 0, 1}};
+            return model_patches(
+                context, {{pipe, {0, 0}, {3, 1}}, {pipe, {0, 1}, {3, 2}}, {skirt, {0, -1}, {3, 0}}}, options);
+        },
+        {.samples = 16});
+    for (int32_t f = 1; f <= 3; f++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_edge *edge = nullptr;
+        orvel_cad_get_face(on.model->cad, f, &face);
+        for (int32_t e = 1; e <= 4; e++) {
+            orvel_cad_face_get_edge(face, e, &edge);
+            orvel_cad_edge_set_extremities(edge, 0, 0);
+            if (e == (f == 2 ? 1 : 3))
+                orvel_cad_edge_set_id(edge, 99);
+        }
+    }
+    on.set("global_physical_size", "0.3");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+}
+
 TEST(wrong_input, fixed_elements_without_ids_touch_nothing)
 {
     session_on_model on(two_faces<add_nameless_elements>);
