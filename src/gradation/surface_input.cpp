@@ -1,4 +1,4 @@
-// The surface as it is now, for those who mesh or search the volume behind it.
+// The current surface mesh, as input of the volume mesher and of the search for facing walls.
 #include "gradation/gradation.h"
 
 #include "foundation/message.h"

@@ -249,7 +249,7 @@ struct smesh_grid {
 
 // ---- Swaps ----
 
-// What holds a side against a swap: the later ones hold it longer.
+// Why a side was not swapped. The later reasons outlast more changes around it.
 enum class smesh_hold : char {
     none,
     border, // of faces, unless swaps may go across

@@ -337,7 +337,8 @@ static constexpr option<o> table[] = {
      &o::surface_intersections_processing_max_cost, readable,
      "Longest repair of crossing elements, in times of the meshing before it, which counts as a second at least."},
     {"resilient_mode", "", as::boolean, &o::resilient_mode, 0,
-     "Accept vertices off the CAD where a face cannot be meshed otherwise."},
+     "Accept vertices off the CAD where a face cannot be meshed otherwise. One whose boundary crosses itself gets "
+     "elements as large as its sides."},
     {"tight_uv_mode", "", as::integer, &o::tight_uv_mode, 0,
      "For faces with very uneven parameters: 0 off, 1 to 3 other placements of points."},
     {"allow_patch_independent", "", as::boolean, &o::allow_patch_independent, readable,
