@@ -231,6 +231,17 @@ static double add_cone_with_inner_edge(loose_model &on)
     return 6.68;
 }
 
+static double add_ball_with_a_line(loose_model &on)
+{
+    orvel_cad_face *face = on.add({.kind = model_surface::sphere}, {{{1, -0.5}, {1, 0.5}}});
+    const double u[2] = {0, turn}, v[2] = {-pi / 2, pi / 2};
+    orvel_cad_face_set_surface_parametric_range(face, u, v);
+    orvel_cad_edge *inside = nullptr;
+    orvel_cad_face_get_edge(face, 1, &inside);
+    orvel_cad_edge_set_property(inside, 1);
+    return 4 * pi;
+}
+
 TEST(face_repair, meshes_what_is_drawn_carelessly)
 {
     const struct {
@@ -260,6 +271,7 @@ TEST(face_repair, meshes_what_is_drawn_carelessly)
         {"a splinter in two periods", add_splinter_in_two_periods, "0.05"},
         {"a sphere between the banks of its seam", add_sphere_between_banks},
         {"a cone with an inner edge at its apex", add_cone_with_inner_edge, "0.1"},
+        {"a ball with nothing but a line inside", add_ball_with_a_line, "0.2"},
     };
     for (const auto &[what, add, size] : cases) {
         SCOPED_TRACE(what);

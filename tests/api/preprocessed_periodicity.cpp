@@ -61,3 +61,34 @@ TEST(preprocessed_periodicity, needs_no_seams)
                                     [&](const vec3 &other) { return length(centre - other) < 1e-5; }));
     }
 }
+
+// The copy can't be cut where its partner is: a line of its own runs there. It is meshed by itself, and that is told.
+TEST(preprocessed_periodicity, leaves_lines_where_the_partner_closes)
+{
+    constexpr double turn = 2 * 3.141592653589793;
+    for (const double line : {0.0, 0.003}) {
+        session_on_model on(empty_model);
+        orvel_cad *cad = on.model->cad;
+        model_surface surfaces[2];
+        function_edge circles[2][2] = {{{{0, 0}, {turn, 0}}, {{0, 3}, {turn, 3}}},
+                                       {{{1, 0}, {1 + turn, 0}}, {{1, 3}, {1 + turn, 3}}}};
+        function_edge inner = {{line, 1}, {line, 2}};
+        for (int f = 0; f < 2; f++) {
+            surfaces[f] = {.kind = model_surface::cylinder, .o = {10.0 * f, 0, 0}};
+            orvel_cad_face *face = orvel_cad_face_new(cad, f + 1, evaluate_model_surface, &surfaces[f]);
+            orvel_cad_face_set_tag(face, f + 1);
+            orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+            for (int i = 0; i < 2; i++)
+                circles[f][i].add_to(face, 10 * f + i + 1, 10 * f + i + 1, 10 * f + i + 1);
+            if (f == 1)
+                orvel_cad_edge_set_property(inner.add_to(face, 20, 20, 21), 1);
+        }
+        const int32_t ids[2] = {1, 2};
+        orvel_cad_add_face_multiple_periodicity_with_transformation_function(cad, &ids[0], 1, &ids[1], 1, nullptr,
+                                                                             nullptr);
+        on.set("global_physical_size", "0.4");
+        EXPECT_EQ(on.compute(), 1);
+        EXPECT_NE(on.said.find("Face periodicity #1 cannot be respected"), std::string::npos) << on.said;
+        EXPECT_GT(centres(on.mesh(), 2, {}).size(), 100u) << line;
+    }
+}

@@ -131,6 +131,24 @@ static void finned_pipes(trial &t)
     t.size = t.d.between(0.15, 0.25);
 }
 
+// Balls, rings and pipes that draw no seam, with lines inside.
+static void lines_inside(trial &t)
+{
+    const surface shapes[] = {cylinder(1), sphere(1), torus(3, 1)};
+    const double ranges[][2] = {{0, 2}, {-pi / 2, pi / 2}, {0, 2 * pi}};
+    const int kind = t.d.one_of(3), lines = 1 + t.d.one_of(4);
+    const auto [low, high] = ranges[kind];
+    const double start = t.d.chance(0.5) ? 0 : t.d.between(0, 6), band = (high - low) / lines;
+    const int face = t.m.add(shapes[kind], {rectangle(start, low, start + 2 * pi, high)});
+    for (int i = 0; i < lines; i++) {
+        const double u = t.d.chance(0.4) ? start : t.d.between(0, 6), v = low + (i + 0.2) * band,
+                     across = t.d.chance(0.5) ? 0 : t.d.between(0.3, 5);
+        t.m.add_inner(face, line(u, v, u + across, across > 0 && t.d.chance(0.5) ? v : v + 0.6 * band));
+    }
+    t.m.how.seams = false;
+    t.size = t.d.between(0.15, 0.3);
+}
+
 // A helix, often with a spoke at its start and a plate beside it.
 static void wires(trial &t)
 {
@@ -603,6 +621,7 @@ static const family families[] = {
     {"turned-pins", turned_pins},
     {"turned-balls", turned_balls},
     {"finned-pipes", finned_pipes},
+    {"lines-inside", lines_inside},
     {"wires", wires},
     {"declared-balls", declared_balls},
     {"declared-bends", declared_bends},

@@ -23,10 +23,10 @@ void add_point(kordo_face &face, const vec2 &uv)
     EXPECT_EQ(face.curves.append(std::move(point)), 0);
 }
 
-// Identifies the four sides of two faces one by one, with their ends.
-void share_edges(kordo_model &model, const kordo_face &a, const kordo_face &b)
+// Identifies the first sides of two faces one by one, with their ends.
+void share_edges(kordo_model &model, const kordo_face &a, const kordo_face &b, int count = 4)
 {
-    for (int i = 0; i < 4; i++) {
+    for (int i = 0; i < count; i++) {
         kordo_model_merge_xyz_edges(model, a.curves[i]->xyz_edge_id, b.curves[i]->xyz_edge_id);
         for (const int end : {kordo_first_end, kordo_last_end})
             kordo_model_merge_xyz_vertices(model, a.curves[i]->xyz_vertex_ids[end], b.curves[i]->xyz_vertex_ids[end]);
@@ -60,12 +60,13 @@ int tessellate(double, double, double, void *, orvel_mesh *mesh, void *data)
     return *static_cast<int *>(data);
 }
 
-// A bump over the unit circle in the plane, or under it, closed along its seam and pole.
-kordo_face &add_cap(kordo_fixture &f, double side, double unit)
+// A bump over a circle in the plane, or under it when the height is negative, closed along its seam and pole.
+kordo_face &add_cap(kordo_fixture &f, double height, double unit)
 {
+    const double side = height > 0 ? 1 : -1, h = std::fabs(height), r = (0.75 + h * h) / (2 * h);
     const model_surface sphere{
-        .kind = model_surface::sphere, .o = {0, 0, -0.5 * unit * side}, .z = {0, 0, side}, .r = unit};
-    kordo_face &face = *add_kordo_face(f, sphere, kordo_rectangle({0, pi / 6}, {2 * pi, pi / 2}, 64));
+        .kind = model_surface::sphere, .o = {0, 0, (h - r) * unit * side}, .z = {0, 0, side}, .r = r * unit};
+    kordo_face &face = *add_kordo_face(f, sphere, kordo_rectangle({0, std::asin(1 - h / r)}, {2 * pi, pi / 2}, 64));
     for (const int i : {1, 2, 3})
         face.curves[i]->flags |= kordo_curve_seam;
     return face;
@@ -183,31 +184,33 @@ TEST(duplicate_faces, the_one_that_nothing_holds_goes)
     }
 }
 
-// The second one on the other side of the plane, or on the same.
 static void set_up_caps(kordo_fixture &f, double second, double unit = 1)
 {
-    const kordo_face &a = add_cap(f, 1, unit), &b = add_cap(f, second, unit);
+    const kordo_face &a = add_cap(f, 0.5, unit), &b = add_cap(f, second, unit);
     number_kordo_model(f);
     ASSERT_EQ(hash_resize(f.model.duplicate_face_pairs, 11, 11), 0);
-    share_edges(f.model, a, b);
-    for (kordo_face *face : f.model.faces)
+    share_edges(f.model, a, b, 1);
+    for (kordo_face *face : f.model.faces) {
+        kordo_model_merge_xyz_edges(f.model, face->curves[1]->xyz_edge_id, face->curves[3]->xyz_edge_id); // its seam
+        face->curves[2]->flags |= kordo_curve_degenerated;
         for (int i = 0; i < 4; i++)
             kordo_face_merge_uv_points(*face, face->curves[i]->uv_point_ids[1],
                                        face->curves[(i + 1) % 4]->uv_point_ids[0]);
+    }
     analyse(f.model);
 }
 
 TEST(duplicate_faces, curved_ones_are_compared_in_space)
 {
     for (const double unit : {1.0, 1e6})
-        for (const double second : {1.0, -1.0}) {
+        for (const double second : {0.5, 0.4995, -0.5}) { // the same, and the other side of a thin or a thick solid
             kordo_fixture f;
             f.process->options.sewing_tolerance.absolute = 0.001 * unit;
             set_up_caps(f, second, unit);
             EXPECT_GT(f.model.faces[0]->surface_analysis.deviation, 0.01 * unit);
             for (int run = 0; run < 2; run++) {
                 EXPECT_EQ(kordo_remove_duplicate_faces(f.model), 0);
-                EXPECT_EQ(count_removed(f.model), second == 1 ? 1 : 0) << unit;
+                EXPECT_EQ(count_removed(f.model), second == 0.5 ? 1 : 0) << unit;
             }
         }
 }
@@ -216,7 +219,7 @@ TEST(duplicate_faces, a_failing_projection_proves_nothing)
 {
     for (int calls = 0; calls < 200; calls++) {
         kordo_fixture f;
-        set_up_caps(f, -1);
+        set_up_caps(f, -0.5);
         kordo_face &up = *f.model.faces[0], &down = *f.model.faces[1];
         up.xyz_box = down.xyz_box; // the quick test must not see the difference
         failing_surface surface{f.surfaces[1], calls};
@@ -232,7 +235,7 @@ TEST(duplicate_faces, exhausted_memory_is_no_answer)
     every_allocation_fails_in_turn([] {
         const int64_t left = orvel_memory_fail_after(-1);
         kordo_fixture f;
-        set_up_caps(f, 1);
+        set_up_caps(f, 0.5);
         orvel_memory_fail_after(left);
         TRY(kordo_remove_duplicate_faces(f.model));
         EXPECT_EQ(count_removed(f.model), 1);

@@ -2,7 +2,9 @@
 // of one are projected onto the other. The face that stays takes over the ids of the one that goes.
 #include "kordo/core/face_discard.h"
 #include "kordo/core/face_geometry.h"
+#include "kordo/core/identities.h"
 #include "kordo/uvtopo/uv_range.h"
+#include "kordo/xyztopo/curve_measure.h"
 
 // ---- Geometry ----
 
@@ -109,17 +111,35 @@ static int compare_in_space(kordo_face &a, kordo_face &b, double tolerance2, boo
     return lies_on(of_a, of_b, b, tolerance2, equal);
 }
 
+// How far two faces are apart at the edges that they share: nothing where these came with one id, else what was sewn.
+static double gap_at_rims(const kordo_face &a, const kordo_face &b)
+{
+    double widest2 = 0;
+    for (const kordo_curve *curve : a.curves)
+        if (kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve))
+            kordo_all_curves_of_edge(*a.model, kordo_curve_xyz_edge(*curve), [&](const kordo_curve &other) {
+                double gap2 = 0, mean2 = 0;
+                if (other.face == &b &&
+                    kordo_curves_xyz_distance(*curve, other, INFINITY, kordo_curve_compare_orientation(*curve, other),
+                                              gap2, mean2))
+                    widest2 = std::max(widest2, gap2);
+                return true;
+            });
+    return std::sqrt(widest2);
+}
+
 // Faces that can't be compared are different; only exhausted memory is an error.
 static int compare_geometry(kordo_face &a, kordo_face &b, bool &equal)
 {
-    const double sewing = a.model->process->options.sewing_tolerance.absolute;
-    const double nearby = std::min(sewing, 0.001 * a.size), tolerance2 = nearby * nearby; // a wall is thicker
-    const double plane = 0.001 * sewing; // a share of a length: the unit of the model must not decide
+    const kordo_options &options = a.model->process->options;
+    const double plane = 0.001 * options.sewing_tolerance.absolute; // the unit of the model must not decide
     const bool flat_a = is_flat(a, plane), flat_b = is_flat(b, plane);
     equal = flat_a && flat_b;
     if (equal)
         return status_ok;
-    return carry_on(compare_in_space(a, b, tolerance2, equal));
+    // Both sides of a thin solid have the same edges, too: two faces are one when they lie no farther apart than these.
+    const double nearby = std::min(0.001 * a.size, options.eps_nano.absolute + 2 * gap_at_rims(a, b));
+    return carry_on(compare_in_space(a, b, nearby * nearby, equal));
 }
 
 // ---- Search ----

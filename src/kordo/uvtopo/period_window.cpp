@@ -39,8 +39,8 @@ bool kordo_curve_find_period_jump(const kordo_curve &curve, int &sample, int &u_
     return false;
 }
 
-// Whether all curves run along one value of an axis. On an almost flat surface a whole face may take as little of the
-// period; only its width in space tells.
+// Whether all curves run along one value of an axis, and not as mere lines inside the face. On an almost flat surface a
+// whole face may take as little of the period; only its width in space tells.
 static bool is_seam_alone(const kordo_face &face, int axis)
 {
     constexpr double no_width = 1e-3; // of the face's size
@@ -49,7 +49,8 @@ static bool is_seam_alone(const kordo_face &face, int axis)
     vec3 a, b;
     low[axis] = box.low[axis];
     high[axis] = box.high[axis];
-    return !box.empty() && high[axis] - low[axis] < kordo_border_slack * kordo_face_periods(face)[axis] &&
+    return std::any_of(face.curves.begin(), face.curves.end(), kordo_curve_is_boundary) &&
+           high[axis] - low[axis] < kordo_border_slack * kordo_face_periods(face)[axis] &&
            cad_eval_face_point(face.cad_face, low, a) == 0 && cad_eval_face_point(face.cad_face, high, b) == 0 &&
            length(b - a) < no_width * face.size;
 }
@@ -319,6 +320,18 @@ static bool find_on_face(const kordo_face &face, const vec2 &periods, const vec3
            how.residual <= tolerance * tolerance;
 }
 
+// Whether a line inside the face runs along x: a seam can't take its place.
+static bool has_line_at(const kordo_face &face, int axis, double period, double x)
+{
+    constexpr double beside = 0.001; // of the period
+    return std::any_of(face.curves.begin(), face.curves.end(), [&](const kordo_curve *curve) {
+        if (!kordo_curve_is_edge(curve) || kordo_curve_is_boundary(curve))
+            return false;
+        const auto [low, high] = stretch_of(*curve, axis, period);
+        return high - low <= beside * period && std::fabs(std::remainder(low - x, period)) <= beside * period;
+    });
+}
+
 // A face that is declared the image of an earlier one begins its window where that one does, wherever its own curves
 // begin. In a declaration of whole groups each face has several partners: the one whose image lies nearest is meant.
 static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, vec2 &origin)
@@ -345,7 +358,7 @@ static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, v
             continue;
         nearest = distance;
         for (int k = 0; k < 2; k++)
-            if (periods[k] > 0)
+            if (periods[k] > 0 && !has_line_at(face, k, periods[k], uv[k]))
                 origin[k] = uv[k];
     }
     return status_ok;
