@@ -291,8 +291,6 @@ static int mesh_frontally(patch_mesher &mesher)
     if (mesher.optimise)
         TRY_STEP(mesh,
                  mesh2d_makes(mesher, "triangle") ? mesh2d_optimise_triangles(mesh) : mesh2d_optimise_quads(mesh));
-    else if (mesh2d_makes(mesher, "quad_dominant"))
-        TRY(mesh2d_quad_unpair_invalid(mesh, 0, mesh2d_asked_thresholds(mesh)));
     TRY_STEP(mesh, mesh2d_unfold_triangles(mesh));
     if (!mesh2d_makes(mesher, "full_quad"))
         return status_ok;
@@ -410,6 +408,15 @@ static int check_surface(const patch_mesher &mesher)
     return mesher.surface && status == status_ok ? status_error : status;
 }
 
+// Parts the quadrangles that aren't as plane and as square as asked; the corners of a grid are those of its face.
+static int dissolve_unwanted(patch_mesher &mesher)
+{
+    quad_thresholds wanted = mesh2d_asked_thresholds(*mesher.mesh);
+    if (mesher.structured_kept)
+        wanted.equiangle_skew = quad_thresholds{}.equiangle_skew;
+    return mesh2d_quad_unpair_invalid(*mesher.mesh, 0, wanted);
+}
+
 static int compute(patch_mesher &mesher)
 {
     TRY(check_surface(mesher));
@@ -426,6 +433,8 @@ static int compute(patch_mesher &mesher)
     if (mesher.has_periodicity && !mesh2d_makes(mesher, "full_quad") && !mesher.structured_kept)
         TRY_STEP(*mesher.mesh, mesh2d_part_double_edges(*mesher.mesh)); // last, since swaps may make such edges
     TRY_STEP(*mesher.mesh, mesh2d_unfold_triangles(*mesher.mesh));
+    if (mesh2d_makes(mesher, "quad_dominant"))
+        TRY(dissolve_unwanted(mesher));
     if (mesher.flags & patch_count_folded)
         TRY(mesh2d_count_folded(*mesher.mesh, mesher.folded_count));
     TRY(patch_mesher_finish(mesher));

@@ -55,6 +55,40 @@ TEST(elements, leaves_no_flat_triangle_among_quadrangles)
     EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 15);
 }
 
+// The greatest angle between the halves of a quadrangle on either side of a diagonal, in degrees.
+static double measure_bend(orvel_mesh *mesh)
+{
+    int32_t quadrangles = 0;
+    double least = 1;
+    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
+    for (int32_t i = 1; i <= quadrangles; i++) {
+        int32_t v[4];
+        vec3 p[4], n[4]; // the normals at the corners
+        orvel_mesh_get_quadrangle_vertices(mesh, i, v);
+        for (int k = 0; k < 4; k++)
+            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
+        for (int k = 0; k < 4; k++)
+            n[k] = cross(p[(k + 1) % 4] - p[k], p[(k + 3) % 4] - p[k]);
+        for (int k = 0; k < 2; k++)
+            least = std::min(least, dot(n[k], n[k + 2]) / (length(n[k]) * length(n[k + 2])));
+    }
+    return std::acos(least) * 180 / std::acos(-1);
+}
+
+// At the tip of a slender cone the last steps move vertices far.
+TEST(elements, bends_no_quadrangle_more_than_asked)
+{
+    for (const char *size : {"0.032r", "0.036r", "0.04r"}) {
+        session_on_model on(model_cone);
+        on.model->surfaces[0].r = 0.1;
+        on.set("element_generation", "quad_dominant");
+        on.set("quadrilateral_planarity_threshold_value", "1");
+        on.set("global_physical_size", size);
+        ASSERT_EQ(on.compute(), 0);
+        EXPECT_LT(measure_bend(on.mesh()), 1.01) << size;
+    }
+}
+
 // With a largest size vertices may be pulled towards others, where one may stand already.
 TEST(elements, keeps_vertices_apart_under_a_forced_size)
 {

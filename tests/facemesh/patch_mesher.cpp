@@ -167,6 +167,17 @@ TEST(patch_mesher, meshes_faces)
         }
 }
 
+// A pipe of radius 5, rolled out: u is its angle.
+static int rolled_out_pipe(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                           double dvv[3], void *data)
+{
+    const double at[2] = {5 * uv[0], uv[1]};
+    TRY(plane_surface(at, xyz, du, dv, duu, duv, dvv, data));
+    if (du)
+        du[0] = 5;
+    return 0;
+}
+
 // A structured grid is kept when its edges fit the sizes; whatever comes of it, nothing of it is left over.
 TEST(patch_mesher, tries_a_structured_grid_first)
 {
@@ -182,6 +193,10 @@ TEST(patch_mesher, tries_a_structured_grid_first)
     fine.size = [](const vec2 &) { return 0.03; };
     graded.size = [](const vec2 &uv) { return uv.x > 0.3 && uv.x < 0.7 ? 0.04 : 0.1; };
     test_face dart = {plane_surface, [](const vec2 &) { return 2.0; }, {}, {{}}};
+    // Its ends go up and down, more sharply than its corners if angles count like lengths.
+    const vec2 rims[] = {{0, 2},  {1.5, 0},  {3, 2},  {4.5, 0},  {6, 2},  {6, 8},  {6, 16},
+                         {6, 22}, {4.5, 24}, {3, 22}, {1.5, 24}, {0, 22}, {0, 16}, {0, 8}};
+    test_face pipe = {rolled_out_pipe, [](const vec2 &) { return 8.0; }, {}, {{{std::begin(rims), std::end(rims)}}}};
     const vec2 corners[] = {{0, 0}, {8, 0}, {1, 2}, {0, 8}};
     for (int i = 0; i < 4; i++)
         add_side(dart.loops[0], corners[i], corners[(i + 1) % 4], 4);
@@ -194,6 +209,7 @@ TEST(patch_mesher, tries_a_structured_grid_first)
         {"square", &square, 1, 1},        {"octagon", &octagon, 1, ring_area(1, 8)},
         {"too coarse", &fine, 0, 1},      {"too coarse inside", &graded, 0, 1},
         {"parallel lines", &dart, 0, 12}, {"stretched askew", &askew, 0, 1},
+        {"pipe", &pipe, 1, 660},
     };
     for (const grid_case &c : cases) {
         SCOPED_TRACE(c.name);
@@ -209,6 +225,21 @@ TEST(patch_mesher, tries_a_structured_grid_first)
         EXPECT_EQ(facts.badly_oriented, 0);
         EXPECT_NEAR(facts.area, c.area, 1e-12 * c.area);
     }
+}
+
+// Vertices of curves that are given as points lie beside the surface, and bend the cells around them.
+TEST(patch_mesher, cuts_those_cells_of_a_grid_that_are_not_plane)
+{
+    test_face face = square_face(10);
+    patch_run run;
+    ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+    ASSERT_EQ(set_face(run.mesher, face), 0);
+    run.mesher->boundary->vertices[6].xyz.z = 0.001;
+    ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+    EXPECT_EQ(run.mesher->structured_kept, 1);
+    const mesh_facts facts = measure_result(run.context, *run.mesher);
+    EXPECT_EQ(facts.quadrangles, 98);
+    EXPECT_EQ(facts.triangles, 4);
 }
 
 // Whether a grid is tried or the front makes them, and whether they are optimised or not.

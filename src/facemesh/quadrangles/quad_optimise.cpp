@@ -313,8 +313,6 @@ static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, dou
         }
     quad_thresholds thresholds;
     thresholds.flags = quad_thresholds_convex;
-    if (mesh2d_makes(mesh, "quad_dominant"))
-        thresholds.planarity_threshold = mesh2d_asked_thresholds(mesh).planarity_threshold;
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (is_judged(t) && mesh.triangles[t].pair &&
             !mesh2d_quad_check_pair(mesh, t, partner(mesh.triangles[t]), thresholds, 0)) {

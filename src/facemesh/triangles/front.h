@@ -197,10 +197,6 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 
 // ---- Proximity ----
 
-// The squared distance in space beyond which a place is further than a metric length from one of the given size,
-// whatever its own size.
-double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length);
-
 [[nodiscard]] int mesh2d_point_grid_insert(mesh2d_point_grid &grid, const vec2 &uv, int vertex);
 void mesh2d_point_grid_remove(mesh2d_point_grid &grid, int vertex);
 

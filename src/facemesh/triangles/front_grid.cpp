@@ -89,6 +89,14 @@ static double largest_size(const mesh2d &mesh, const mesh2d_size &size)
     return mesh.flags & mesh2d_anisotropic ? std::max({h[0], h[1], h[2]}) : isotropic_size(size);
 }
 
+// The squared distance in space beyond which a place is further than a metric length from one of the given size,
+// whatever its own size.
+static double reach2_of(const mesh2d &mesh, const mesh2d_size &size, double length)
+{
+    const double reach = 2.0001 * length * largest_size(mesh, size); // the sizes are rounded
+    return reach * reach;
+}
+
 // The inverse of the largest size at a vertex; a vertex without one is near everywhere.
 static double vertex_measure(const mesh2d &mesh, int vertex)
 {
@@ -270,7 +278,7 @@ int mesh2d_frontal_too_close(mesh2d_frontal_context &context, const vec2 &uv, co
     };
     const vec2 cell_size = {grid.cell_width, grid.cell_height}; // for the vertices in cells that the box only touches
 
-    const double reach2 = mesh2d_reach2(mesh, size, mesh.too_close_distance);
+    const double reach2 = reach2_of(mesh, size, mesh.too_close_distance);
     const near_place place = {xyz, 1 / largest_size(mesh, size), mesh.too_close_distance};
     const bool first_serves = is_triangle_mode(mesh);
     double nearest = INFINITY;
@@ -310,16 +318,10 @@ void mesh2d_cell_grid_query_begin(mesh2d_cell_grid &grid, const vec2 &uv, const 
     grid.too_close_distance = too_close_distance;
 }
 
-double mesh2d_reach2(const mesh2d &mesh, const mesh2d_size &size, double length)
-{
-    const double reach = 2.0001 * length * largest_size(mesh, size); // the sizes are rounded
-    return reach * reach;
-}
-
 int mesh2d_cell_grid_search(mesh2d_cell_grid &search, mesh2d &mesh)
 {
     const mesh2d_point_grid &grid = *search.grid;
-    const double reach2 = mesh2d_reach2(mesh, search.size, search.too_close_distance);
+    const double reach2 = reach2_of(mesh, search.size, search.too_close_distance);
     const near_place place = {search.xyz, 1 / largest_size(mesh, search.size), search.too_close_distance};
     const grid_cell centre = cell_at(grid, search.uv);
     uint64_t first = UINT64_MAX;

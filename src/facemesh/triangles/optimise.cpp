@@ -90,9 +90,8 @@ static bool is_sound(const mesh2d &mesh, const mesh2d_swap_corners &s, double ar
             return false;
     }
     const double smallest = std::min(signed_area(a.uv, d.uv, c.uv), signed_area(a.uv, b.uv, d.uv));
-    if (smallest < area_tolerance && smallest < std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv)))
-        return false;
-    return !is_turned_over(mesh, s.a, s.d, s.c) && !is_turned_over(mesh, s.a, s.b, s.d);
+    return smallest >= area_tolerance ||
+           smallest >= std::min(signed_area(b.uv, d.uv, c.uv), signed_area(a.uv, b.uv, c.uv));
 }
 
 // How far the normals of triangles that count as flat may deviate, as 1 minus their dot product.
