@@ -2,7 +2,6 @@
 
 #include "run/smesh.h"
 
-#include "sizing/cad_properties.h"
 
 smesh::~smesh()
 {
@@ -219,15 +218,14 @@ int smesh_add_face(smesh &mesh, orvel_cad_face *face, int hyperpatch_tag, smesh_
     info = !mesh.faces.empty() && mesh.faces.back()->cad == face ? mesh.faces.back() : smesh_find_face(mesh, face);
     if (info)
         return status_ok;
-    int32_t flat = 0, periodic = 0;
-    TRY(orvel_cad_face_query_property(face, cad_face_flat, &flat));
+    int32_t periodic = 0;
     TRY(orvel_cad_face_has_surface_periodicity(face, &periodic));
     auto made = owned<smesh_face_info>::make();
     if (!made)
         return status_no_memory;
     made->cad = face;
     made->hyperpatch_tag = hyperpatch_tag;
-    made->flags = (flat ? smesh_face_flat : 0) | (periodic ? smesh_face_periodic : 0);
+    made->flags = periodic ? smesh_face_periodic : 0;
     TRY(mesh.faces.reserve(mesh.faces.count + 1));
     TRY(hash_stored(hash_set(mesh.face_index, face, mesh.faces.count)));
     info = made.get();

@@ -80,7 +80,6 @@ struct smesh_edge_support {
 
 constexpr unsigned smesh_face_periodic = 0x1;   // the surface is periodic
 constexpr unsigned smesh_face_full_quads = 0x2; // the element-generation map asks for quadrangles only
-constexpr unsigned smesh_face_flat = 0x4;       // so the CAD says: exempt from part of the intersection repair
 constexpr unsigned smesh_face_degenerate = 0x8; // one of its edges is degenerated
 constexpr unsigned smesh_face_of_group = 0x10;  // made for a group of faces that was meshed as one
 

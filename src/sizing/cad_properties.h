@@ -14,7 +14,7 @@ constexpr int cad_edge_free = 0x20;        // may disappear: neither sizes nor t
 constexpr int cad_edge_ridge = 0x40;
 
 // Properties of a face.
-constexpr int cad_face_flat = 0x1;        // exempt from part of the intersection repair
+constexpr int cad_face_flat = 0x1;        // within the tolerance: told to whoever gets the CAD
 constexpr int cad_face_sliver = 0x2;      // declared by the caller
 constexpr int cad_face_ridge_scope = 0x4; // may have ridges when their scope is restricted
 

@@ -514,6 +514,30 @@ static input_mesh uneven_sheet()
     return sheet;
 }
 
+// Two bent sheets lie closer than coarse elements leave them. Beside a long rod they are as good as flat.
+TEST(mesh_input, thin_wall_is_parted_beside_a_large_body)
+{
+    for (const double beside : {0., 10000.}) { // length of the rod
+        input_mesh wall;
+        for (const double gap : {0., 0.004}) {
+            input_mesh sheet = input_sheet(40, 40);
+            for (vec3 &p : sheet.vertices) {
+                p = 0.25 * p + 75 * gap * vec3{1, 1.3, 0};
+                p.z = gap + 0.01 * ((p.x - 5) * (p.x - 5) + (p.y - 5) * (p.y - 5));
+            }
+            wall.add(sheet);
+        }
+        input_mesh rod = input_sheet(1, 1);
+        for (vec3 &p : rod.vertices)
+            p = {20 + beside * p.x, p.y, 0};
+        if (beside > 0)
+            wall.add(rod);
+        session_on_mesh s(wall, "1.5", {{"min_size", "1"}});
+        s.compute(false);
+        EXPECT_EQ(s.said, "") << beside;
+    }
+}
+
 TEST(mesh_input, details_below_the_resolution_go_and_the_surface_stays)
 {
     for (const char *resolution : {"0.5", "2", "1000"}) { // lengths of 0.7, 1.4 and more than there is

@@ -118,22 +118,6 @@ static int sweep_swaps(smesh &mesh, int last_stamp)
 
 // ---- Pairs ----
 
-static bool touches_curve(const smesh &mesh, const smesh_element &element)
-{
-    for (int k = 0; k < element.corner_count; k++)
-        if (smesh_find_curve_edge(mesh, element.corners[k], element.corners[element.next(k)]))
-            return true;
-    return false;
-}
-
-// Both lie on faces that the CAD calls flat, away from its curves: such a pair is reported but not repaired.
-static bool is_beyond_repair(const smesh &mesh, int e, int f)
-{
-    const smesh_element &a = mesh.element(e), &b = mesh.element(f);
-    return mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f) && !touches_curve(mesh, a) &&
-           !touches_curve(mesh, b);
-}
-
 static int prepare_repairs(correction &c)
 {
     smesh &mesh = c.mesh;
@@ -163,8 +147,6 @@ static int repair_crossing(correction &c, int e, int f, const smesh_shared_corne
 static int repair_triangles(correction &c, int e, int f, int crossing, const smesh_shared_corners &shared)
 {
     smesh &mesh = c.mesh;
-    if (is_beyond_repair(mesh, e, f))
-        return status_ok;
     TRY(prepare_repairs(c));
     const int stamps[2] = {mesh.element(e).pass_stamp, mesh.element(f).pass_stamp};
     mesh.element(e).pass_stamp = mesh.element(f).pass_stamp = mesh.pass_stamp;
@@ -176,8 +158,6 @@ static int repair_triangles(correction &c, int e, int f, int crossing, const sme
     bool given_up = false;
     if (crossing != smesh_folded || flags & smesh_element_was_fold)
         TRY(repair_crossing(c, e, f, shared, given_up));
-    else if (mpp_is_on_flat_face(mesh, e) && mpp_is_on_flat_face(mesh, f))
-        given_up = true;
     else
         TRY(mpp_intersection_split_fold(mesh, e, f));
     if (given_up) {

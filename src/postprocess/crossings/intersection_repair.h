@@ -28,12 +28,6 @@ inline bool mpp_is_fixed(const smesh_element &element)
     return kind(element) == smesh_kind_boundary_layer || kind(element) == smesh_kind_required;
 }
 
-inline bool mpp_is_on_flat_face(const smesh &mesh, int element)
-{
-    const smesh_face_info *face = face_of(mesh, mesh.element(element));
-    return face && face->flags & smesh_face_flat;
-}
-
 // Whether the user asks to stop.
 bool mpp_is_interrupted(const smesh &mesh);
 

@@ -66,7 +66,6 @@ namespace
 struct corner_record {
     int element = 0, other = 0; // the corner's, and the one that it may pierce
     int vertex = 0;
-    bool free = false; // it strayed from its face
     int container = 0; // element of the other face that holds the foot, 0 for none
     double score = 0;
     mpp_face_point foot;
@@ -124,23 +123,37 @@ static int side_of_face(const smesh &mesh, const corner_record &corner, const mp
     return std::abs(height) < foot_cosine * length(way) * length(normal) ? 0 : height > 0 ? 1 : height < 0 ? -1 : 0;
 }
 
-// Finds the feet of an element's corners on the face of the other one. When the corners belong on both sides of it, the
-// faces themselves cross.
+// Whether both elements, or both faces, have the corner.
+static bool is_common(const smesh &mesh, const corner_record &corner, const smesh_shared_corners &shared)
+{
+    const smesh_vertex &v = mesh.vertex(corner.vertex);
+    const smesh_face_info *face = face_of(mesh, mesh.element(corner.other));
+    const int *end = shared.vertices + shared.count;
+    bool common = std::find(shared.vertices, end, corner.vertex) != end;
+    for (int k = 0; face && v.supports.count > 1 && k < v.supports.count; k++)
+        common |= mesh.support(v, k).kind == smesh_support_face && mesh.support(v, k).object == face->cad;
+    return common;
+}
+
+// Finds the feet of an element's corners on the face of the other one. When a corner touches that, or they belong on
+// both sides of it, the faces themselves meet.
 static int project_corners(const smesh &mesh, corner_record *corners, const smesh_shared_corners &shared,
-                           const mpp_intersection_params &params, double touching2, bool &do_faces_cross)
+                           const mpp_intersection_params &params, double touching2, bool &do_faces_meet)
 {
     bool below = false, above = false;
-    for (int k = 0; k < 3; k++) {
+    for (int k = 0; k < 3 && !do_faces_meet; k++) {
         corner_record &corner = corners[k];
-        TRY(mpp_project_on_element_face(mesh, mesh.vertex(corner.vertex).xyz, corner.other, params, corner.foot));
-        const int *end = shared.vertices + shared.count;
-        if (std::find(shared.vertices, end, corner.vertex) != end)
+        const vec3 &xyz = mesh.vertex(corner.vertex).xyz;
+        if (is_common(mesh, corner, shared))
             continue;
+        TRY(mpp_project_on_element_face(mesh, xyz, corner.other, params, corner.foot));
         const int side = side_of_face(mesh, corner, params, touching2);
         below = below || side < 0;
         above = above || side > 0;
+        do_faces_meet = (below && above) ||
+                        (corner.foot.improved && !corner.foot.outside && length2(xyz - corner.foot.xyz) <= touching2 &&
+                         face_of(mesh, mesh.element(corner.element)) != face_of(mesh, mesh.element(corner.other)));
     }
-    do_faces_cross = below && above;
     return status_ok;
 }
 
@@ -158,28 +171,17 @@ static int collapse_stray(smesh &mesh, const corner_record &corner, bool &done)
 }
 
 // Fills in where a corner would go on the other face, and how much that would help.
-static int rate_corner(smesh &mesh, const smesh_shared_corners &shared, double touching2, corner_record &corner,
-                       bool &touches)
+static int rate_corner(smesh &mesh, corner_record &corner)
 {
-    const smesh_vertex &v = mesh.vertex(corner.vertex);
-    const smesh_face_info *face = face_of(mesh, mesh.element(corner.other));
-    const int *end = shared.vertices + shared.count;
-    if (!face || std::find(shared.vertices, end, corner.vertex) != end)
-        return status_ok;
-    for (int k = 0; v.supports.count > 1 && k < v.supports.count; k++)
-        if (mesh.support(v, k).kind == smesh_support_face && mesh.support(v, k).object == face->cad)
-            return status_ok;
-    const double distance2 = length2(v.xyz - corner.foot.xyz);
-    touches = touches || (!corner.foot.outside && distance2 <= touching2);
-    if (!corner.foot.improved)
+    if (!corner.foot.improved) // or not looked for
         return status_ok;
     int container = 0;
     TRY(smesh_face_locate_uv(mesh, corner.other, corner.foot.uv, container));
     if (!container || mesh.element(container).periodic_id)
         return status_ok;
+    const double distance = length(mesh.vertex(corner.vertex).xyz - corner.foot.xyz);
     corner.container = container;
-    corner.score =
-        distance2 > 0 ? mpp_point_plane_distance(mesh, corner.foot.xyz, container) / std::sqrt(distance2) : 0;
+    corner.score = distance > 0 ? mpp_point_plane_distance(mesh, corner.foot.xyz, container) / distance : 0;
     return status_ok;
 }
 
@@ -212,20 +214,17 @@ int mpp_intersection_insert_corners(smesh &mesh, int e, int f, const smesh_share
     if (unrepairable)
         return status_ok;
 
-    bool touches = false;
     for (corner_record &corner : corners) {
-        corner.free = has_strayed(mesh, corner.element, corner.vertex);
         bool done = false;
-        if (corner.free)
+        if (has_strayed(mesh, corner.element, corner.vertex))
             TRY(collapse_stray(mesh, corner, done));
         else
-            TRY(rate_corner(mesh, shared, touching2, corner, touches));
+            TRY(rate_corner(mesh, corner));
         if (done)
             return status_ok;
     }
-    unrepairable = touches && face_of(mesh, mesh.element(e)) != face_of(mesh, mesh.element(f));
     const double cosine = std::abs(dot(mesh.normal(mesh.element(e)), mesh.normal(mesh.element(f))));
-    if (unrepairable || (!params.late_cycles && cosine < upright_cosine))
+    if (!params.late_cycles && cosine < upright_cosine)
         return status_ok;
     std::stable_sort(corners, corners + 6,
                      [](const corner_record &a, const corner_record &b) { return a.score > b.score; });
