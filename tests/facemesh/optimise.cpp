@@ -62,6 +62,56 @@ TEST(optimise, mends_a_shaken_mesh)
     }
 }
 
+// Nothing but the boundary is there at first. What is still too long afterwards lies beside a longer edge, and the last
+// of these is one of the boundary.
+TEST(long_edges, are_halved_unless_a_longer_one_stays)
+{
+    constexpr double longest = 1.7;
+    const struct long_case {
+        int border;     // edges on each side of a square of 20 sizes
+        double stretch; // of the metric, along a diagonal
+        bool leaves_some;
+        double least_angle;
+    } cases[] = {{20, 1, false, 25}, {20, 4, false, 5}, {4, 1, true, 25}, {1, 1, true, 40}};
+    for (const long_case &c : cases) {
+        test_face face = square_face(20);
+        face.loops = {rectangle({0, 0}, {1, 1}, c.border, c.border, c.border, c.border)};
+        aniso_metric metric;
+        metric_set_directions(metric, {1, 1, 0}, {-1, 1, 0});
+        metric.sizes[0] = metric.sizes[2] = 0.05F * static_cast<float>(c.stretch);
+        metric.sizes[1] = 0.05F;
+        face.metric = [&](const vec2 &) { return metric; };
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        mesh->polylines[0].eval = &mesh->eval;
+        int stamp = 0, halved = 0, left = 0;
+        ASSERT_EQ(mesh2d_halve_long_edges(*mesh, stamp, halved), 0);
+        EXPECT_EQ(check_mesh2d(*mesh), "");
+        const auto length_of = [&](const mesh2d_triangle &t, int k) {
+            double length = 0;
+            EXPECT_EQ(mesh2d_length_aniso(mesh->points[t.vertices[next_corner(k)]].xyz, metric,
+                                          mesh->points[t.vertices[previous_corner(k)]].xyz, metric, length),
+                      0);
+            return length;
+        };
+        for (int t = 1; t <= mesh->triangle_count; t++) {
+            const mesh2d_triangle &triangle = mesh->triangles[t];
+            for (int k = 0; k < 3 && in_domain(*mesh, triangle); k++) {
+                if (triangle.kinds[k] || length_of(triangle, k) <= longest)
+                    continue;
+                left++;
+                bool is_longest = true;
+                for (const int side : {t, triangle.neighbours[k]})
+                    for (int l = 0; l < 3; l++)
+                        is_longest &= length_of(mesh->triangles[side], l) <= 1.0001 * length_of(triangle, k);
+                EXPECT_FALSE(is_longest) << c.border << " " << length_of(triangle, k);
+            }
+        }
+        EXPECT_EQ(left > 0, c.leaves_some) << c.border << " " << c.stretch;
+        EXPECT_GT(measure_face(*mesh).min_angle, c.least_angle) << c.border << " " << c.stretch;
+    }
+}
+
 // What is cached of every triangle is what a fresh computation gives.
 static void check_caches(mesh2d &mesh)
 {

@@ -3,5 +3,5 @@
 
 #include "facemesh/mesh2d.h"
 
-// Swaps an edge of every free triangle that shows its back, where both new triangles show their front.
+// Swaps an edge of every free triangle that lies on its back over a neighbour, where the parameter plane allows it.
 [[nodiscard]] int mesh2d_unfold_triangles(mesh2d &mesh);

@@ -1,5 +1,5 @@
-// The boundary mesh: the box triangulation with every boundary point in it, every boundary edge one of its edges, and
-// inside told from outside.
+// The boundary mesh, a constrained triangulation of the box: every boundary point is in it, every boundary
+// edge is one of its edges, and inside is told from outside.
 #pragma once
 
 #include "facemesh/triangles/delaunay.h"

@@ -1,5 +1,6 @@
-// Recovery of edges by swapping what crosses them: the turn around both ends finds the crossed edge nearest to the end,
-// and where the shape around it allows no swap, a bounded random walk along the edge swaps others first.
+// The constrained edges of the triangulation, recovered by swapping what crosses them: the turn around both ends finds
+// the crossed edge nearest to the end, and where the shape around it allows no swap, a bounded random walk along the
+// edge swaps others first.
 #include "facemesh/triangles/boundary.h"
 
 #include "foundation/random_coin.h"

@@ -1,4 +1,5 @@
-// Edge swaps: the change of the two triangles itself, the tests that decide on it, and the passes over all edges.
+// Edge swaps, also called flips: the change of the two triangles itself, the tests that decide on it, and the passes
+// over all edges.
 #include "facemesh/triangles/delaunay.h"
 
 #include "facemesh/metric_length.h"

@@ -1,6 +1,6 @@
-// The frontal generation of a face. The front runs between what is final and what is still free; every pass places a
-// point over each of its edges, keeps those that have room, inserts them by the Delaunay kernel into the free region
-// and freezes the triangles that close edges.
+// The advancing front fills a face with triangles. It runs between what is final and what is still free; every pass
+// places a point over each of its edges, keeps those that have room, inserts them by the Delaunay kernel into the free
+// region and freezes the triangles that close edges.
 #include "facemesh/triangles/front.h"
 
 #include "facemesh/in_space/poles.h"

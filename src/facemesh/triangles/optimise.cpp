@@ -1,4 +1,4 @@
-// Triangle optimisation: diagonals are swapped for shape and for closeness to the surface, between rounds of smoothing.
+// Triangle optimisation: edges are swapped for shape and for a smaller chordal error, between rounds of smoothing.
 // Change stamps confine every sweep to what the one before touched.
 #include "facemesh/triangles/optimise.h"
 
