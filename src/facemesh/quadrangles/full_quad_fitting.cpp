@@ -28,18 +28,23 @@ static double beyond_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_t
     return 0;
 }
 
-// The corner between two sides that run nearly straight on, where the one part of the element would have a corner near
-// a half turn for ever; -1 when there is none.
+// The corner at which two sides run nearly straight on, where the one part of the element would have a corner near a half
+// turn for ever; -1 when there is none. Sides inside the face may still turn.
 static int find_straight_corner(const mesh2d &mesh, const int *corners, int count)
 {
-    constexpr double least_sine = 0.25;
-    const auto towards = [&](int i, int j) {
-        const int *middle = hash_value(mesh.midpoints, {corners[i], corners[j]});
-        return mesh.points[middle && *middle != no_midpoint ? *middle : corners[j]].xyz - mesh.points[corners[i]].xyz;
-    };
+    constexpr double least_sines[3] = {0, 0.05, 0.25}; // by how many of the two sides lie on the boundary
     for (int i = 0; i < count; i++) {
-        const vec3 a = towards(i, (i + count - 1) % count), b = towards(i, (i + 1) % count);
-        if (dot(a, b) < 0 && length2(cross(a, b)) < least_sine * least_sine * length2(a) * length2(b))
+        vec3 ways[2];
+        int fixed = 0;
+        for (int k = 0; k < 2; k++) {
+            const int end = corners[(i + (k ? 1 : count - 1)) % count];
+            const int *middle = hash_value(mesh.midpoints, {corners[i], end});
+            const bool on_boundary = middle && *middle != no_midpoint;
+            ways[k] = mesh.points[on_boundary ? *middle : end].xyz - mesh.points[corners[i]].xyz;
+            fixed += on_boundary;
+        }
+        const double least2 = least_sines[fixed] * least_sines[fixed] * length2(ways[0]) * length2(ways[1]);
+        if (dot(ways[0], ways[1]) < 0 && length2(cross(ways[0], ways[1])) < least2)
             return i;
     }
     return -1;
