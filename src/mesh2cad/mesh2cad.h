@@ -181,9 +181,9 @@ struct mesh2cad_context {
     pair_hash cut_edges;      // along which flats may be cut
     pair_hash required_edges; // of the input
     pair_hash input_ridges;
-    pair_map edge_tags;    // other than 0, of edges of the input
-    pair_hash kept_tags;   // of these edges, those whose tag the CAD has
-    pair_map edge_numbers; // in the input
+    pair_map edge_tags;                     // other than 0, of edges of the input
+    pair_hash kept_tags;                    // of these edges, those whose tag the CAD has
+    pair_map edge_numbers;                  // in the input
     orvel_tag_system *tag_system = nullptr; // of the composite tags, when there are any; the CAD takes it
     pair_hash required_face_sides;
     pair_map segment_edges; // to the id of the CAD edge that they belong to
@@ -201,8 +201,7 @@ struct mesh2cad_context {
     int last_class_uid = 0;
     buffer<mesh2cad_component> components;
     vertex_graph faces_at; // by vertex, while flats grow
-    int stamp = 0; // last one given
-    int cad_face_count = 0;
+    int stamp = 0;         // last one given
 
     hybrid_cad_translation *hybrid = nullptr; // not owned: of a CAD that is given as meshes in part
 

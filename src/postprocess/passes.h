@@ -13,26 +13,14 @@ struct mpp_crossings; // of crossings/intersection_repair.h
 // In a mesh with groups of faces sewn in: a side across one of these may run between the ends of a curve of others.
 [[nodiscard]] int mpp_correct_pinched_curves(smesh &mesh);
 
+// Unfolds and splits elements that are too coarse for the bends of their surface.
+[[nodiscard]] int mpp_split_folded_triangles(smesh &mesh);
+
 // Swap sides while that improves the mesh, beginning with the elements that have the current pass stamp.
 [[nodiscard]] int mpp_swap_pass(smesh &mesh, bool across_faces);
 
 // Collapses the shortest side of badly shaped elements.
 [[nodiscard]] int mpp_collapse_bad_elements(smesh &mesh, bool across_faces);
-
-// Splits elements with the same corners.
-[[nodiscard]] int mpp_split_duplicate_elements(smesh &mesh);
-
-// Repairs crossing elements. There must be an element grid, which knows from then on what has changed since `first`.
-[[nodiscard]] int mpp_correct_intersections(smesh &mesh, mpp_crossings &first);
-
-// Lists and tells what crosses. The same grid must be there, or any when `first` is empty.
-[[nodiscard]] int mpp_report_intersections(smesh &mesh, const mpp_crossings &first);
-
-// Unfolds and splits elements that are too coarse for the bends of their surface.
-[[nodiscard]] int mpp_split_folded_triangles(smesh &mesh);
-
-// Merges vertices around triangles that are folded over all the same, as long as that unfolds some.
-[[nodiscard]] int mpp_coarsen_around_folds(smesh &mesh);
 
 // Splits where elements stray too far from the CAD, where sides are too long.
 [[nodiscard]] int mpp_refine_chordal_error(smesh &mesh);
@@ -41,6 +29,27 @@ struct mpp_crossings; // of crossings/intersection_repair.h
 // Split what constraints hold on all sides.
 [[nodiscard]] int mpp_split_overconstrained_edges(smesh &mesh);
 [[nodiscard]] int mpp_split_overconstrained_elements(smesh &mesh);
+
+// Splits elements with the same corners.
+[[nodiscard]] int mpp_split_duplicate_elements(smesh &mesh);
+
+// Repairs crossing elements. There must be an element grid, which knows from then on what has changed since `first`.
+[[nodiscard]] int mpp_correct_intersections(smesh &mesh, mpp_crossings &first);
+
+// Removes a vertex that an imposed discretisation lacks.
+[[nodiscard]] int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool &removed);
+
+// Collapses tiny edges and flat elements; `left` counts the flat elements that stay.
+[[nodiscard]] int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left);
+
+// Merges vertices around triangles that are folded over all the same, as long as that unfolds some.
+[[nodiscard]] int mpp_coarsen_around_folds(smesh &mesh);
+
+// Evens out the borders where hyperpatches were sewn together.
+[[nodiscard]] int mpp_regularise_boundary_edges(smesh &mesh, double length_tolerance, double straightness);
+
+// Moves vertices of groups of faces over the CAD, where that turns elements round that lie on their backs.
+[[nodiscard]] int mpp_unfold_sewn_elements(smesh &mesh);
 
 // Second-order nodes: on every side and in every quadrangle; periodic ids for them, and the places that these demand;
 // the map from each node to its elements.
@@ -63,14 +72,5 @@ struct mpp_crossings; // of crossings/intersection_repair.h
 // smesh_state_rectified when it moved any.
 [[nodiscard]] int mpp_rectify_jacobians(smesh &mesh);
 
-// Removes a vertex that an imposed discretisation lacks.
-[[nodiscard]] int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool &removed);
-
-// Collapses tiny edges and flat elements; `left` counts the flat elements that stay.
-[[nodiscard]] int mpp_remove_tiny_edges(smesh &mesh, bool first, int &left);
-
-// Evens out the borders where hyperpatches were sewn together.
-[[nodiscard]] int mpp_regularise_boundary_edges(smesh &mesh, double length_tolerance, double straightness);
-
-// Moves vertices of groups of faces over the CAD, where that turns elements round that lie on their backs.
-[[nodiscard]] int mpp_unfold_sewn_elements(smesh &mesh);
+// Lists and tells what crosses. The same grid must be there, or any when `first` is empty.
+[[nodiscard]] int mpp_report_intersections(smesh &mesh, const mpp_crossings &first);

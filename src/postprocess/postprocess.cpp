@@ -232,8 +232,11 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     reset_findings(mesh);
     TRY(mpp_split_folded_triangles(mesh));
     TRY(run(mesh, optimise_faces));
+    const int changes = mesh.changes;
+    TRY(run(mesh, refine));
+    if (mesh.changes != changes)
+        TRY(run(mesh, optimise_faces));
     TRY(run(mesh, mpp_split_duplicate_elements));
-    TRY(run(mesh, refine)); // its new vertices may make elements cross
     TRY(prevent_intersections(mesh, out_of_memory, first));
     TRY(run(mesh, clean_up));
     TRY(run(mesh, coarsen_around_folds));

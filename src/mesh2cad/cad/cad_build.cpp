@@ -24,7 +24,6 @@ static int make_face(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dcad
         return mesh2cad_polygonal_face_new(context, cad, c, f);
     if (!becomes_face)
         return status_ok;
-    context.cad_face_count++;
     return c.type == mesh2cad_class_flat ? mesh2cad_flat_face_new(context, cad, dcad, c, c.cad_face, face.tag)
                                          : mesh2cad_plane_face_new(context, cad, dcad, c, -c.cad_face, face.tag);
 }
@@ -34,7 +33,6 @@ static int make_faces(mesh2cad_context &context, orvel_cad *cad, orvel_dcad *dca
     face_numbers numbers;
     for (const mesh2cad_working_face &f : context.faces)
         numbers.next_other += f.flags & mesh2cad_face_owns_class ? 1 : 0;
-    context.cad_face_count = 0;
     for (int f = 1; f <= context.faces.count; f++) {
         if (!context.face(f).in_class)
             mesh2cad_trace(context, 100, "No structured face found for face %ld \n", f);

@@ -1,6 +1,6 @@
-// Does a surface keep its topology when an edge collapses? Not when the ends have a neighbour in common beyond the
-// elements of the edge: its sides would become one, with too many elements. Borders need a rule of their own, since
-// nothing lies beyond them that could be in common.
+// The link condition: an edge collapse keeps the topology of the surface unless the ends of the edge have a neighbour
+// in common beyond the elements of the edge. Two sides would then merge into one with too many elements. Borders need a
+// rule of their own, since nothing lies beyond them that could be in common.
 //
 // Tamal K. Dey, Herbert Edelsbrunner, Sumanta Guha, Dmitry V. Nekhayev: Topology preserving edge contraction.
 

@@ -1,5 +1,5 @@
-// Evens out the borders where hyperpatches were sewn together: their vertices come from meshes that didn't know each
-// other. A vertex between a short and a long edge slides along the border; one that is better left out goes.
+// Evens out the edge lengths along the borders of hyperpatches, whose vertices come from meshes that didn't know each
+// other: a vertex between a short and a long edge slides along the border, or is collapsed where that is better.
 
 #include "foundation/geometry.h"
 #include "postprocess/operators/collapse.h"

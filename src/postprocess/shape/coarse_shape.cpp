@@ -1,6 +1,7 @@
-// Where the sizes are coarse beside the bends of a surface, elements hide its shape: three of them go round a pipe, or
-// a side on a bent curve passes by the corner beyond it, and its triangle lies folded over. Folded ones take another
-// diagonal where that helps; the other sides are split, the longest ones first.
+// Refines where the sizes are too coarse for the curvature, so that the chordal error changes the shape itself: three
+// elements go round a pipe, or the chord of a bent curve passes beyond the opposite corner, and the triangle between
+// them is inverted. Inverted triangles get an edge flip where that helps; otherwise sides are split, the longest ones
+// first.
 
 #include "foundation/surface_inverse.h"
 #include "postprocess/operators/edge_split.h"

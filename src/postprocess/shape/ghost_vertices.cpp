@@ -1,6 +1,6 @@
-// A ghost vertex lies on a curve whose imposed points lack it: it must go along the required edges, to one of their
-// other ends. The elements between it and these may be large beside the others: the sides inside the faces are turned
-// away from it first, whatever that does to the shapes, which the next pass mends.
+// Removes ghost vertices: those on a curve that aren't among its imposed points. Such a vertex is collapsed along one
+// of its required edges, into the other end. Edge flips reduce its valence first, whatever that does to the shapes,
+// which the next pass improves.
 
 #include "postprocess/operators/edge_collapse.h"
 #include "postprocess/operators/edge_swap.h"

@@ -1,5 +1,6 @@
-// Where a mesh shall have quadrangles only, no tiny side goes alone: the quadrangles beside it would become triangles.
-// It goes with its strip, which is all the sides that one reaches from it through opposite ones, or it stays.
+// Where a mesh shall have quadrangles only, a tiny side can't be collapsed alone: the quadrangles beside it would
+// become triangles. The whole chord is collapsed, which is all the sides reached from it through opposite sides of
+// quadrangles, or the side stays.
 
 #include "postprocess/shape/quad_strips.h"
 

@@ -1,7 +1,8 @@
-// In a mesh with groups of faces sewn in, the elements of a group were made on its mesh, and their vertices put on the
-// CAD afterwards. Where two curves run closer than the sides of that mesh lie below the surface, around poles and
-// between three points of a curve, that leaves some elements on their backs. The sides between them and their
-// neighbours are turned, and their vertices move over the surface, until the elements look outwards again.
+// Unfolds inverted elements in groups of faces that were meshed as one (hyperpatches). Such a group is meshed on the
+// triangles of the first result, and its vertices are projected onto the CAD afterwards. Where two curves lie closer
+// than the chordal error of those triangles, around poles, and between three points of one curve, the projection
+// inverts elements. Edge flips and moves of vertices along the surface turn them back, until all normals point
+// outwards.
 
 #include "foundation/surface_inverse.h"
 #include "postprocess/element_grid.h"

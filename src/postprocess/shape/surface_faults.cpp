@@ -1,6 +1,7 @@
-// Where a surface turns over on less than the size of an element, or an edge lies beside it, triangles lie on their
-// backs that no other diagonal and no further point unfolds: the finer they are, the more of them. There the mesh gets
-// coarser, one vertex at a time, until it passes over the fault.
+// Coarsens the mesh over faults of the CAD. Where a surface folds back on itself within less than an element, or an
+// edge lies off its surface, some triangles are inverted, and neither an edge flip nor a split helps: finer meshes have
+// only more of them. Edge collapses remove the vertices around, one by one, until the elements are larger than the
+// fault.
 
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/collapse.h"
