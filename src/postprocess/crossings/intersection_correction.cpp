@@ -77,7 +77,7 @@ static void set_up_cycle(mpp_intersection_params &params, int cycle)
     params.cycle = cycle;
     params.keep_swapping = cycle == 20;
     params.periodic_insertion = cycle == 6;
-    params.move_reach = cycle % 3 == 0 ? std::pow(0.1, cycle / 3) : 0.1;
+    params.move_reach = cycle % 3 == 0 ? std::pow(0.1, cycle / 3) : 0.07;
     if (cycle > 1)
         params.swap_geometric_factor = std::max(params.swap_geometric_factor - 0.2, least_geometric_factor);
     switch (cycle) {
