@@ -79,6 +79,111 @@ static void rings(trial &t)
     t.size = t.d.between(0.2, 0.3);
 }
 
+// Discs that bulge a little or much, on one side or on both: however thin, their faces aren't the same one twice.
+static void lenses(trial &t)
+{
+    const double above = t.d.evenly(0.001, 1), below = t.d.chance(0.4) ? 0 : t.d.evenly(0.001, 1);
+    const auto cap = [](double height, double sign) { // over a rim of radius 1
+        const double radius = (1 + height * height) / (2 * height), half = 2 * std::atan(height);
+        return arc(0, sign * (height - radius), radius, sign * pi / 2, sign * (pi / 2 - half));
+    };
+    t.m.turn({below > 0 ? cap(below, -1) : line(0, 0, 1, 0), backwards(cap(above, 1))}, t.d.between(0, 6));
+    t.tell("bulges %.3g and %.3g", above, below);
+    t.set("use_volume_proximity", "no"); // towards the rim they get as thin as can be, and sizes with them
+    t.size = t.d.between(0.15, 0.9);
+}
+
+// Ellipsoids, whose parameters lie far from evenly: the size holds all round, and at the poles.
+static void stretched_balls(trial &t)
+{
+    const double a = t.d.evenly(0.2, 5), b = t.d.evenly(0.2, 5), start = t.d.between(0, 6);
+    surface ball = sphere(1);
+    ball.at = [=](const jet &u, const jet &v) { return spot{a * cos(u) * cos(v), b * sin(u) * cos(v), sin(v)}; };
+    t.m.patch(ball, start, -pi / 2, start + 2 * pi, pi / 2);
+    t.tell("%.3g by %.3g by 1", a, b);
+    t.size = t.d.between(0.2, 0.45) * std::min({1.0, a, b});
+}
+
+// Pipes and rings part of the way round, between two flat ends: surfaces that could close and don't.
+static void cut_turns(trial &t)
+{
+    const double start = t.d.between(0, 6), angle = t.d.chance(0.4) ? pi : t.d.between(0.2, 6),
+                 inner = 1 - t.d.evenly(0.02, 0.5), top = t.d.chance(0.5) ? 1 : inner + t.d.evenly(0.01, 0.5),
+                 big = t.d.between(1.3, 3);
+    const int pieces = t.d.one_of(4);
+    loop profile;
+    for (int i = 0; i < pieces; i++)
+        profile.push_back(arc(big, 0, 1, 2 * pi * i / pieces, 2 * pi * (i + 1) / pieces));
+    if (profile.empty())
+        profile = polygon({{inner, 0}, {1, 0}, {top, 1}, {inner, 1}});
+    for (const curve &c : profile) {
+        surface side = turned(c, -INFINITY, INFINITY, pieces == 1);
+        side.periods[0] = t.d.chance(0.5) ? 2 * pi : 0;
+        t.m.patch(side, start, 0, start + angle, 1);
+    }
+    for (const double at : {start, start + angle})
+        t.m.add(plane({0, 0, 0}, {std::cos(at), std::sin(at), 0}, {0, 0, 1}), {profile}, at > start);
+    t.tell("%s of %.3g", pieces ? "ring" : "pipe", angle);
+    t.size = t.d.between(0.1, 0.25);
+}
+
+// Rounded at both ends.
+static loop slot(double x, double y, double length, double radius, double turn)
+{
+    loop outline;
+    for (int i = 0; i < 2; i++, turn += pi) {
+        const double along = std::cos(turn), up = std::sin(turn), dx = length / 2 * along, dy = length / 2 * up;
+        outline.push_back(
+            line(x - dx + radius * up, y - dy - radius * along, x + dx + radius * up, y + dy - radius * along));
+        outline.push_back(arc(x + dx, y + dy, radius, turn - pi / 2, turn + pi / 2));
+    }
+    return outline;
+}
+
+// Slots from far narrower than an element to wider: their ends stay round.
+static void slotted_plates(trial &t)
+{
+    const int slots = 1 + t.d.one_of(5);
+    std::vector<loop> outline = {rectangle(0, 0, slots, 1)};
+    for (int i = 0; i < slots; i++)
+        outline.push_back(hole(slot(i + 0.5, 0.5, t.d.between(0.1, 0.6), t.d.evenly(0.005, 0.12), t.d.between(0, 6))));
+    t.m.prism(outline, 0, t.d.evenly(0.01, 1));
+    t.size = t.d.between(0.08, 0.15);
+}
+
+// Holes and slots in a face that closes.
+static void pierced_pipes(trial &t)
+{
+    const double start = t.d.chance(0.4) ? 0 : t.d.between(0, 6);
+    const int holes = 1 + t.d.one_of(4);
+    std::vector<loop> outline = {rectangle(start, 0, start + 2 * pi, 3)};
+    for (int i = 0; i < holes; i++) {
+        const double u = start + 2 * pi * (i + 0.5) / holes, v = t.d.between(0.7, 2.3), r = t.d.evenly(0.01, 0.6),
+                     turn = t.d.between(0, 6);
+        outline.push_back(hole(t.d.chance(0.5) ? circle(u, v, r, turn) : slot(u, v, r, 0.4 * r, turn)));
+    }
+    t.m.add(cylinder(1), outline);
+    t.size = t.d.between(0.12, 0.3);
+}
+
+// Bands wound around themselves, in one face from the inmost turn to the outmost.
+static void spirals(trial &t)
+{
+    const double pitch = t.d.between(0.2, 0.6), width = pitch * t.d.evenly(0.05, 0.7),
+                 end = 2 * pi * t.d.between(0.5, 3);
+    const auto winding = [=](double from) -> curve {
+        return [=](const jet &s) {
+            const jet angle = end * s, r = from + pitch / (2 * pi) * angle;
+            return place{r * cos(angle), r * sin(angle)};
+        };
+    };
+    const curve inner = winding(0.3), outer = winding(0.3 + width);
+    const auto across = [](const place &a, const place &b) { return line(a.u.f, a.v.f, b.u.f, b.v.f); };
+    t.m.prism({{outer, across(outer(1), inner(1)), backwards(inner), across(inner(0), outer(0))}}, 0,
+              t.d.between(0.1, 1));
+    t.size = t.d.between(0.08, 0.15);
+}
+
 // Boxes and cylinders that stand on a plate, and smaller ones on them: where they touch, they share a face.
 static void assemblies(trial &t)
 {
@@ -106,7 +211,7 @@ static void assemblies(trial &t)
     t.size = t.d.between(0.08, 0.12);
 }
 
-// A pipe with a fin, often where its circles close.
+// A pipe with fins, often one of them where its circles close.
 static void finned_pipes(trial &t)
 {
     const bool on_closing = t.d.chance(0.6);
@@ -123,11 +228,16 @@ static void finned_pipes(trial &t)
         return vec3{start, v, 0};
     });
     const int pipe = t.m.add(cylinder(1), {polygon(corners)});
-    const double at = on_closing ? start : start + t.d.between(0.3, 5.9);
-    if (!on_closing)
-        t.m.add_inner(pipe, line(at, low, at, high));
-    const vec3 outwards = {std::cos(at), std::sin(at), 0};
-    t.m.patch(plane(outwards, outwards, {0, 0, 1}), 0, low, t.d.between(0.5, 1.5), high);
+    const int fins = 1 + t.d.one_of(5);
+    for (int i = 0; i < fins; i++) {
+        const bool is_inner = i > 0 || !on_closing;
+        const double at = start + 2 * pi / fins * (i + (on_closing ? 0 : t.d.between(0.2, 0.8))),
+                     from = is_inner ? t.d.between(0.2, 0.6) : low, to = is_inner ? t.d.between(1, 1.4) : high;
+        if (is_inner)
+            t.m.add_inner(pipe, line(at, from, at, to));
+        const vec3 outwards = {std::cos(at), std::sin(at), 0};
+        t.m.patch(plane(outwards, outwards, {0, 0, 1}), 0, from, t.d.between(0.5, 1.5), to);
+    }
     t.size = t.d.between(0.15, 0.25);
 }
 
@@ -228,14 +338,41 @@ static void thin_wall(trial &t)
     t.draws_options = false;
 }
 
-// Sides that are split in the end don't make walls cross untold.
+// Sides that are split in the end are as short as they must be, and don't make walls cross untold.
+static void split_in_the_end(trial &t)
+{
+    const bool is_chordal = t.d.chance(0.5);
+    const double most = is_chordal ? t.d.evenly(0.001, 0.01) : t.size * t.d.between(0.6, 1);
+    t.set(is_chordal ? "force_chordal_error" : "force_max_size", "yes");
+    t.set(is_chordal ? "chordal_error" : "max_size", t.in_units(most));
+    t.also = [=, &t](const mesh_data &mesh) {
+        const auto longer = std::count_if(mesh.sides.begin(), mesh.sides.end(),
+                                          [&](const auto &side) { return mesh.length_of(side.first) > 1.001 * most; });
+        if (longer > 0 && !is_chordal)
+            t.fault("%ld sides are longer than %.3g", longer, most);
+    };
+}
 static void refined_walls(trial &t)
 {
     thin_wall(t);
-    const bool is_chordal = t.d.chance(0.5);
-    t.set(is_chordal ? "force_chordal_error" : "force_max_size", "yes");
-    t.set(is_chordal ? "chordal_error" : "max_size",
-          t.in_units(is_chordal ? t.d.evenly(0.001, 0.01) : t.size * t.d.between(0.6, 1)));
+    split_in_the_end(t);
+}
+
+// Balls and pipes that overlap, some of them nearly the same: after the last split, too, every crossing is told.
+static void refined_overlaps(trial &t)
+{
+    double x = 0;
+    for (int i = 2 + t.d.one_of(2); i > 0; i--) {
+        const bool is_ball = t.d.chance(0.5);
+        const double end = is_ball ? pi / 2 : 1;
+        t.m.patch(moved(is_ball ? sphere(1) : cylinder(0.8), {x, t.d.between(-0.2, 0.2), t.d.between(-0.2, 0.2)}), 0,
+                  -end, 2 * pi, end);
+        x += t.d.chance(0.4) ? t.d.evenly(0.003, 0.1) : t.d.between(0.5, 2);
+    }
+    t.size = t.d.between(0.15, 0.3);
+    t.may_cross = true;
+    t.draws_options = false;
+    split_in_the_end(t);
 }
 
 // A wall that is parted when it is alone stays so beside bodies that overlap, which nobody can part.
@@ -617,6 +754,12 @@ static const family families[] = {
     {"lofted-strips", lofted_strips},
     {"cones", cones},
     {"rings", rings},
+    {"lenses", lenses},
+    {"stretched-balls", stretched_balls},
+    {"cut-turns", cut_turns},
+    {"slotted-plates", slotted_plates},
+    {"pierced-pipes", pierced_pipes},
+    {"spirals", spirals},
     {"assemblies", assemblies},
     {"turned-pins", turned_pins},
     {"turned-balls", turned_balls},
@@ -627,6 +770,7 @@ static const family families[] = {
     {"declared-bends", declared_bends},
     {"crossing-sheets", crossing_sheets},
     {"refined-walls", refined_walls},
+    {"refined-overlaps", refined_overlaps},
     {"walls-beside-overlaps", walls_beside_overlaps},
     {"counted-points", counted_points},
     {"boundary-layers", boundary_layers},

@@ -217,7 +217,7 @@ struct shared_curve {
         double made = 0;
         for (int i = 0; i < sides && sides < steps; i++)
             made += ::length(at[(i + 1) * steps / sides] - at[i * steps / sides]);
-        return sides < steps ? std::max(0.0, 1 - made / length) : 0;
+        return sides < steps ? std::clamp(1 - made / length, 0.0, 0.1) : 0; // no side goes round more than a quarter
     }
 };
 
@@ -404,13 +404,16 @@ struct model {
         return all;
     }
 
-    double loss(int id, double size) const // the area between the curves of a face and sides of this size, at worst
+    // The part of a face that sides of this size cut off, at worst: beside its curves, and where it bends with them.
+    double loss(int id, double size, double area) const
     {
-        double area = 0;
+        double beside = 0, bend = 0;
         for (const side &s : faces[id - 1].sides)
-            if (const shared_curve &c = curves[s.id - 1]; !c.is_pole)
-                area += 0.6 * c.length * std::min(c.length, size / 0.7) * std::sqrt(c.loss(size));
-        return area;
+            if (const shared_curve &c = curves[s.id - 1]; !c.is_pole) {
+                beside += 0.6 * c.length * std::min(c.length, size / 0.7) * std::sqrt(c.loss(size));
+                bend = std::max(bend, c.loss(size));
+            }
+        return beside + bend * area;
     }
 
     double extent() const

@@ -328,7 +328,7 @@ struct trial {
         const double extent = m.extent();
         for (int i = 1; i <= static_cast<int>(m.faces.size()); i++) {
             const moments made = mesh.of_tag(i), truth = m.truth(i);
-            const double tolerance = least_tolerance * truth.area + m.loss(i, size);
+            const double tolerance = least_tolerance * truth.area + m.loss(i, size, truth.area);
             if (!(std::fabs(made.area - truth.area) <= tolerance))
                 fault("face %d has %.4g of its area", i, made.area / truth.area);
             else if (!(length(made.normal - truth.normal) <= 2 * tolerance &&
