@@ -2,7 +2,6 @@
 
 #include "run/smesh.h"
 
-
 smesh::~smesh()
 {
     for (smesh_face_info *face : faces)

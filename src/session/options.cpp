@@ -331,8 +331,7 @@ static constexpr option<o> table[] = {
 
     option_heading<o>("Crossing elements and difficult models"),
     {"correct_surface_intersections", "correct_self_intersection", as::boolean, &o::correct_surface_intersections,
-     readable,
-     "Repair elements that cross each other, and tell which still do; in meshes with quadrangles only tell."},
+     readable, "Repair elements that cross each other, and tell which still do; in meshes with quadrangles only tell."},
     {"surface_intersections_processing_max_cost", "intersection_processing_max_cost", as::real,
      &o::surface_intersections_processing_max_cost, readable,
      "Longest repair of crossing elements, in times of the meshing before it, which counts as a second at least."},

@@ -237,8 +237,8 @@ TEST(wrong_input, three_faces_that_one_id_joins_are_a_success)
         [](orvel_context *context, const model_options &options) {
             const model_surface pipe{.kind = model_surface::cylinder},
                 skirt{.kind = model_surface::cone, .o = {0, 0, 1}};
-            return model_patches(
-                context, {{pipe, {0, 0}, {3, 1}}, {pipe, {0, 1}, {3, 2}}, {skirt, {0, -1}, {3, 0}}}, options);
+            return model_patches(context, {{pipe, {0, 0}, {3, 1}}, {pipe, {0, 1}, {3, 2}}, {skirt, {0, -1}, {3, 0}}},
+                                 options);
         },
         {.samples = 16});
     for (int32_t f = 1; f <= 3; f++) {

@@ -28,8 +28,8 @@ static double beyond_triangle(const mesh2d &mesh, const vec2 &uv, const mesh2d_t
     return 0;
 }
 
-// The corner at which two sides run nearly straight on, where the one part of the element would have a corner near a half
-// turn for ever; -1 when there is none. Sides inside the face may still turn.
+// The corner at which two sides run nearly straight on, where the one part of the element would have a corner near a
+// half turn for ever; -1 when there is none. Sides inside the face may still turn.
 static int find_straight_corner(const mesh2d &mesh, const int *corners, int count)
 {
     constexpr double least_sines[3] = {0, 0.05, 0.25}; // by how many of the two sides lie on the boundary
