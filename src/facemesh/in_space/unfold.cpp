@@ -43,7 +43,7 @@ static double side_shown(mesh2d &mesh, const int (&v)[3])
     return lengths2 > 0 ? dot(normal, outwards) / std::sqrt(lengths2) : 0;
 }
 
-// Whether a triangle is turned over beside a neighbour that isn't, and the edge between them can be swapped.
+// Whether a triangle is turned over, and swapping an edge of it makes two that aren't.
 static bool unfolds(mesh2d &mesh, int t, int edge)
 {
     const mesh2d_triangle &triangle = mesh.triangles[t];
@@ -54,7 +54,8 @@ static bool unfolds(mesh2d &mesh, int t, int edge)
     int c[4];
     mesh2d_pair_corners(mesh, t, edge, c);
     const int first[3] = {c[0], c[1], c[2]}, second[3] = {c[0], c[2], c[3]};
-    return is_sound(mesh, first) && is_sound(mesh, second) && side_shown(mesh, triangle.vertices) < turned_over;
+    return is_sound(mesh, first) && is_sound(mesh, second) && side_shown(mesh, triangle.vertices) < turned_over &&
+           side_shown(mesh, first) > 0 && side_shown(mesh, second) > 0;
 }
 
 int mesh2d_unfold_triangles(mesh2d &mesh)
