@@ -15,11 +15,10 @@ TEST(elements, goes_round_thin_bodies)
         }
 }
 
-// The corners of quadrangles that turn the other way than the whole.
-static int count_reflex_corners(orvel_mesh *mesh)
+// Calls visit(p) with the four corners of each quadrangle.
+template <class function> static void visit_quadrangles(orvel_mesh *mesh, function visit)
 {
     int32_t quadrangles = 0;
-    int reflex = 0;
     orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
     for (int32_t i = 1; i <= quadrangles; i++) {
         int32_t v[4];
@@ -27,9 +26,18 @@ static int count_reflex_corners(orvel_mesh *mesh)
         orvel_mesh_get_quadrangle_vertices(mesh, i, v);
         for (int k = 0; k < 4; k++)
             orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
+        visit(p);
+    }
+}
+
+// The corners of quadrangles that turn the other way than the whole.
+static int count_reflex_corners(orvel_mesh *mesh)
+{
+    int reflex = 0;
+    visit_quadrangles(mesh, [&](const vec3 *p) {
         for (int k = 0; k < 4; k++)
             reflex += dot(cross(p[(k + 1) % 4] - p[k], p[(k + 3) % 4] - p[k]), cross(p[2] - p[0], p[3] - p[1])) <= 0;
-    }
+    });
     return reflex;
 }
 
@@ -58,20 +66,12 @@ TEST(elements, leaves_no_flat_triangle_among_quadrangles)
 // The greatest angle between the halves of a quadrangle on either side of a diagonal, in degrees.
 static double measure_bend(orvel_mesh *mesh)
 {
-    int32_t quadrangles = 0;
     double least = 1;
-    orvel_mesh_get_quadrangle_count(mesh, &quadrangles);
-    for (int32_t i = 1; i <= quadrangles; i++) {
-        int32_t v[4];
-        vec3 p[4], n[4]; // the normals at the corners
-        orvel_mesh_get_quadrangle_vertices(mesh, i, v);
-        for (int k = 0; k < 4; k++)
-            orvel_mesh_get_vertex_coordinates(mesh, v[k], p[k].data());
-        for (int k = 0; k < 4; k++)
-            n[k] = cross(p[(k + 1) % 4] - p[k], p[(k + 3) % 4] - p[k]);
+    visit_quadrangles(mesh, [&](const vec3 *p) {
+        const auto normal = [p](int k) { return cross(p[(k + 1) % 4] - p[k], p[(k + 3) % 4] - p[k]); };
         for (int k = 0; k < 2; k++)
-            least = std::min(least, dot(n[k], n[k + 2]) / (length(n[k]) * length(n[k + 2])));
-    }
+            least = std::min(least, dot(normal(k), normal(k + 2)) / (length(normal(k)) * length(normal(k + 2))));
+    });
     return std::acos(least) * 180 / std::acos(-1);
 }
 
