@@ -72,7 +72,8 @@ static int read_segments(boundary_layer_set &set)
         const double tolerance = straight_tolerance * set.curves[c].layers.first_height;
         for (int i = 0, next; i + 1 < count; i = next) {
             next = end_of_straight_part(points, i, count, tolerance);
-            TRY(set.segments.append({{points[i], points[next]}, c}));
+            if (length2(points[next] - points[i]) > 0)
+                TRY(set.segments.append({{points[i], points[next]}, c}));
         }
     }
     return status_ok;
@@ -105,37 +106,30 @@ int size_boundary_layer_build(dcm &model)
     return status_ok;
 }
 
-// Height of the layer at a distance from the edge, 0 beyond the last one.
+// Height of the layer at a distance from the edge, which lies within them.
 static double layer_height(const mesh2d_layer_spec &layers, double distance)
 {
     double height = layers.first_height, top = height;
     if (distance <= height)
         return height;
-    for (int i = 1; i <= layers.layer_count; i++) {
+    do {
         height *= layers.growth;
         top += height;
-        if (top > distance)
-            return height;
-    }
-    return 0;
+    } while (top <= distance);
+    return height;
 }
 
-// The metric at a distance from a segment; false beyond its layers.
-static bool size_boundary_layer_metric(const veldra_params &params, int segment, double distance, aniso_metric &out)
+// The metric at a distance from a segment, within its layers.
+static aniso_metric metric_beside(const veldra_params &params, const boundary_layer_segment &s, double distance)
 {
-    const boundary_layer_segment &s = params.boundary_layers->segments[segment];
     const mesh2d_layer_spec &layers = params.boundary_layers->curves[s.curve].layers;
-    const double height = layer_height(layers, distance);
-    vec3 along = s.ends[1] - s.ends[0];
-    const double size = length(along);
-    if (height == 0 || size == 0)
-        return false;
-    along = along / size;
+    const vec3 along = unit(s.ends[1] - s.ends[0]);
+    aniso_metric out;
     metric_set_directions(out, along, size_perpendicular(along));
     out.sizes[0] = static_cast<float>(layers.tangential_size > 0 ? layers.tangential_size : params.max_size);
-    out.sizes[1] = out.sizes[2] = static_cast<float>(height);
+    out.sizes[1] = out.sizes[2] = static_cast<float>(layer_height(layers, distance));
     out.weight = 1;
-    return true;
+    return out;
 }
 
 int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, int &found, aniso_metric &out)
@@ -144,30 +138,33 @@ int size_boundary_layer_nearest(const veldra_params &params, const vec3 &xyz, in
     if (!params.boundary_layers || params.boundary_layers->curves.empty())
         return status_ok;
     const boundary_layer_set &set = *params.boundary_layers;
-    // Calls visit(segment, its distance) for every segment whose layers may hold the point.
+    // Calls visit(segment, its distance) for every segment whose layers hold the point.
     const auto for_each_layer = [&](auto visit) {
         nested_grid_box_iter it;
         nested_grid_box_iter_begin(it, *set.grid, xyz, xyz); // the segments are stored as far as their layers reach
         while (nested_grid_box_iter_next(it)) {
             double t = 0;
-            const vec3(&ends)[2] = set.segments[it.item()].ends;
-            visit(it.item(), std::sqrt(point_segment_dist2(xyz, ends[0], ends[1], t)));
+            const boundary_layer_segment &s = set.segments[it.item()];
+            const double distance = std::sqrt(point_segment_dist2(xyz, s.ends[0], s.ends[1], t));
+            if (distance < set.curves[s.curve].layers.thickness)
+                visit(s, distance);
         }
     };
-    aniso_metric metric;
-    int nearest = 0;
+    const boundary_layer_segment *nearest = nullptr;
     double nearest_distance = INFINITY;
-    for_each_layer([&](int segment, double distance) {
-        if (distance < nearest_distance && size_boundary_layer_metric(params, segment, distance, metric)) {
-            nearest = segment;
+    for_each_layer([&](const boundary_layer_segment &segment, double distance) {
+        if (distance < nearest_distance) {
+            nearest = &segment;
             nearest_distance = distance;
-            out = metric;
         }
     });
-    found = nearest ? 1 : 0;
-    for_each_layer([&](int segment, double distance) {
-        if (segment != nearest && size_boundary_layer_metric(params, segment, distance, metric))
-            size_combine_metrics(params, out, metric, out);
+    if (!nearest)
+        return status_ok;
+    found = 1;
+    out = metric_beside(params, *nearest, nearest_distance);
+    for_each_layer([&](const boundary_layer_segment &segment, double distance) {
+        if (&segment != nearest)
+            size_combine_metrics(params, out, metric_beside(params, segment, distance), out);
     });
     return status_ok;
 }
