@@ -73,6 +73,22 @@ TEST(surface_faults, a_groove_is_none)
     EXPECT_EQ(count_folded(mesh), 0);
 }
 
+// On its last row the parameter stands still, as at the foot of a gear's tooth, and for rounding it even turns back.
+TEST(surface_faults, a_parameter_without_speed_is_none)
+{
+    context_owner owner;
+    model_surface sheet{model_surface::wave};
+    sheet.r = 0.2;
+    sheet.uneven = 1 + 1e-9;
+    const cad_model_ptr wave = model_patches(owner.context, {{sheet, {0, 0}, {1, 1}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, wave->cad,
+                               {{{{0.5, 0.5}, {0, 0}, {1, 0}, {1, 0.4}, {1, 0.6}, {1, 1}, {0, 1}},
+                                 {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 5}, {0, 5, 6}, {0, 6, 1}}}}),
+              0);
+    EXPECT_EQ(count_folded(mesh), 0);
+}
+
 // Two wide triangles and a narrow one go round the tip of a cone. Rounding has its surface turn over just there.
 TEST(surface_faults, a_tip_is_none)
 {
