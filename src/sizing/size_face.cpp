@@ -111,21 +111,23 @@ float size_to_show_shape(const dcm_face &face)
     double curvatures[samples * samples];
     vec2 bend, turn; // along each parameter: by length, and from end to end
     int count = 0;
-    for (int i = 0; i < samples * samples; i++) {
-        const double v = face.uv_min.y + (i / samples + 0.5) / samples * face.uv_extent.y;
+    for (int j = 0; j < samples; j++) {
+        const double v = face.uv_min.y + (j + 0.5) / samples * face.uv_extent.y;
         double low, high; // beside the face the surface has any shape
         dcm_cross_face(face, v, low, high);
-        const vec2 uv{low + (i % samples + 0.5) / samples * (high - low), v};
-        surface_curvatures at;
-        if (low > high || cad_eval_face_curvatures(face, uv, at) != status_ok ||
-            !std::isfinite(at.curvature[0] + at.curvature[1]))
-            continue;
-        curvatures[count++] = 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
-        // Only across the lines: along straight ones, too, the parameter may grow unevenly.
-        const vec2 turning = {length(cross(at.at.su, at.at.suu)) / length2(at.at.su),
-                              length(cross(at.at.sv, at.at.svv)) / length2(at.at.sv)};
-        bend += {turning.x / length(at.at.su), turning.y / length(at.at.sv)};
-        turn += {turning.x * face.uv_extent.x, turning.y * face.uv_extent.y};
+        for (int i = 0; i < samples && low <= high; i++) {
+            const vec2 uv{low + (i + 0.5) / samples * (high - low), v};
+            surface_curvatures at;
+            if (cad_eval_face_curvatures(face, uv, at) != status_ok ||
+                !std::isfinite(at.curvature[0] + at.curvature[1]))
+                continue;
+            curvatures[count++] = 0.5 * (std::abs(at.curvature[0]) + std::abs(at.curvature[1]));
+            // Only across the lines: along straight ones, too, the parameter may grow unevenly.
+            const vec2 turning = {length(cross(at.at.su, at.at.suu)) / length2(at.at.su),
+                                  length(cross(at.at.sv, at.at.svv)) / length2(at.at.sv)};
+            bend += {turning.x / length(at.at.su), turning.y / length(at.at.sv)};
+            turn += {turning.x * face.uv_extent.x, turning.y * face.uv_extent.y};
+        }
     }
     if (count == 0)
         return INFINITY;
