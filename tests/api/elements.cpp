@@ -102,6 +102,29 @@ TEST(elements, keeps_vertices_apart_under_a_forced_size)
     EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1);
 }
 
+// Around the poles of a ball that is stretched sideways, sides are as long as asked, too.
+static cad_model_ptr stretched_ball(orvel_context *context, const model_options &options)
+{
+    model_options by_function = options;
+    by_function.callbacks = true;
+    cad_model_ptr model = model_sphere(context, by_function);
+    model->surfaces[0].x = {3.63, 0, 0};
+    model->surfaces[0].y = {0, 0.736, 0};
+    return model;
+}
+
+TEST(elements, have_their_size_at_the_poles_of_stretched_balls)
+{
+    for (const double size : {0.1, 0.14, 0.18, 0.22}) {
+        session_on_model on(stretched_ball);
+        on.set("global_physical_size", std::to_string(size).c_str());
+        on.set("optimisation", "no");
+        ASSERT_EQ(on.compute(), 0);
+        std::string faults;
+        EXPECT_LT(measure_mesh(on.mesh(), nullptr, faults).max_length, 2 * size);
+    }
+}
+
 // A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
 TEST(elements, keeps_elements_upright_at_poles)
 {

@@ -85,7 +85,7 @@ TEST(long_edges, are_halved_unless_a_longer_one_stays)
         ASSERT_EQ(start_face(face, mesh), 0);
         mesh->polylines[0].eval = &mesh->eval;
         int stamp = 0, halved = 0, left = 0;
-        ASSERT_EQ(mesh2d_halve_long_edges(*mesh, stamp, halved), 0);
+        ASSERT_EQ(mesh2d_halve_long_edges(*mesh, 0, stamp, halved), 0);
         EXPECT_EQ(check_mesh2d(*mesh), "");
         const auto length_of = [&](const mesh2d_triangle &t, int k) {
             double length = 0;

@@ -152,7 +152,7 @@ static int optimise(mesh2d &mesh)
         }
     }
     for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
-        TRY(mesh2d_halve_long_edges(mesh, counter, split));
+        TRY(mesh2d_halve_long_edges(mesh, 0, counter, split));
         if (split == 0)
             break;
         // Around zones of small sizes vertices moved far, and the passes saw only the last of their moves.
@@ -172,7 +172,7 @@ static int prepare_cut(mesh2d &mesh)
     int stamp = 0, split = 0;
     TRY(mesh2d_untangle(mesh, 0, &untangled));
     if (untangled) // to unfold an element its sides may have grown
-        TRY(mesh2d_halve_long_edges(mesh, stamp, split));
+        TRY(mesh2d_halve_long_edges(mesh, 0, stamp, split));
     if (split > 0)
         TRY(mesh2d_quad_pair_free_triangles(mesh, 0, mesh2d_asked_thresholds(mesh)));
     return mesh2d_fullquad_prepare_split(mesh);
@@ -254,7 +254,7 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
     // What was a diagonal may be long for a side, and to unfold an element its sides may have grown.
     if (mesh.flags & mesh2d_uneven) {
         int stamp = 0, split;
-        TRY(mesh2d_halve_long_edges(mesh, stamp, split));
+        TRY(mesh2d_halve_long_edges(mesh, 0, stamp, split));
         any |= split > 0;
     }
     quad_thresholds wanted =

@@ -216,7 +216,7 @@ static int fill_domain(mesh2d_frontal_context &context)
             break;
     }
     int stamp = 0, halved;
-    TRY(mesh2d_halve_long_edges(mesh, stamp, halved));
+    TRY(mesh2d_halve_long_edges(mesh, 0, stamp, halved));
     TRY(mesh2d_unfold_poles(mesh));
     return mesh2d_compact(mesh);
 }

@@ -192,8 +192,9 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 [[nodiscard]] int mesh2d_quad_accept_candidate(mesh2d_frontal_context &context, int candidate);
 
 // Halves the inner edges that are much too long when the front or the optimisation has come to its end, and swaps edges
-// around; count tells how many, and the triangles that changed carry the stamp or a later one, which it becomes.
-[[nodiscard]] int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count);
+// around. The optimisation looks only where triangles changed since the start stamp. count tells how many are halved,
+// and the triangles that changed carry the stamp or a later one, which it becomes.
+[[nodiscard]] int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count);
 
 // ---- Proximity ----
 

@@ -26,6 +26,7 @@ struct halving {
     buffer<spatial_normal> normals{};
     buffer<long_edge> edges{};
     buffer<double> excess{};  // of a triangle's longest edge; infinite since the triangle has changed
+    buffer<int> fan{};        // triangles around a pole
     buffer<int> changed{};    // triangles, in this round
     double spread = INFINITY; // of the sizes at the vertices: the largest over the least
 };
@@ -152,8 +153,9 @@ static int find_hidden_zones(halving &h, int &stamp)
 // Raises a length of an edge to the one that the metric at a vertex gives it.
 static int measure_by(mesh2d &mesh, int vertex, const vec2 &edge, double &length)
 {
-    mesh2d_metric2d metric;
-    TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
+    mesh2d_metric2d &metric = mesh.metrics[vertex];
+    if (!(metric.flags & mesh2d_size_valid))
+        TRY(mesh2d_vertex_metric2d(mesh, vertex, metric));
     length = std::max(length, mesh2d_length_in(metric, edge));
     return status_ok;
 }
@@ -222,6 +224,18 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
     return status_ok;
 }
 
+// Opens the triangles that changed since a stamp, and those beside them: whether an edge is the longest tell both.
+static void open_changed(halving &h, int start)
+{
+    const mesh2d &mesh = h.mesh;
+    for (int t = 1; t <= mesh.triangle_count; t++)
+        if (mesh.shapes.empty() || mesh.shapes[t].changed >= start) {
+            h.excess[t] = INFINITY;
+            for (const int n : mesh.triangles[t].neighbours)
+                h.excess[n] = INFINITY;
+        }
+}
+
 // Lists the long edges of triangles that have changed.
 static int find_long_edges(halving &h)
 {
@@ -229,7 +243,7 @@ static int find_long_edges(halving &h)
     buffer<bool> open;
     TRY(open.resize(mesh.triangle_count + 1));
     for (int t = 1; t <= mesh.triangle_count; t++) {
-        open[t] = h.excess[t] == INFINITY;
+        open[t] = h.excess[t] > 1;
         h.excess[t] = open[t] ? 0 : h.excess[t];
     }
     h.edges.clear();
@@ -238,11 +252,18 @@ static int find_long_edges(halving &h)
         if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
             continue;
         TRY(mesh2d_check_interrupt_in_loop(mesh));
+        if (const mesh2d_triangle *ahead = open[t] ? mesh2d_triangle_ahead(mesh, t) : nullptr) {
+            call_for(mesh.points, ahead->vertices);
+            call_for(mesh.metrics, ahead->vertices);
+            call_for(mesh.triangles, ahead->neighbours);
+        }
         for (int k = 0; k < 3; k++) {
             const int n = triangle.neighbours[k];
+            if (!open[t] && !open[n])
+                continue;
             const bool stays = triangle.kinds[k] || mesh.triangles[n].mark != mesh2d_mark_free;
             long_edge edge;
-            if (!(open[t] || (open[n] && !stays)) || (n < t && !stays) || measure(h, t, k, stays, edge) != status_ok)
+            if ((stays ? !open[t] : n < t) || measure(h, t, k, stays, edge) != status_ok)
                 continue;
             h.excess[t] = std::max(h.excess[t], edge.excess);
             if (stays)
@@ -264,9 +285,7 @@ static int swap_around(halving &h, int &stamp)
     if (!mesh.shapes.empty()) {
         const int before = stamp;
         TRY(mesh2d_quality_swap_loop(mesh, mesh2d_quality_criteria(mesh), stamp, before, most_passes, swaps));
-        for (int t = 1; t <= mesh.triangle_count && swaps > 0; t++)
-            if (mesh.shapes[t].changed > before)
-                h.excess[t] = INFINITY;
+        open_changed(h, before + 1);
         return status_ok;
     }
     for (int pass = 0, i = 0; pass < most_passes; pass++)
@@ -286,7 +305,7 @@ static int swap_around(halving &h, int &stamp)
     return status_ok;
 }
 
-int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count)
+int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
 {
     constexpr int most_rounds = 200; // each may show the next piece of a narrow zone
     halving h{mesh};
@@ -294,7 +313,7 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count)
     const bool may_fold = mesh.shapes.empty() || is_to_be_cut(mesh);
     TRY(mesh2d_insert_workspace_init(h.workspace));
     TRY(h.excess.resize(mesh.triangle_count + 1));
-    h.excess.fill(INFINITY);
+    open_changed(h, start);
     mesh.polylines[0].flags = mesh2d_polyline_refine | mesh2d_polyline_length_2d;
     if (mesh.shapes.empty() && is_to_be_cut(mesh) && mesh.size_everywhere == 0)
         TRY(find_hidden_zones(h, stamp));
@@ -318,8 +337,11 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int &stamp, int &count)
             const auto may_stay = [&](int point) {
                 return may_fold || !(folds(h, edge, point, region[0]) || folds(h, edge, point, region[1]));
             };
+            const int pole = mesh.points[edge.a].pole ? edge.a : mesh.points[edge.b].pole ? edge.b : 0;
             bool done;
-            TRY(add_point(h, edge.middle, region, 2, stamp, may_stay, done));
+            if (pole) // the way to it, right across its side, may pass through any triangle around
+                TRY(mesh2d_vertex_ball(mesh, pole, h.fan));
+            TRY(add_point(h, edge.middle, pole ? h.fan.data : region, pole ? h.fan.count : 2, stamp, may_stay, done));
             count += done;
             if (!done)
                 h.excess[region[0]] = h.excess[region[1]] = 0; // the others no longer wait for it

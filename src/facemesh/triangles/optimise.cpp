@@ -363,8 +363,9 @@ static int optimise(mesh2d &mesh)
             break;
     }
     for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
+        const int first_change = 2; // the front has halved what was long before
         int swaps;
-        TRY(mesh2d_halve_long_edges(mesh, counter, split));
+        TRY(mesh2d_halve_long_edges(mesh, round == 0 ? first_change : 0, counter, split));
         if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the swaps
             TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
     }
