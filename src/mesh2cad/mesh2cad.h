@@ -55,10 +55,9 @@ constexpr uint32_t mesh2cad_vertex_attached = 0x8;        // is on the CAD face 
 struct mesh2cad_working_vertex {
     vec3 xyz;
     int tag = 0;
-    uint32_t flags = 0;              // mesh2cad_vertex_
-    int feature_count = 0;           // feature and cut edges that end here
-    bool ends_required_edge = false; // of the input
-    bool left_needle = false;        // was in the middle of a triangle without area, which is gone
+    uint32_t flags = 0;       // mesh2cad_vertex_
+    int feature_count = 0;    // feature and cut edges that end here
+    bool left_needle = false; // was in the middle of a triangle without area, which is gone
 };
 
 constexpr uint32_t mesh2cad_face_required = 0x1;

@@ -186,9 +186,10 @@ static int finish_nodes(smesh &mesh)
     return mpp_quadratic_build_node_map(mesh);
 }
 
+// A quadrangle that loses a vertex becomes a triangle.
 static int regularise_borders(smesh &mesh)
 {
-    if (!(mesh.state_flags & smesh_state_regularise_boundary))
+    if (!(mesh.state_flags & smesh_state_regularise_boundary) || mesh.state_flags & smesh_state_quadrangles)
         return status_ok;
     TRY(mpp_regularise_boundary_edges(mesh, border_length_tolerance, border_straightness));
     TRY(mpp_swap_pass(mesh, false));

@@ -174,10 +174,13 @@ TEST(patches, messages_name_the_callers_faces)
     session_on_groups s(
         two_tiles, [](int f) { return f > 2 ? 3 : 0; }, "0.3");
     s.set("element_generation", "full_quad");
+    s.set("physical_size_mode", "local");
+    s.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) { return *count = 4, 0; });
     for_each_edge(*s.model, [](orvel_cad_edge *edge) { orvel_cad_edge_set_property(edge, 2); });
     s.compute();
+    const std::string of_groups = s.said.substr(std::min(s.said.find("hyperpatch mesh"), s.said.size()));
     for (const char *text : {"face with id 3 cannot", "face with id 4 cannot"})
-        EXPECT_NE(s.said.find(text), std::string::npos) << s.said;
+        EXPECT_NE(of_groups.find(text), std::string::npos) << s.said;
 }
 
 // A cube whose top is cut into slivers.
@@ -388,6 +391,19 @@ TEST(patches, groups_meet_each_other_and_single_faces)
         EXPECT_NEAR(facts.area, 6, 1e-9) << seed;
         EXPECT_EQ(facts.free_edges + facts.multiple_edges + facts.badly_oriented, 0) << seed;
         EXPECT_EQ(location_check(s, 0, true).run(), "") << seed;
+    }
+}
+
+// The points on the border of a group are given: quadrangles alone take them in pairs, and none may go.
+TEST(patches, quadrangles_alone_fill_groups)
+{
+    for (const auto make : {two_tiles, model_drilled_box, model_capped_cylinder}) {
+        session_on_groups s(
+            make, [](int f) { return (f + 1) / 2; }, "0.15");
+        s.set("element_generation", "full_quad");
+        const mesh_facts facts = s.run();
+        EXPECT_EQ(facts.triangles, 0) << s.model->name;
+        EXPECT_GT(facts.min_angle, 20) << s.model->name;
     }
 }
 

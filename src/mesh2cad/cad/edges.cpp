@@ -91,17 +91,18 @@ static int refuse_null_length(const mesh2cad_context &context, int first, int la
     return status_error;
 }
 
-// Imposes the two ends of an edge as its only points.
-static int fix_ends(const edge_build &build, orvel_cad_edge *edge)
+// Imposes the points of an edge as its only ones.
+static int fix_points(const edge_build &build, orvel_cad_edge *edge)
 {
     orvel_dcad_edge_discretization *given = nullptr;
     const edge_points &p = build.points;
-    double t[2] = {0, 0};
+    double t = 0, last = 0; // the length in the parameter plane
     TRY(orvel_dcad_get_edge_discretization(build.dcad, edge, &given));
-    TRY(orvel_dcad_edge_discretization_set_vertex_count(given, 2));
-    TRY(orvel_cad_edge_get_range(edge, &t[0], &t[1]));
-    for (int i = 0; i < 2; i++) {
-        TRY(orvel_dcad_edge_discretization_set_vertex_coordinates(given, i + 1, t[i], p.uv[i].data(), p.xyz[i].data()));
+    TRY(orvel_dcad_edge_discretization_set_vertex_count(given, p.count()));
+    TRY(orvel_cad_edge_get_range(edge, &t, &last));
+    for (int i = 0; i < p.count(); i++) {
+        t = i + 1 == p.count() ? last : t + (i > 0 ? length(p.uv[i] - p.uv[i - 1]) : 0);
+        TRY(orvel_dcad_edge_discretization_set_vertex_coordinates(given, i + 1, t, p.uv[i].data(), p.xyz[i].data()));
         TRY(orvel_dcad_edge_discretization_set_vertex_tag(given, i + 1, build.context.vertex(p.vertices[i]).tag));
     }
     TRY(orvel_dcad_edge_discretization_set_property(given, dcad_required));
@@ -173,8 +174,8 @@ static int make_edge(const edge_build &build, const edge_role &role)
         TRY(orvel_cad_edge_set_property(edge, cad_edge_ridge));
     if (role.inside)
         TRY(orvel_cad_edge_set_property(edge, cad_edge_internal));
-    if (p.count() == 2 && hash_find(context.required_edges, ends))
-        TRY(fix_ends(build, edge));
+    if (hash_find(context.required_edges, {vertices[0], vertices[1]}))
+        TRY(fix_points(build, edge));
     if (hash_find(context.required_face_sides, ends))
         TRY(orvel_cad_edge_set_property(edge, cad_edge_required));
     TRY(mesh2cad_line_tag(context, vertices, tag));

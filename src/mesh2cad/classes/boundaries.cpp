@@ -135,15 +135,16 @@ static bool tags_differ(const mesh2cad_context &context, int_pair one, int_pair 
     return a && b ? *a != *b : a != b;
 }
 
-// Whether a line turns too much at v, between its neighbours a and b, or changes its tag. Lines that only part two
-// flats run zigzag along the triangles: their turns say nothing.
+// Whether a line turns too much at v, between its neighbours a and b, changes its tag, or is required on one side only.
+// Lines that only part two flats run zigzag along the triangles: their turns say nothing.
 static bool is_corner_between(const mesh2cad_context &context, int a, int v, int b)
 {
     const auto is_feature = [&](int w) { return hash_find(context.feature_edges, {v, w}) > 0; };
     const double c = angle_cosine_3d(context.vertex(a).xyz, context.vertex(v).xyz, context.vertex(b).xyz);
     if (c >= std::cos(135 * mesh2cad_degree) && (is_feature(a) || is_feature(b)))
         return true;
-    return context.settings.respect_tags && tags_differ(context, {a, v}, {v, b});
+    const auto is_required = [&](int w) { return hash_find(context.required_edges, {v, w}) > 0; };
+    return is_required(a) != is_required(b) || (context.settings.respect_tags && tags_differ(context, {a, v}, {v, b}));
 }
 
 // Corners of the lines that all features and borders make together.
@@ -163,7 +164,7 @@ static int mark_line_corners(border_analysis &a)
         const std::span<const int> next = graph.of(v);
         if (next.empty() || context.vertex(v).flags & mesh2cad_vertex_corner)
             continue;
-        if (context.vertex(v).ends_required_edge || next.size() != 2 || is_corner_between(context, next[0], v, next[1]))
+        if (next.size() != 2 || is_corner_between(context, next[0], v, next[1]))
             make_corner(context, v);
     }
     return status_ok;

@@ -314,7 +314,6 @@ static int mark_required_edges(mesh2cad_context &context, int edge_count)
 {
     for (int id = 1; id <= context.required_edges.count(); id++) {
         const int_pair edge = context.required_edges.key(id);
-        context.vertex(edge.a).ends_required_edge = context.vertex(edge.b).ends_required_edge = true;
         TRY(mesh2cad_mark_feature(context, context.feature_edges, edge));
     }
     mesh2cad_trace(context, 30, "Imported %ld required edges over %ld\n", context.feature_edges.count(), edge_count);
