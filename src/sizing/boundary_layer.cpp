@@ -72,8 +72,12 @@ static int read_segments(boundary_layer_set &set)
         const double tolerance = straight_tolerance * set.curves[c].layers.first_height;
         for (int i = 0, next; i + 1 < count; i = next) {
             next = end_of_straight_part(points, i, count, tolerance);
-            if (length2(points[next] - points[i]) > 0)
-                TRY(set.segments.append({{points[i], points[next]}, c}));
+            const vec3 along = unit(points[next] - points[i]);
+            boundary_layer_segment segment{{points[i], points[next]}, c, {}};
+            segment.directions.weight = 1;
+            metric_set_directions(segment.directions, along, size_perpendicular(along));
+            if (length2(along) > 0)
+                TRY(set.segments.append(segment));
         }
     }
     return status_ok;
@@ -123,12 +127,9 @@ static double layer_height(const mesh2d_layer_spec &layers, double distance)
 static aniso_metric metric_beside(const veldra_params &params, const boundary_layer_segment &s, double distance)
 {
     const mesh2d_layer_spec &layers = params.boundary_layers->curves[s.curve].layers;
-    const vec3 along = unit(s.ends[1] - s.ends[0]);
-    aniso_metric out;
-    metric_set_directions(out, along, size_perpendicular(along));
+    aniso_metric out = s.directions;
     out.sizes[0] = static_cast<float>(layers.tangential_size > 0 ? layers.tangential_size : params.max_size);
     out.sizes[1] = out.sizes[2] = static_cast<float>(layer_height(layers, distance));
-    out.weight = 1;
     return out;
 }
 

@@ -18,7 +18,8 @@ struct boundary_layer_curve {
 
 struct boundary_layer_segment {
     vec3 ends[2];
-    int curve = 0; // index of its curve
+    int curve = 0;           // index of its curve
+    aniso_metric directions; // of its metrics, without their sizes
 };
 
 // The support polylines of all curves with boundary layers. Built once, before any face is meshed, and only read
