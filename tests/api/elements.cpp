@@ -102,6 +102,20 @@ TEST(elements, keeps_vertices_apart_under_a_forced_size)
     EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 1);
 }
 
+// Towards its apex a cone wants ever more stretched elements. Their vertices stay apart.
+TEST(elements, keep_their_corners_on_stretched_cones)
+{
+    for (const char *largest : {"0.1r", "0.07r", "0.05r"}) {
+        session_on_model on(model_cone);
+        on.set("metric", "anisotropic");
+        on.set("geometric_size_mode", "global");
+        on.set("max_size", largest);
+        ASSERT_EQ(on.compute(), 0);
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).min_angle, 0.4) << largest;
+    }
+}
+
 // Around the poles of a ball that is stretched sideways, sides are as long as asked, too.
 static cad_model_ptr stretched_ball(orvel_context *context, const model_options &options)
 {

@@ -85,6 +85,17 @@ static bool folds(halving &h, const long_edge &edge, int point, int t)
     return std::min(worst_sine(edge.a), worst_sine(edge.b)) < std::min(0.0, worst_sine(0));
 }
 
+// Whether the corner of a triangle beyond an edge stands where a point is to halve that. Swaps would make a long edge
+// again, for ever nearer points.
+static bool is_taken(const mesh2d &mesh, const long_edge &edge, int point, int t)
+{
+    constexpr double too_close = 0.05; // metric length
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int apex = triangle.vertices[third_corner(corner_of(triangle, edge.a), corner_of(triangle, edge.b))];
+    const vec2 &uv = mesh.points[point].uv;
+    return mesh2d_length_in(mesh.metrics[point], mesh2d_seen_from(mesh, apex, uv) - uv) < too_close;
+}
+
 // Puts a point among some triangles, if may_stay(point); the edges around stay as they are.
 template <class stay_fn>
 static int add_point(halving &h, const vec2 &uv, const int *region, int count, int &stamp, stay_fn may_stay, bool &done)
@@ -335,7 +346,9 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
                 continue; // a longer one comes first, or one did
             const auto may_stay = [&](int point) {
-                return may_fold || !(folds(h, edge, point, region[0]) || folds(h, edge, point, region[1]));
+                return std::none_of(region, region + 2, [&](int side) {
+                    return is_taken(mesh, edge, point, side) || (!may_fold && folds(h, edge, point, side));
+                });
             };
             const int pole = mesh.points[edge.a].pole ? edge.a : mesh.points[edge.b].pole ? edge.b : 0;
             bool done;
