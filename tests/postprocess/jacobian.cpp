@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 namespace
 {
 
@@ -63,6 +65,33 @@ TEST(jacobian, names_the_corner_at_which_an_element_folds)
                 EXPECT_EQ(found.worst_corner, next);
                 EXPECT_TRUE(smesh_jacobian_of(thresholds(scaled).mesh, sound).valid);
             }
+}
+
+TEST(jacobian, finds_every_fold_of_curved_triangles)
+{
+    constexpr int steps = 8;
+    const thresholds t(true);
+    std::mt19937 random(1);
+    const auto shift = [&] { return 0.6 * (random() / 4294967296.0 - 0.5); };
+    int folded = 0, missed = 0;
+    for (int i = 0; i < 20000; i++) {
+        smesh_element_points e = straight({{0, 0, 0}, {1, 0, 0}, {0.5, height, 0}});
+        for (vec3 &node : e.nodes)
+            node += vec3{shift(), shift(), shift()};
+        double least = INFINITY; // of the map's area as seen from above
+        for (int j = 0; j <= steps; j++)
+            for (int k = 0; j + k <= steps; k++) {
+                const double u = static_cast<double>(j) / steps, v = static_cast<double>(k) / steps, w = 1 - u - v;
+                const vec3 last = (4 * w - 1) * e.corners[0] + 4 * u * e.nodes[0] + 4 * v * e.nodes[2];
+                const vec3 du = (4 * u - 1) * e.corners[1] + 4 * w * e.nodes[0] + 4 * v * e.nodes[1] - last;
+                const vec3 dv = (4 * v - 1) * e.corners[2] + 4 * u * e.nodes[1] + 4 * w * e.nodes[2] - last;
+                least = std::min(least, cross(du, dv).z);
+            }
+        folded += least <= 0;
+        missed += least <= 0 && smesh_jacobian_of(t.mesh, e).valid;
+    }
+    EXPECT_GT(folded, 1000);
+    EXPECT_EQ(missed, 0);
 }
 
 // Its straight sides bound a sound map, though triangles over its nodes would fold.

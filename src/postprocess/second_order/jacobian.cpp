@@ -1,107 +1,9 @@
-// A second-order element is valid when the determinant of its quadratic map is positive everywhere. A triangle in space
-// has no determinant of its own: it is closed by a far apex to a tetrahedron with straight edges, whose determinant is
-// a cubic polynomial. Its 20 Bernstein coefficients bound it, so that they all exceed the threshold is enough.
+// A second-order element is valid when the determinant of its quadratic map is positive everywhere. An element in space
+// has none of its own: the way to an apex far above it is its third direction.
 
 #include "postprocess/second_order/jacobian.h"
 
 #include "foundation/geometry.h"
-
-// ---- Quadratic tetrahedra ----
-
-namespace
-{
-
-// Where the node of the edge from corner i to corner j stands among the ten points.
-constexpr int node_of[4][4] = {{0, 4, 6, 7}, {4, 1, 5, 8}, {6, 5, 2, 9}, {7, 8, 9, 3}};
-
-// The determinant of the map at barycentric coordinates.
-double determinant(const vec3 points[10], const double l[4], bool absolute)
-{
-    vec3 gradients[4];
-    for (int i = 0; i < 4; i++) {
-        gradients[i] = (4 * l[i] - 1) * points[i];
-        for (int j = 0; j < 4; j++)
-            if (j != i)
-                gradients[i] += 4 * l[j] * points[node_of[i][j]];
-    }
-    const vec3 d[3] = {gradients[1] - gradients[0], gradients[2] - gradients[0], gradients[3] - gradients[0]};
-    const double volume = dot(d[0], cross(d[1], d[2]));
-    const double norm = absolute ? 1 : std::sqrt(length2(d[0]) * length2(d[1]) * length2(d[2]));
-    return norm > 0 ? volume / norm : 0;
-}
-
-// The determinant at the points of the tetrahedron's cubic lattice, and the Bernstein coefficients that give it there.
-struct cubic {
-    double corners[4];
-    double edges[4][4]; // on the edge from i to j, a third of it away from i
-    double faces[4];    // amid the face opposite to i
-
-    double edge_coefficient(int i, int j) const
-    {
-        return (2 * corners[j] - 5 * corners[i] + 18 * edges[i][j] - 9 * edges[j][i]) / 6;
-    }
-
-    double face_coefficient(int opposite) const
-    {
-        double corner_sum = 0, edge_sum = 0;
-        for (int i = 0; i < 4; i++) {
-            if (i == opposite)
-                continue;
-            corner_sum += corners[i];
-            for (int j = 0; j < 4; j++)
-                if (j != i && j != opposite)
-                    edge_sum += edges[i][j];
-        }
-        return 4.5 * (2 * corner_sum / 27 + faces[opposite] - edge_sum / 6);
-    }
-};
-
-cubic sample(const vec3 points[10], bool absolute)
-{
-    constexpr double third = 1.0 / 3;
-    cubic at;
-    for (int i = 0; i < 4; i++) {
-        double l[4] = {0, 0, 0, 0};
-        l[i] = 1;
-        at.corners[i] = determinant(points, l, absolute);
-        for (int j = 0; j < 4; j++) {
-            if (j == i)
-                continue;
-            l[i] = 2 * third;
-            l[j] = third;
-            at.edges[i][j] = determinant(points, l, absolute);
-            l[j] = 0;
-        }
-        const double amid[4] = {i == 0 ? 0 : third, i == 1 ? 0 : third, i == 2 ? 0 : third, i == 3 ? 0 : third};
-        at.faces[i] = determinant(points, amid, absolute);
-    }
-    return at;
-}
-
-} // namespace
-
-bool smesh_quadratic_jacobian(const vec3 points[10], bool absolute, double threshold, double &ratio)
-{
-    const cubic at = sample(points, absolute);
-    double least = INFINITY, most = -INFINITY;
-    const auto passes = [&](double coefficient) {
-        least = std::min(least, coefficient);
-        most = std::max(most, coefficient);
-        return coefficient > threshold;
-    };
-    ratio = 0;
-    for (int i = 0; i < 4; i++) {
-        if (!passes(at.corners[i]) || !passes(at.face_coefficient(i)))
-            return false;
-        for (int j = 0; j < 4; j++)
-            if (j != i && !passes(at.edge_coefficient(i, j)))
-                return false;
-    }
-    ratio = most / least;
-    return true;
-}
-
-// ---- Elements ----
 
 // Where the curved edge from a to b with a node in its middle leaves for: its Bezier control point.
 static vec3 control_point(const vec3 &a, const vec3 &node, const vec3 &b)
@@ -142,19 +44,33 @@ static smesh_jacobian without_area()
     return found;
 }
 
+// The determinant of a triangle is a quadratic polynomial, and bounded by its Bernstein coefficients: that they all
+// exceed the threshold is enough.
 smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 p[3], const vec3 m[3])
 {
-    const vec3 up = way_to_apex(p, 3, cross(p[1] - p[0], p[2] - p[0])), apex = (p[0] + p[1] + p[2]) / 3 + up;
+    const vec3 up = way_to_apex(p, 3, cross(p[1] - p[0], p[2] - p[0]));
     if (length2(up) == 0)
         return without_area();
+    const vec3 sides[3] = {control_point(p[0], m[0], p[1]), control_point(p[1], m[1], p[2]),
+                           control_point(p[2], m[2], p[0])};
+    const vec3 du[3] = {2 * (sides[0] - p[0]), 2 * (p[1] - sides[0]), 2 * (sides[1] - sides[2])}, // at the corners
+        dv[3] = {2 * (sides[2] - p[0]), 2 * (sides[1] - sides[0]), 2 * (p[2] - sides[2])};
+    double least = INFINITY, most = -INFINITY, norm2 = 0;
+    for (int i = 0; i < 3; i++)
+        for (int j = 0; j < 3; j++) {
+            const double coefficient = dot(cross(du[i], dv[j]) + cross(du[j], dv[i]), up) / 2;
+            least = std::min(least, coefficient);
+            most = std::max(most, coefficient);
+            norm2 = std::max(norm2, length2(du[i]) * length2(dv[j]) * length2(up));
+        }
+    const bool scaled = mesh.state_flags & smesh_state_scaled_jacobian;
     smesh_jacobian found;
-    const vec3 points[10] = {
-        p[0], p[1], p[2], apex, m[0], m[1], m[2], 0.5 * (p[0] + apex), 0.5 * (p[1] + apex), 0.5 * (p[2] + apex)};
-    const bool absolute = !(mesh.state_flags & smesh_state_scaled_jacobian);
-    const double threshold = absolute ? mesh.absolute_jacobian_threshold : mesh.scaled_jacobian_threshold;
-    found.valid = smesh_quadratic_jacobian(points, absolute, threshold, found.ratio);
-    if (!found.valid)
-        find_worst_corner(p, m, 3, apex, found);
+    found.valid =
+        least > (scaled ? mesh.scaled_jacobian_threshold * std::sqrt(norm2) : mesh.absolute_jacobian_threshold);
+    if (found.valid)
+        found.ratio = most / least;
+    else
+        find_worst_corner(p, m, 3, (p[0] + p[1] + p[2]) / 3 + up, found);
     return found;
 }
 

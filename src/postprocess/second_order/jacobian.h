@@ -30,8 +30,3 @@ bool smesh_quadratic_quadrangle_inverts(const vec3 corners[4], const vec3 nodes[
 
 // Whether an element folds; `found`, when wanted, tells where.
 bool smesh_element_jacobian_invalid(const smesh &mesh, int element, smesh_jacobian *found = nullptr);
-
-// Whether the jacobian of a quadratic tetrahedron stays above a threshold everywhere. Its points: the four corners,
-// then the nodes of the edges 01, 12, 02, 03, 13 and 23. `absolute` says not to scale it by the lengths of the
-// derivatives.
-bool smesh_quadratic_jacobian(const vec3 points[10], bool absolute, double threshold, double &ratio);
