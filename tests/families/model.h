@@ -597,7 +597,7 @@ struct model {
     {
         given_faces.push_back({this, &f.shape});
         given_face &given = given_faces.back();
-        const bool is_periodic = f.shape.periods[0] > 0, is_endless = d.chance(0.5);
+        const bool is_periodic = f.shape.periods[0] > 0 || f.shape.periods[1] > 0, is_endless = d.chance(0.5);
         given.exchanged = how.uneven && d.chance(0.5);
         for (int k = 0; k < 2 && how.uneven; k++) { // angles in degrees
             given.scale[given.exchanged ? 1 - k : k] = f.shape.periods[k] > 0 ? 180 / pi : d.evenly(0.1, 10);

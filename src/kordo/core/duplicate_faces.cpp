@@ -151,19 +151,12 @@ struct shared_curves {
     bool nearly_all() const { return small <= all / 4; }
 };
 
-// Whether a curve is a seam: the other face may have its own elsewhere.
-static bool closes_face(const kordo_curve &curve)
-{
-    const kordo_xyz_edge &edge = kordo_curve_xyz_edge(curve);
-    return edge.use_count == 2 && edge.face_ids.count() == 1;
-}
-
-// False when a curve of some length is not shared.
+// False when a curve of some length is not shared. Seams don't count: the other face may have its own elsewhere.
 static bool count_shared(const kordo_face &face, const kordo_face &other, shared_curves &found)
 {
     const double sewing = face.model->process->options.sewing_tolerance.absolute;
     for (const kordo_curve *curve : face.curves) {
-        if (!kordo_curve_is_boundary(curve) || closes_face(*curve))
+        if (!kordo_curve_is_boundary(curve) || kordo_curve_closes_face(*curve))
             continue;
         found.all++;
         if (hash_find(kordo_curve_xyz_edge(*curve).face_ids, other.face_id))

@@ -442,6 +442,13 @@ inline kordo_xyz_edge &kordo_curve_xyz_edge(const kordo_curve &curve)
     return *curve.face->model->xyz_edges[curve.xyz_edge_id];
 }
 
+// Whether a curve is a seam, drawn by the caller or not.
+inline bool kordo_curve_closes_face(const kordo_curve &curve)
+{
+    const kordo_xyz_edge &edge = kordo_curve_xyz_edge(curve);
+    return edge.use_count == 2 && edge.face_ids.count() == 1;
+}
+
 // The edge of the caller's that a curve comes from, by the id that its uses share; 0 for none or several.
 inline int kordo_curve_input_edge(const kordo_curve &curve)
 {

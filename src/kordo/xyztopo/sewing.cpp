@@ -281,7 +281,7 @@ static int sew_overlaps(overlap_pass &pass)
         if (!face || (pass.in_sliver && !(face->flags & kordo_face_sliver)))
             continue;
         for (const kordo_curve *curve : face->curves)
-            if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_seam))
+            if (kordo_curve_has_length(curve) && !kordo_curve_closes_face(*curve))
                 TRY(sew_overlaps_of(pass, *curve));
     }
     return status_ok;
