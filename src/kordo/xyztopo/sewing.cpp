@@ -154,7 +154,10 @@ static int find_overlaps(overlap_pass &pass, const kordo_curve &curve)
         const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
         if (other == &curve || !kordo_curve_has_length(other) || !kordo_curves_join_same_vertices(curve, *other))
             continue;
-        const double tolerance = kordo_sewing_tolerance(*other, curve);
+        // Seams are joined where they touch, not across a thin wall.
+        const bool are_seams = kordo_curve_closes_face(curve) && kordo_curve_closes_face(*other);
+        const double tolerance =
+            are_seams ? model.process->options.eps_nano.absolute : kordo_sewing_tolerance(*other, curve);
         double largest = 0, mean = 0;
         if (kordo_curves_xyz_distance(*other, curve, tolerance * tolerance,
                                       kordo_curve_compare_orientation(curve, *other), largest, mean))
@@ -281,7 +284,7 @@ static int sew_overlaps(overlap_pass &pass)
         if (!face || (pass.in_sliver && !(face->flags & kordo_face_sliver)))
             continue;
         for (const kordo_curve *curve : face->curves)
-            if (kordo_curve_has_length(curve) && !kordo_curve_closes_face(*curve))
+            if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_seam))
                 TRY(sew_overlaps_of(pass, *curve));
     }
     return status_ok;
