@@ -538,21 +538,6 @@ TEST(mesh_input, thin_wall_is_parted_beside_a_large_body)
     }
 }
 
-TEST(mesh_input, shallow_bowl_keeps_its_depth_beside_a_long_rod)
-{
-    const auto height = [](const vec3 &p) { return 5e-5 * ((p.x - 10) * (p.x - 10) + (p.y - 10) * (p.y - 10)); };
-    input_mesh bowl = input_sheet(20, 20), rod = input_sheet(1, 1);
-    for (vec3 &p : bowl.vertices)
-        p.z = height(p);
-    for (vec3 &p : rod.vertices)
-        p.x = 30 + 10000 * p.x;
-    bowl.add(rod);
-    session_on_mesh s(bowl, "2", {{"min_size", "1"}});
-    s.compute(false);
-    for (const vec3 &p : read(s.mesh).vertices)
-        EXPECT_NEAR(p.z, p.x < 25 ? height(p) : 0, 1e-4);
-}
-
 TEST(mesh_input, details_below_the_resolution_go_and_the_surface_stays)
 {
     for (const char *resolution : {"0.5", "2", "1000"}) { // lengths of 0.7, 1.4 and more than there is

@@ -34,6 +34,7 @@ TEST(mesh_import, cube_has_its_twelve_edges)
     }
     expect_mutual_neighbours(*c);
     EXPECT_FALSE(c->non_manifold);
+    EXPECT_DOUBLE_EQ(c->model_size, std::sqrt(3));
     EXPECT_DOUBLE_EQ(c->settings.max_size.absolute, 0.2 * std::sqrt(3));
 }
 

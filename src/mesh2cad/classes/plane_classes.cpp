@@ -6,13 +6,12 @@
 #include "mesh2cad/classes/classify.h"
 #include "mesh2cad/triangle_shape.h"
 
-constexpr double flatness = 1e-6; // of the side of a square as large as the region
+constexpr double tolerance = 1e-6; // of the model size
 
 struct plane_search {
     mesh2cad_context &context;
     int stamp = 0;
     int_vector region;
-    double tolerance = 0; // distance from the plane of the region
     int plane_faces = 0, dropped = 0;
 };
 
@@ -37,7 +36,7 @@ static int collect_region(plane_search &search, int first)
 }
 
 // The plane with the mean normal of the region, weighted by area, through its centre. Faces may be turned either way.
-static mesh2cad_plane plane_of(plane_search &search, int &largest)
+static mesh2cad_plane plane_of(const plane_search &search, int &largest)
 {
     const mesh2cad_context &context = search.context;
     const auto area_vector = [&context](int id) {
@@ -58,7 +57,6 @@ static mesh2cad_plane plane_of(plane_search &search, int &largest)
         area += length(n);
         centre += length(n) / 3 * (context.corner(f, 0) + context.corner(f, 1) + context.corner(f, 2) - 3 * origin);
     }
-    search.tolerance = flatness * std::sqrt(0.5 * area);
     return mesh2cad_plane_through(normal, origin + centre / area);
 }
 
@@ -66,7 +64,7 @@ static bool lies_in(const plane_search &search, const mesh2cad_plane &plane)
 {
     const mesh2cad_context &context = search.context;
     const auto is_off = [&](const vec3 &p) {
-        return !(std::fabs(dot(plane.n, p) - plane.d) <= search.tolerance);
+        return !(std::fabs(dot(plane.n, p) - plane.d) <= tolerance * context.model_size);
     };
     for (const int id : search.region) {
         const mesh2cad_working_face &f = context.face(id);
@@ -126,7 +124,7 @@ static int find_crack(const plane_search &search, const mesh2cad_plane &plane, b
         TRY(grid2d_insert_box(*grid, sides[i].low(), sides[i].high(), i));
     for (int i = 0; i < sides.count && !found; i++) {
         const double side = length(sides[i].b - sides[i].a); // a short one is near those beside it
-        const double margin = std::min(search.tolerance, 0.01 * side);
+        const double margin = std::min(tolerance * search.context.model_size, 0.01 * side);
         const vec2 middle = 0.5 * (sides[i].a + sides[i].b), around{margin, margin};
         grid2d_box_iter it;
         grid2d_box_iter_begin(it, *grid, middle - around, middle + around);
@@ -159,7 +157,7 @@ static int make_class(plane_search &search, const mesh2cad_plane &plane, int lar
 
 int mesh2cad_plane_classes(mesh2cad_context &context)
 {
-    plane_search search{context, mesh2cad_new_stamp(context), {}, 0, 0, 0};
+    plane_search search{context, mesh2cad_new_stamp(context), {}, 0, 0};
     for (int seed = 1; seed <= context.faces.count; seed++) {
         const mesh2cad_working_face &f = context.face(seed);
         if (f.in_class || f.stamp == search.stamp || mesh2cad_face_quality(context, f) > mesh2cad_quality_seed)

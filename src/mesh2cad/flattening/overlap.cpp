@@ -4,8 +4,8 @@
 
 #include "foundation/geometry.h"
 
-constexpr double half_box = 300; // in longest sides of the first triangle
-constexpr int max_shifts = 60;   // of the corners of a first triangle that is too thin, each twice the one before
+constexpr double widest_box = 300; // half its width, in longest sides of the first triangle
+constexpr int max_shifts = 60;     // of the corners of a first triangle that is too thin, each twice the one before
 
 static int constrain(d2d &d, int_pair side)
 {
@@ -14,7 +14,7 @@ static int constrain(d2d &d, int_pair side)
 
 // ---- The first triangle ----
 
-static int enter_first_triangle(mesh2cad_planar_mesh &patch, double longest)
+static int enter_first_triangle(mesh2cad_planar_mesh &patch, double half_box)
 {
     constexpr int expected = 11; // of everything; most patches are small
     const buffer<mesh2cad_discrete_vertex> &vertices = patch.face->mesh.vertices;
@@ -22,7 +22,7 @@ static int enter_first_triangle(mesh2cad_planar_mesh &patch, double longest)
     if (!patch.overlap)
         return status_no_memory;
     d2d &d = *patch.overlap;
-    TRY(d2d_set_box(d, {-half_box * longest, -half_box * longest}, {half_box * longest, half_box * longest}));
+    TRY(d2d_set_box(d, {-half_box, -half_box}, {half_box, half_box}));
     patch.overlap_vertices.clear();
     for (int k = 0; k < 3; k++) {
         const int v = d.vertex_count() + 1;
@@ -62,16 +62,18 @@ static void make_equilateral(buffer<mesh2cad_discrete_vertex> &vertices)
     vertices[2].uv = {0.5 * side, 0.5 * std::sqrt(3.0) * side};
 }
 
-int mesh2cad_overlap_begin(mesh2cad_planar_mesh &patch, bool &fits)
+int mesh2cad_overlap_begin(const mesh2cad_context &context, mesh2cad_planar_mesh &patch, bool &fits)
 {
     buffer<mesh2cad_discrete_vertex> &vertices = patch.face->mesh.vertices;
+    const vec3 extent = context.box_max - context.box_min;
     double longest = 0;
     for (int k = 0; k < 3; k++)
         longest = std::max(longest, length(vertices[(k + 1) % 3].xyz - vertices[k].xyz));
+    const double half_box = std::min(widest_box * longest, std::max({extent.x, extent.y, extent.z}));
 
     corner_shift shift;
     for (int tries = 0; tries <= max_shifts; tries++) {
-        TRY(enter_first_triangle(patch, longest));
+        TRY(enter_first_triangle(patch, half_box));
         const d2d &d = *patch.overlap;
         fits = d.rejected_vertices.empty() && d.rejected_edges.empty() &&
                orient2d(vertices[0].uv, vertices[1].uv, vertices[2].uv) > 0; // shifts may turn it over

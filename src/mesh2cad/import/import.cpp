@@ -73,7 +73,9 @@ static int read_vertices(mesh2cad_context &context, int count)
     if (count == 0)
         return refuse(context, message_empty, "Invalid input mesh : no vertices\n");
     TRY(context.vertices.resize(count));
-    vec3 low = {infinity, infinity, infinity}, high = -low;
+    vec3 &low = context.box_min, &high = context.box_max;
+    low = {infinity, infinity, infinity};
+    high = -low;
     for (int id = 1; id <= count; id++) {
         vec3 &p = context.vertex(id).xyz;
         TRY(orvel_mesh_get_vertex_coordinates(context.mesh, id, p.data()));
@@ -85,9 +87,10 @@ static int read_vertices(mesh2cad_context &context, int count)
         }
         read_vertex_roles(context, id);
     }
+    context.model_size = length(high - low);
     length_option &max_size = context.settings.max_size;
     if (max_size.absolute <= 0)
-        max_size.absolute = length(high - low) * max_size.relative;
+        max_size.absolute = context.model_size * max_size.relative;
     return status_ok;
 }
 

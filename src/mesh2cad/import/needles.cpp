@@ -287,7 +287,8 @@ static bool are_one_point(const mesh2cad_context &context, const int_pair &side)
 // foil keeps its thickness. Each vertex takes part once.
 static void close_side(side_closing &closing, const mesh2cad_working_face &f, bool &changed)
 {
-    constexpr double negligible2 = 1e-6; // of the longest side, both squared
+    constexpr double least2 = 1e-11;     // of the model
+    constexpr double negligible2 = 1e-6; // of the longest side, all squared
     const mesh2cad_context &context = closing.context;
     int shortest = 0;
     for (int k = 1; k < 3; k++)
@@ -300,6 +301,7 @@ static void close_side(side_closing &closing, const mesh2cad_working_face &f, bo
     if (closing.is_fixed[side.a])
         std::swap(side.a, side.b);
     if ((closing.is_fixed[side.a] && !are_one_point(context, side)) || closing.into[side.a] || closing.into[side.b] ||
+        own2 > least2 * context.model_size * context.model_size ||
         own2 > negligible2 * mesh2cad_side_length2(context, f, mesh2cad_longest_side(context, f)))
         return;
     closing.into[side.a] = side.b;
