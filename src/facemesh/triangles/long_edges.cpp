@@ -341,6 +341,8 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             int t;
             TRY(mesh2d_check_interrupt_in_loop(mesh));
             TRY(mesh2d_find_edge(mesh, edge.a, edge.b, t));
+            if (!t)
+                continue; // gone: a point came among the triangles around a pole
             const int k = third_corner(corner_of(mesh.triangles[t], edge.a), corner_of(mesh.triangles[t], edge.b));
             const int region[] = {t, mesh.triangles[t].neighbours[k]};
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
