@@ -296,7 +296,7 @@ static int run_cycle(correction &c, int cycle, bool &any)
 // Where two sheets lie on each other, repairs leave ever more to repair.
 static bool is_in_vain(correction &c, int cycle)
 {
-    constexpr int most_growth = 4, always_admitted = 100; // well above what ends well
+    constexpr int most_growth = 4; // well above what ends well
     int repairs = 0;
     if (!c.found_any)
         return false;
@@ -304,7 +304,7 @@ static bool is_in_vain(correction &c, int cycle)
         repairs += is_live(element) && element.pass_stamp == c.mesh.pass_stamp;
     if (cycle == 1)
         c.first_repairs = repairs;
-    return repairs > most_growth * c.first_repairs + always_admitted;
+    return repairs > most_growth * c.first_repairs;
 }
 
 static int set_up(smesh &mesh)
