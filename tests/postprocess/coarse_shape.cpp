@@ -126,6 +126,26 @@ TEST(coarse_shape, a_bead_is_round_all_along)
     EXPECT_EQ(mesh.vertices.count, 6 + 3); // one on each side between the curves
 }
 
+// Half the parameter is three quarters of the way across, which is no depth.
+TEST(coarse_shape, an_uneven_parameter_bends_nothing)
+{
+    context_owner owner;
+    model_surface sheet{model_surface::wave};
+    sheet.r = 0;
+    sheet.uneven = 1;
+    const cad_model_ptr plate = model_patches(owner.context, {{sheet, {0, 0}, {1, 1}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, plate->cad,
+                               {{{{0, 0}, {1, 0}, {0, 0.5}, {1, 0.5}, {0, 1}, {1, 1}},
+                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
+              0);
+    EXPECT_EQ(smesh_prepare(mesh), 0);
+    for (aniso_metric &wanted : mesh.sizes)
+        wanted.size() = 1;
+    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
+    EXPECT_EQ(mesh.vertices.count, 6);
+}
+
 // Its two curves lie closer to each other than to their chords, and the triangles between look folded. Those with the
 // other diagonal would lie across the pipe.
 TEST(coarse_shape, triangles_stay_in_a_groove_round_a_pipe)
