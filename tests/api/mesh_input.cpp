@@ -4,6 +4,7 @@
 #include "support/input_mesh.h"
 #include "support/mesh_check.h"
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <map>
@@ -941,6 +942,24 @@ TEST(mesh_input, required_edges_of_two_faces_are_no_contradiction)
     session_on_mesh s(cube, "0.3");
     s.compute();
     EXPECT_EQ(s.said, "");
+}
+
+// Rounding leaves the line between two walls a little beside both.
+TEST(mesh_input, required_edges_stay_where_they_are)
+{
+    input_mesh walls = input_sheet(8, 2);
+    for (vec3 &p : walls.vertices)
+        p.z = p.y < 1 ? 1 : 0;
+    for (int i = 0; i < 8; i++) {
+        walls.edges.push_back({10 + i, 11 + i, 0, 1});
+        walls.vertices[9 + i].z += 1e-6 * (i % 3);
+    }
+    session_on_mesh s(walls, "0.5");
+    s.compute(false);
+    EXPECT_EQ(s.said, "");
+    const std::vector<vec3> made = read(s.mesh).vertices;
+    for (int i = 9; i < 18; i++)
+        EXPECT_TRUE(std::ranges::any_of(made, [&](const vec3 &p) { return length(p - walls.vertices[i]) == 0; })) << i;
 }
 
 TEST(mesh_input, tags_are_on_their_places_or_missed)

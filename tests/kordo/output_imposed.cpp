@@ -25,7 +25,8 @@ struct cut_side {
 
         auto *shared = owned<kordo_required_discretization>::make().release();
         for (size_t i = 0; i < points.size(); i++)
-            EXPECT_TRUE(shared->abscissas.append(points[i]) == 0 && shared->tags.append(static_cast<int>(i) + 1) == 0);
+            EXPECT_TRUE(shared->abscissas.append(points[i]) == 0 && shared->points.append({points[i], 0, 0}) == 0 &&
+                        shared->tags.append(static_cast<int>(i) + 1) == 0);
         shared->reference_count = static_cast<int>(ends.size()) - 1;
         for (size_t i = 0; i + 1 < ends.size(); i++) {
             kordo_curve &curve = *face->curves[static_cast<int>(i) + 3];
@@ -57,7 +58,7 @@ struct cut_side {
             char number[32];
             EXPECT_EQ(orvel_dcad_edge_discretization_get_vertex_coordinates(d, i, &t, uv, xyz.data()), 0);
             EXPECT_NEAR(t + start, xyz.x, 1e-12);
-            EXPECT_EQ(uv[0], xyz.x);
+            EXPECT_NEAR(uv[0], xyz.x, 1e-12);
             format_text(number, "%g ", xyz.x);
             text += number;
         }

@@ -198,7 +198,7 @@ static int read_imposed_points(kordo_curve &curve, orvel_cad_edge *edge, orvel_d
                             face.face_id, length(xyz - before), curve.xyz_length);
             abscissa = record.abscissas[k - 1];
         }
-        before = xyz;
+        before = record.points[k] = xyz;
     }
     return status_ok;
 }
@@ -229,6 +229,7 @@ static int read_required_discretization(kordo_curve &curve, orvel_cad_edge *edge
     if (!record)
         return status_no_memory;
     TRY(record->abscissas.resize(count));
+    TRY(record->points.resize(count));
     TRY(record->tags.resize(count));
     TRY(read_imposed_points(curve, edge, imposed, *record));
     curve.flags |= kordo_curve_required_discretization;

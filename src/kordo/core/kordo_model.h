@@ -149,6 +149,7 @@ struct kordo_curve_source {
 // A discretisation that the caller imposes, shared by the curves that come from its edge.
 struct kordo_required_discretization {
     buffer<double> abscissas; // lengths in space from the first sample
+    buffer<vec3> points;      // where the caller has them
     int_vector tags;
     int reference_count = 1;
 };

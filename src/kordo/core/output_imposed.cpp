@@ -102,8 +102,7 @@ int output_impose_edge(output_build &build, orvel_cad_edge *edge, const kordo_cu
     double previous = 0;
     for (int k = first; k <= last; k++) {
         curve_sample vertex = walk.at(abscissas[k]);
-        if (vec3 xyz; surface_point(curve.face->cad_face, vertex.uv, xyz) == status_ok && std::isfinite(length2(xyz)))
-            vertex.xyz = xyz; // between two samples of the curve the surface may be bent
+        vertex.xyz = curve.shared->points[k];
         if (k > first && vertex.t <= previous)
             TRY(warn_of_close_points(curve, vertex.xyz, abscissas[k] - abscissas[k - 1]));
         previous = vertex.t = std::clamp(vertex.t, whole[0], whole[1]);
