@@ -36,7 +36,7 @@ smesh_element_points straight(std::initializer_list<vec3> corners)
 
 TEST(jacobian, of_a_regular_triangle_is_constant)
 {
-    const smesh_element_points e = straight({{0, 0, 0}, {1, 0, 0}, {0.5, height, 0}});
+    smesh_element_points e = straight({{0, 0, 0}, {1, 0, 0}, {0.5, height, 0}});
     for (const bool scaled : {true, false}) {
         const smesh_jacobian found = smesh_jacobian_of(thresholds(scaled).mesh, e);
         EXPECT_TRUE(found.valid);
@@ -47,6 +47,9 @@ TEST(jacobian, of_a_regular_triangle_is_constant)
     above.mesh.scaled_jacobian_threshold = 0.867;
     below.mesh.scaled_jacobian_threshold = 0.865;
     EXPECT_FALSE(smesh_jacobian_of(above.mesh, e).valid);
+    EXPECT_TRUE(smesh_jacobian_of(below.mesh, e).valid);
+    e.nodes[0].x = 0.6; // lengths along the side differ, angles hardly
+    below.mesh.scaled_jacobian_threshold = 0.8;
     EXPECT_TRUE(smesh_jacobian_of(below.mesh, e).valid);
 }
 

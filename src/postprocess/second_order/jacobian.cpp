@@ -55,18 +55,18 @@ smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 p[3]
                            control_point(p[2], m[2], p[0])};
     const vec3 du[3] = {2 * (sides[0] - p[0]), 2 * (p[1] - sides[0]), 2 * (sides[1] - sides[2])}, // at the corners
         dv[3] = {2 * (sides[2] - p[0]), 2 * (sides[1] - sides[0]), 2 * (p[2] - sides[2])};
-    double least = INFINITY, most = -INFINITY, norm2 = 0;
+    const bool scaled = mesh.state_flags & smesh_state_scaled_jacobian;
+    double least = INFINITY, most = -INFINITY;
     for (int i = 0; i < 3; i++)
         for (int j = 0; j < 3; j++) {
-            const double coefficient = dot(cross(du[i], dv[j]) + cross(du[j], dv[i]), up) / 2;
+            const double norm = length(du[i]) * length(dv[j]) + length(du[j]) * length(dv[i]); // bounds it there
+            const double coefficient = dot(cross(du[i], dv[j]) + cross(du[j], dv[i]), up) /
+                                       (!scaled ? 2 : norm > 0 ? norm * length(up) : INFINITY);
             least = std::min(least, coefficient);
             most = std::max(most, coefficient);
-            norm2 = std::max(norm2, length2(du[i]) * length2(dv[j]) * length2(up));
         }
-    const bool scaled = mesh.state_flags & smesh_state_scaled_jacobian;
     smesh_jacobian found;
-    found.valid =
-        least > (scaled ? mesh.scaled_jacobian_threshold * std::sqrt(norm2) : mesh.absolute_jacobian_threshold);
+    found.valid = least > (scaled ? mesh.scaled_jacobian_threshold : mesh.absolute_jacobian_threshold);
     if (found.valid)
         found.ratio = most / least;
     else
