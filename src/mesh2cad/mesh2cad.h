@@ -172,7 +172,6 @@ struct mesh2cad_context {
     bool quadratic = false;
     bool non_manifold = false; // an edge has more than two faces
 
-    vec3 box_min, box_max;
     double model_size = 0; // diagonal of the box
 
     // Edges of the working mesh.

@@ -154,7 +154,7 @@ static int place_first(mesh2cad_context &context, mesh2cad_class &c, int face, b
         return print_text(stdout, " Error : Invalid input mesh ; all three vertices have the same coordinates\n");
     for (int k = 0; k < 3; k++)
         TRY(patch.face->mesh.vertices.append({uv[k], xyz[k], f.vertices[k]}));
-    TRY(mesh2cad_overlap_begin(context, patch, placed));
+    TRY(mesh2cad_overlap_begin(patch, placed));
     if (!placed) {
         patch.face->mesh.vertices.clear();
         return status_ok;

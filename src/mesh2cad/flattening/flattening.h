@@ -29,7 +29,7 @@ bool mesh2cad_unfold_point(const vec3 corners[3], const vec2 &q0, const vec2 &q1
 // ---- The test for overlaps ----
 
 // Begins the triangulation with the first triangle of a patch.
-[[nodiscard]] int mesh2cad_overlap_begin(const mesh2cad_context &context, mesh2cad_planar_mesh &patch, bool &fits);
+[[nodiscard]] int mesh2cad_overlap_begin(mesh2cad_planar_mesh &patch, bool &fits);
 
 // Adds the sides and the new vertex of a triangle that is to join the patch; takes them back when they run into
 // something. `xyz` is the place of a new vertex.

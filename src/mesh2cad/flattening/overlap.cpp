@@ -4,7 +4,8 @@
 
 #include "foundation/geometry.h"
 
-constexpr double widest_box = 300; // half its width, in longest sides of the first triangle
+constexpr double fine_box = 1000; // half its width, in sides of a square as large as the first triangle,
+constexpr double least_box = 30;  // or in longest sides of that triangle, where that is more
 constexpr int max_shifts = 60;     // of the corners of a first triangle that is too thin, each twice the one before
 
 static int constrain(d2d &d, int_pair side)
@@ -62,14 +63,14 @@ static void make_equilateral(buffer<mesh2cad_discrete_vertex> &vertices)
     vertices[2].uv = {0.5 * side, 0.5 * std::sqrt(3.0) * side};
 }
 
-int mesh2cad_overlap_begin(const mesh2cad_context &context, mesh2cad_planar_mesh &patch, bool &fits)
+int mesh2cad_overlap_begin(mesh2cad_planar_mesh &patch, bool &fits)
 {
     buffer<mesh2cad_discrete_vertex> &vertices = patch.face->mesh.vertices;
-    const vec3 extent = context.box_max - context.box_min;
     double longest = 0;
     for (int k = 0; k < 3; k++)
         longest = std::max(longest, length(vertices[(k + 1) % 3].xyz - vertices[k].xyz));
-    const double half_box = std::min(widest_box * longest, std::max({extent.x, extent.y, extent.z}));
+    const double area2 = length(cross(vertices[1].xyz - vertices[0].xyz, vertices[2].xyz - vertices[0].xyz));
+    const double half_box = std::max(fine_box * std::sqrt(area2), least_box * longest);
 
     corner_shift shift;
     for (int tries = 0; tries <= max_shifts; tries++) {

@@ -73,9 +73,7 @@ static int read_vertices(mesh2cad_context &context, int count)
     if (count == 0)
         return refuse(context, message_empty, "Invalid input mesh : no vertices\n");
     TRY(context.vertices.resize(count));
-    vec3 &low = context.box_min, &high = context.box_max;
-    low = {infinity, infinity, infinity};
-    high = -low;
+    vec3 low = {infinity, infinity, infinity}, high = -low;
     for (int id = 1; id <= count; id++) {
         vec3 &p = context.vertex(id).xyz;
         TRY(orvel_mesh_get_vertex_coordinates(context.mesh, id, p.data()));
