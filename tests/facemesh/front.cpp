@@ -189,6 +189,20 @@ TEST(front, crosses_a_stalled_parameter)
     }
 }
 
+// Where the front meets itself, a triangle may be flat: a point on its long side would be another needle.
+TEST(front, closes_without_needles)
+{
+    for (const auto &[corners, radius] : {std::pair{7, 0.1}, {9, 0.35}}) {
+        test_face face = square_face(8);
+        face.size = [](const vec2 &) { return 0.1; };
+        face.loops.push_back(ring({0.5, 0.5}, radius, corners));
+        owned<mesh2d> mesh;
+        ASSERT_EQ(start_face(face, mesh), 0);
+        ASSERT_EQ(mesh2d_generate_frontal(*mesh), 0);
+        EXPECT_GT(measure_face(*mesh).min_angle, 5) << corners;
+    }
+}
+
 // Edges that the caller prescribes may be far longer than the size: what grows beside them doesn't lie on them.
 TEST(front, keeps_off_long_edges)
 {

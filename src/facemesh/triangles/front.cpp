@@ -215,6 +215,8 @@ static int fill_domain(mesh2d_frontal_context &context)
         if (!(context.flags & mesh2d_frontal_changed))
             break;
     }
+    if (is_triangle_mode(mesh)) // or flat triangles would get a point on their long side
+        TRY(mesh2d_swap_pass(mesh, 1));
     int stamp = 0, halved;
     TRY(mesh2d_halve_long_edges(mesh, 0, stamp, halved));
     TRY(mesh2d_unfold_poles(mesh));

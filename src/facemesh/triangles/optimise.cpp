@@ -340,8 +340,9 @@ mesh2d_swap_criteria mesh2d_quality_criteria(const mesh2d &mesh)
     return criteria;
 }
 
-static int optimise(mesh2d &mesh)
+int mesh2d_optimise_triangles(mesh2d &mesh)
 {
+    TRY(mesh2d_build_neighbours(mesh));
     const mesh2d_swap_criteria criteria = mesh2d_quality_criteria(mesh);
     TRY(mesh2d_alloc_quality_arrays(mesh));
     int counter = 1;
@@ -370,12 +371,4 @@ static int optimise(mesh2d &mesh)
             TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, smoothing_start, swap_pass_limit, swaps));
     }
     return mesh2d_collapse_kind3_apexes(mesh);
-}
-
-int mesh2d_optimise_triangles(mesh2d &mesh)
-{
-    TRY(mesh2d_build_neighbours(mesh));
-    TRY(mesh2d_swap_pass(mesh, 1));
-    TRY(mesh2d_unfold_poles(mesh)); // the metric says little there
-    return optimise(mesh);
 }
