@@ -41,24 +41,26 @@ cad_model_ptr loose_cube(orvel_context *context, const model_options &)
     return model;
 }
 
-// Two walls of a hollow ball, closer than what is sewn. Each closes along a seam at the same meridian.
-cad_model_ptr thin_ball(orvel_context *context, const model_options &)
+// Two caps on one rim, each with a seam at the same meridian; 0.007 thick.
+cad_model_ptr thin_lens(orvel_context *context, const model_options &)
 {
     constexpr int steps = 128;
     auto model = std::make_unique<cad_model>();
     model->cad = orvel_cad_new(context);
     for (int id = 1; id <= 2; id++) {
-        model->surfaces.push_back({.kind = model_surface::sphere, .r = 1 + gap * id});
+        const double r = 2 + 0.05 * id, rim = std::acos(1 / r), turn = 2 * M_PI;
+        model->surfaces.push_back({.kind = model_surface::sphere, .o = {0, 0, -r * std::sin(rim)}, .r = r});
         orvel_cad_face *face = orvel_cad_face_new(model->cad, id, evaluate_model_surface, &model->surfaces.back());
-        for (const double u : {0.0, 2 * M_PI}) {
+        const vec2 ends[3][2] = {{{0, rim}, {0, M_PI / 2}}, {{turn, rim}, {turn, M_PI / 2}}, {{0, rim}, {turn, rim}}};
+        for (const auto &[from, to] : ends) {
             vec2 uv[steps + 1];
             vec3 xyz[steps + 1];
             for (int i = 0; i <= steps; i++) {
-                uv[i] = {u, M_PI * (static_cast<double>(i) / steps - 0.5)};
+                uv[i] = from + static_cast<double>(i) / steps * (to - from);
                 evaluate_model_surface(uv[i].data(), xyz[i].data(), nullptr, nullptr, nullptr, nullptr, nullptr,
                                        &model->surfaces.back());
             }
-            orvel_cad_edge_new_newton1(face, id, steps + 1, uv[0].data(), xyz[0].data());
+            orvel_cad_edge_new_newton1(face, from.y == to.y ? 3 : id, steps + 1, uv[0].data(), xyz[0].data());
         }
     }
     return model;
@@ -97,17 +99,18 @@ TEST(sewing, closes_a_cube_of_loose_faces_and_holds_a_wire)
     EXPECT_GE(triangles, 3);
 }
 
-TEST(sewing, leaves_seams_apart)
+TEST(sewing, leaves_seams_across_a_thin_wall_apart)
 {
-    session_on_model on(thin_ball);
+    session_on_model on(thin_lens);
     on.set("process_3d_topology", "yes");
-    on.set("global_physical_size", "0.3");
+    on.set("sewing_tolerance", "0.01");
+    on.set("global_physical_size", "0.1");
     EXPECT_EQ(on.compute(), 0);
     EXPECT_EQ(on.said, "");
     std::string faults;
     const mesh_facts facts = measure_mesh(on.mesh(), nullptr, faults);
-    EXPECT_NEAR(facts.area, 8 * M_PI, 0.5);
-    EXPECT_EQ(facts.multiple_edges, 0);
+    EXPECT_NEAR(facts.area, 2 * M_PI, 0.5);
+    EXPECT_EQ(facts.free_edges + facts.multiple_edges, 0);
 }
 
 // Gaps wider than the tolerance are closed when a closed model is asked for, and those that are too wide are told.

@@ -143,6 +143,17 @@ struct overlap_pass {
     int_set faces = {};
 };
 
+// Whether a curve closes a face that has a rim as well. Two such seams are joined where they touch, not across a thin
+// wall: what the rims of the faces share tells whether these are one.
+static bool is_seam_beside_rim(const kordo_curve &curve)
+{
+    const auto &all = curve.face->curves;
+    return kordo_curve_closes_face(curve) && std::any_of(all.begin(), all.end(), [](const kordo_curve *other) {
+               return kordo_curve_has_length(other) && kordo_curve_is_boundary(other) &&
+                      !kordo_curve_closes_face(*other);
+           });
+}
+
 // The curves that lie on one, the closest first.
 static int find_overlaps(overlap_pass &pass, const kordo_curve &curve)
 {
@@ -154,10 +165,9 @@ static int find_overlaps(overlap_pass &pass, const kordo_curve &curve)
         const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
         if (other == &curve || !kordo_curve_has_length(other) || !kordo_curves_join_same_vertices(curve, *other))
             continue;
-        // Seams are joined where they touch, not across a thin wall.
-        const bool are_seams = kordo_curve_closes_face(curve) && kordo_curve_closes_face(*other);
-        const double tolerance =
-            are_seams ? model.process->options.eps_nano.absolute : kordo_sewing_tolerance(*other, curve);
+        const double tolerance = is_seam_beside_rim(curve) && is_seam_beside_rim(*other)
+                                     ? model.process->options.eps_nano.absolute
+                                     : kordo_sewing_tolerance(*other, curve);
         double largest = 0, mean = 0;
         if (kordo_curves_xyz_distance(*other, curve, tolerance * tolerance,
                                       kordo_curve_compare_orientation(curve, *other), largest, mean))

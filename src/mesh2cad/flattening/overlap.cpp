@@ -6,7 +6,7 @@
 
 constexpr double fine_box = 1000; // half its width, in sides of a square as large as the first triangle,
 constexpr double least_box = 30;  // or in longest sides of that triangle, where that is more
-constexpr int max_shifts = 60;     // of the corners of a first triangle that is too thin, each twice the one before
+constexpr int max_shifts = 60;    // of the corners of a first triangle that is too thin, each twice the one before
 
 static int constrain(d2d &d, int_pair side)
 {
