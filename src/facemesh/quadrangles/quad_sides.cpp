@@ -8,10 +8,11 @@
 
 double mesh2d_lacking_area(const mesh2d &mesh, int a, int b, int c)
 {
-    constexpr double all = 1e8; // the whole plane
+    constexpr double all = 1e8; // the whole plane: one that is turned over counts more than any number of flat ones
     if (mesh.points[a].pole | mesh.points[b].pole | mesh.points[c].pole)
         return is_turned_over(mesh, a, b, c) ? all : 0;
-    return std::max(0.0, mesh2d_sound_area - signed_area(mesh, a, b, c));
+    const double area = signed_area(mesh, a, b, c);
+    return area < 0 ? all - area : std::max(0.0, mesh2d_sound_area - area);
 }
 
 double mesh2d_lacking_area(const mesh2d &mesh, const int *c, int first)
