@@ -108,42 +108,37 @@ TEST(coarse_shape, a_groove_is_no_strip)
     }
 }
 
-// Only the sides straight across are a little deeper than a quarter of their length, the slanting ones not quite.
-TEST(coarse_shape, a_bead_is_round_all_along)
+// How many vertices a patch gets that has three pairs of them, on two of its sides.
+static int vertices_added_between(const model_surface &surface, const vec2 &high)
 {
     context_owner owner;
-    const double end = 1.87;
-    const cad_model_ptr bead = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {end, 1.6}}});
+    const cad_model_ptr patch = model_patches(owner.context, {{surface, {0, 0}, high}});
+    const double middle = high.y / 2;
     smesh mesh;
-    ASSERT_EQ(make_given_smesh(mesh, owner.context, bead->cad,
-                               {{{{0, 0}, {end, 0}, {0, 0.8}, {end, 0.8}, {0, 1.6}, {end, 1.6}},
+    EXPECT_EQ(make_given_smesh(mesh, owner.context, patch->cad,
+                               {{{{0, 0}, {high.x, 0}, {0, middle}, {high.x, middle}, {0, high.y}, high},
                                  {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
               0);
     EXPECT_EQ(smesh_prepare(mesh), 0);
     for (aniso_metric &wanted : mesh.sizes)
         wanted.size() = 1;
-    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
-    EXPECT_EQ(mesh.vertices.count, 6 + 3); // one on each side between the curves
+    EXPECT_EQ(mpp_split_folded_triangles(mesh), 0);
+    return mesh.vertices.count - 6;
+}
+
+// Only the sides straight across are a little deeper than a quarter of their length, the slanting ones not quite.
+TEST(coarse_shape, a_bead_is_round_all_along)
+{
+    EXPECT_EQ(vertices_added_between({model_surface::cylinder}, {1.87, 1.6}), 3); // one on each side between the curves
 }
 
 // Half the parameter is three quarters of the way across, which is no depth.
 TEST(coarse_shape, an_uneven_parameter_bends_nothing)
 {
-    context_owner owner;
     model_surface sheet{model_surface::wave};
     sheet.r = 0;
     sheet.uneven = 1;
-    const cad_model_ptr plate = model_patches(owner.context, {{sheet, {0, 0}, {1, 1}}});
-    smesh mesh;
-    ASSERT_EQ(make_given_smesh(mesh, owner.context, plate->cad,
-                               {{{{0, 0}, {1, 0}, {0, 0.5}, {1, 0.5}, {0, 1}, {1, 1}},
-                                 {{0, 1, 2}, {2, 1, 3}, {2, 3, 4}, {4, 3, 5}}}}),
-              0);
-    EXPECT_EQ(smesh_prepare(mesh), 0);
-    for (aniso_metric &wanted : mesh.sizes)
-        wanted.size() = 1;
-    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
-    EXPECT_EQ(mesh.vertices.count, 6);
+    EXPECT_EQ(vertices_added_between(sheet, {1, 1}), 0);
 }
 
 // Its two curves lie closer to each other than to their chords, and the triangles between look folded. Those with the

@@ -364,7 +364,7 @@ int mesh2d_optimise_triangles(mesh2d &mesh)
             break;
     }
     for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
-        const int first_change = 2; // the front has halved what was long before
+        constexpr int first_change = 2; // the front has halved what was long before
         int swaps;
         TRY(mesh2d_halve_long_edges(mesh, round == 0 ? first_change : 0, counter, split));
         if (split > 0 || mesh.max_size != 0) // vertices that were pulled towards others have moved on since the swaps

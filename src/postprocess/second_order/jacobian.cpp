@@ -58,10 +58,11 @@ smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 p[3]
     const bool scaled = mesh.state_flags & smesh_state_scaled_jacobian;
     double least = INFINITY, most = -INFINITY;
     for (int i = 0; i < 3; i++)
-        for (int j = 0; j < 3; j++) {
+        for (int j = i; j < 3; j++) {
             const double area = dot(cross(du[i], dv[j]) + cross(du[j], dv[i]), up);
-            const double most_area = (length(du[i]) * length(dv[j]) + length(du[j]) * length(dv[i])) * length(up);
-            const double whole = scaled ? most_area : 2, coefficient = whole > 0 ? area / whole : 0;
+            const double whole =
+                scaled ? (length(du[i]) * length(dv[j]) + length(du[j]) * length(dv[i])) * length(up) : 2;
+            const double coefficient = whole > 0 ? area / whole : 0;
             least = std::min(least, coefficient);
             most = std::max(most, coefficient);
         }

@@ -97,14 +97,14 @@ static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
     const vec3 &a = mesh.vertex(ends[0]).xyz, &b = mesh.vertex(ends[1]).xyz;
     vec2 uv[2];
     smesh_get_side_uv(mesh, supports, uv);
-    const auto is_near = [&](const vec2 &at, double distance) {
+    const auto is_near = [&](const vec2 &at, const vec3 &from, const vec3 &to, double distance) {
         vec3 xyz;
         double t;
         return surface_point(support.face->cad, at, xyz) != status_ok ||
-               point_segment_dist2(xyz, a, b, t) <= distance * distance;
+               point_segment_dist2(xyz, from, to, t) <= distance * distance;
     };
-    return !is_near(0.5 * (uv[0] + uv[1]), deepest_place(mesh, i, side, ends, between_curves)) &&
-           is_near(uv[0], beside * length(b - a)) && is_near(uv[1], beside * length(b - a));
+    return !is_near(0.5 * (uv[0] + uv[1]), a, b, deepest_place(mesh, i, side, ends, between_curves)) &&
+           is_near(uv[0], a, a, beside * length(b - a)) && is_near(uv[1], b, b, beside * length(b - a));
 }
 
 // ---- Folded triangles ----
