@@ -290,55 +290,67 @@ static int sort_by_id(const cad_check &check, buffer<int> &order)
     return status_ok;
 }
 
-static void compare_uses(cad_check &check, const edge_use &a, const edge_use &b)
+// How far two edges with one id lie apart; 0 for one curve, or parts of it that follow each other.
+static double measure_apart(cad_check &check, const edge_use &a, const edge_use &b)
 {
-    if (a.is_cut_short || b.is_cut_short)
-        (void)check.session.torn_edges.append(cad_known_id(a.edge)); // short of memory, the message must do
-    if (check.is_told(of_curves))
-        return;
     constexpr double longer = 2; // as two parameters of one curve hardly make it
     const double reach = std::min(check.reach(a), check.reach(b));
     if (distance_by_parameter(a, b) <= reach && std::max(a.way, b.way) <= longer * std::min(a.way, b.way))
-        return;
+        return 0;
+    const double between = length(a.at[look_count / 2] - b.at[look_count / 2]);
+    if (between > a.length + b.length + reach)
+        return between;
     edge_line line_a, line_b;
     if (!line_a.draw(a) || !line_b.draw(b))
-        return;
+        return 0;
     const double from_a = distance_of_lines(line_a, line_b), from_b = distance_of_lines(line_b, line_a);
-    if (std::min(from_a, from_b) > reach) { // else one of them may be a part of the other
-        if (are_parts_of_one_curve(line_a, line_b))
-            return;
-        for (const edge_use *use : {&a, &b})
-            (void)check.session.torn_edges.append(cad_known_id(use->edge)); // short of memory, the message must do
-        check.tell(
-            of_curves, {a.id, a.face_id, b.face_id},
-            "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart: edges with one id must "
-            "lie on one curve\n",
-            a.id, a.face_id, b.face_id, std::min(from_a, from_b));
-        return;
-    }
+    if (std::min(from_a, from_b) > reach) // else one of them may be a part of the other
+        return are_parts_of_one_curve(line_a, line_b) ? 0 : std::min(from_a, from_b);
     const bool a_is_longer = line_a.length > line_b.length;
     const edge_use &far = a_is_longer ? a : b, &near = a_is_longer ? b : a;
-    const double ratio = std::max(line_a.length, line_b.length) / std::min(line_a.length, line_b.length);
-    if (std::max(from_a, from_b) <= reach && ratio > longer)
+    const double shorter = std::min(line_a.length, line_b.length);
+    const double ratio = std::max(line_a.length, line_b.length) / shorter;
+    if (std::max(from_a, from_b) <= apart_on_edge * shorter && ratio > longer)
         check.tell(
             of_curves, {a.id, far.face_id, near.face_id},
             "The CAD edge with id %ld runs around the CAD face with id %ld: it is %g times as long there as on the "
             "CAD face with id %ld\n",
             a.id, far.face_id, ratio, near.face_id);
+    return 0;
 }
 
-// A face may have a curve in parts that another one has whole: all are held against the longest.
-static void check_curves(cad_check &check, const buffer<int> &order)
+// Each face may have a curve in parts of its own: what lies on the curve leads to the rest.
+static int check_curve(cad_check &check, int *first, int *last)
 {
-    const auto is_shorter = [&](int i, int j) { return check.uses[i].length < check.uses[j].length; };
-    for (const int *first = order.begin(), *last = first; first != order.end(); first = last) {
+    const edge_use &a = check.uses[*first];
+    int *apart = first + 1;
+    for (const int *on = first; on != apart; on++)
+        apart = std::stable_partition(apart, last, [&](int i) {
+            return check.is_told(of_curves) || measure_apart(check, check.uses[*on], check.uses[i]) == 0;
+        });
+    bool joins_faces = false, is_torn = apart != last;
+    for (const int *i = first; i != last; i++) {
+        const edge_use &b = check.uses[*i];
+        joins_faces |= b.face != a.face;
+        is_torn |= b.is_cut_short;
+        if (i >= apart && !check.is_told(of_curves))
+            check.tell(
+                of_curves, {a.id, a.face_id, b.face_id},
+                "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart: edges with one id must "
+                "lie on one curve\n",
+                a.id, a.face_id, b.face_id, measure_apart(check, a, b));
+    }
+    return joins_faces && is_torn ? check.session.torn_edges.append(cad_known_id(a.edge)) : status_ok;
+}
+
+static int check_curves(cad_check &check, buffer<int> &order)
+{
+    for (int *first = order.begin(), *last = first; first != order.end(); first = last) {
         for (last = first + 1; last != order.end() && check.have_one_id(check.uses[*first], check.uses[*last]);)
             last++;
-        const int longest = *std::max_element(first, last, is_shorter);
-        for (const int *i = first; i != last; i++)
-            if (*i != longest)
-                compare_uses(check, check.uses[std::min(*i, longest)], check.uses[std::max(*i, longest)]);
+        TRY(check_curve(check, first, last));
     }
+    return status_ok;
 }
 
 // ---- Edges that lie on each other without one id ----
@@ -554,6 +566,6 @@ int veldra_session_check_cad(veldra_session &session)
     TRY(check_neighbours(check, order, repair));
     if (is_repaired && repair.discard_input_topology)
         return status_ok; // its ids count for nothing
-    check_curves(check, order);
+    TRY(check_curves(check, order));
     return check_ends(check, false);
 }

@@ -103,17 +103,19 @@ struct spoilt_model : session_on_model {
         draw(face_id, id, old, map, part, shift);
         orvel_cad_edge_delete(old);
     }
-    // A closed edge in two parts with its id.
-    void halve(int face_id, int id)
+    // A closed edge in parts with its id.
+    void cut(int face_id, int id, int parts)
     {
-        constexpr int middle = 50;
-        int32_t point = 0;
+        const int cuts = 50 * face_id; // the points between them
+        int32_t end = 0;
         orvel_cad_edge *old = edge(face_id, id);
-        orvel_cad_edge_get_extremities(old, &point, nullptr);
-        orvel_cad_edge_set_extremities(draw(face_id, id, old, {}, 0.5), point, middle);
-        orvel_cad_edge_set_extremities(draw(face_id, id, old, {}, 0.5), middle, point);
-        drawn_edge &second = drawn.back();
-        second.first = std::exchange(second.last, 2 * second.last - second.first);
+        orvel_cad_edge_get_extremities(old, &end, nullptr);
+        for (int i = 0; i < parts; i++) {
+            orvel_cad_edge *part = draw(face_id, id, old, {}, 1.0 / parts);
+            orvel_cad_edge_set_extremities(part, i == 0 ? end : cuts + i, i + 1 == parts ? end : cuts + i + 1);
+            const double shift = i * (drawn.back().last - drawn.back().first);
+            drawn.back().first += shift, drawn.back().last += shift;
+        }
         orvel_cad_edge_delete(old);
     }
 };
@@ -477,13 +479,18 @@ TEST(mistakes, are_not_seen_in_sound_models)
         }
 }
 
-TEST(mistakes, are_not_seen_in_a_circle_of_two_halves_with_one_id)
+TEST(mistakes, are_not_seen_in_a_circle_of_parts_with_one_id)
 {
-    for (const bool whole_in_the_hole : {false, true}) {
-        spoilt_model on(model_drilled_box, false);
-        on.halve(2, 14);
-        if (!whole_in_the_hole)
-            on.halve(7, 14);
+    const struct {
+        session_on_model::maker make;
+        int face, edge, parts, other_face, other_parts;
+    } cases[] = {{model_drilled_box, 2, 14, 2, 7, 1}, {model_drilled_box, 2, 14, 6, 7, 3}, {model_disc, 1, 1, 6, 1, 1}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.parts);
+        spoilt_model on(c.make, false);
+        on.cut(c.face, c.edge, c.parts);
+        if (c.other_parts > 1)
+            on.cut(c.other_face, c.edge, c.other_parts);
         EXPECT_EQ(on.compute(), 0);
         EXPECT_EQ(on.said, "");
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "");

@@ -93,8 +93,8 @@ TEST(input_topology, one_id_joins_two_faces)
     }
 }
 
-// The caller tells the two ends of the common side apart, though they lie together.
-TEST(input_topology, keeps_points_with_different_ids_apart)
+// Some programs number the points of every face anew.
+TEST(input_topology, one_id_joins_faces_with_points_of_their_own)
 {
     kordo_fixture f;
     kordo_face *left = add_kordo_face(f, {}, kordo_rectangle({0, 0}, {1, 1}));
@@ -103,7 +103,7 @@ TEST(input_topology, keeps_points_with_different_ids_apart)
     give_id(*right->curves[3], 50, 9, 10);
     number_kordo_model(f);
     ASSERT_EQ(import_topology(f), 0);
-    EXPECT_EQ(edges_used(f.model, 2), 0);
+    EXPECT_EQ(edges_used(f.model, 2), 1);
 }
 
 // Both squares came without their common side, and what closes them has no id. Their other sides have points in common.

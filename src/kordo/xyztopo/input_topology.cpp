@@ -14,7 +14,6 @@ constexpr double close_ends = 0.3;    // of the shorter curve: an edge too short
 constexpr double equal_gap = 0.3;     // of the gap in an outline that runs around a blunt tip: two uses agree on it
 constexpr double at_an_end = 1e-7;    // of the face, in its parameters: a cut so close to an end leaves no piece
 constexpr double off_its_curve = 0.1; // of the curve or the segment cut: a chord lies beside the arc of its neighbour
-constexpr double named_point = 0.1;   // of the curve: short edges between points that the caller tells apart
 constexpr double twisted = 1e-5;      // of the face: pieces between two cuts that nearly fall on one place
 constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
 constexpr double one_edge_of_mesh = 0.3; // likewise: a mesh may have a single chord for an arc
@@ -85,31 +84,20 @@ static int identify_points(kordo_model &model)
     return status_ok;
 }
 
-// The caller's id of the point at an end, or 0.
-static int input_point_of(const kordo_model &model, const kordo_curve &curve, int end)
-{
-    int point = 0;
-    int_map_get(model.vertex_input_point_map, kordo_curve_vertex(curve, end).id, point);
-    return point;
-}
-
 struct input_end {
     const kordo_curve *curve;
     int end;
     double weight; // its x
 };
 
-// Whether the ends of two uses of one edge are one point: they lie together, and the caller did not tell them apart.
+// Whether the ends of two uses of one edge lie together: then they are one point, whatever ids the caller gave them.
 // Ends of a short curve must lie closer, lest it vanish, and so must those around a small gap.
 static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b, double gap)
 {
     const double shorter = std::min({a.curve->xyz_length, b.curve->xyz_length, gap});
     const double reach = std::min(model.process->options.sewing_tolerance.absolute, close_ends * shorter);
-    if (a.curve->edge_key == b.curve->edge_key ||
-        length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) > reach * reach)
-        return false;
-    const int point_a = input_point_of(model, *a.curve, a.end), point_b = input_point_of(model, *b.curve, b.end);
-    return !point_a || !point_b || point_a == point_b;
+    return a.curve->edge_key != b.curve->edge_key &&
+           length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) <= reach * reach;
 }
 
 // The two places where a use of an edge ends, whatever pieces it was cut into.
@@ -261,21 +249,11 @@ struct other_use {
     use_place place;
 };
 
-// The caller may tell apart points that lie close: one that he named is missing only well inside a curve.
-static bool lies_at_an_end(const kordo_curve &curve, const vec3 &p)
-{
-    const double reach =
-        std::min(named_point * curve.xyz_length, 2 * curve.face->model->process->options.sewing_tolerance.absolute);
-    return length2(kordo_curve_end(curve, kordo_first_end).xyz - p) <= reach * reach ||
-           length2(kordo_curve_end(curve, kordo_last_end).xyz - p) <= reach * reach;
-}
-
 static int make_on_other_uses(kordo_model &model, input_edges &input, const kordo_curve &cut, int end, bool created,
                               buffer<other_use> &uses)
 {
     const int edge = kordo_curve_input_edge(cut), vertex = kordo_curve_vertex(cut, end).id;
     const vec3 p = kordo_curve_end(cut, end).xyz;
-    const bool named = !created && input_point_of(model, cut, end);
     const auto look_at = [&](kordo_curve &curve) {
         if (curve.edge_key == cut.edge_key)
             return status_ok;
@@ -284,7 +262,7 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
             i++;
         if (i == uses.count)
             TRY(uses.append({curve.edge_key, false, {}}));
-        uses[i].has_vertex |= ends_at(curve, vertex) || (named && lies_at_an_end(curve, p));
+        uses[i].has_vertex |= ends_at(curve, vertex);
         if (!uses[i].has_vertex)
             find_nearer(curve, p, uses[i].place);
         return status_ok;
