@@ -153,6 +153,18 @@ TEST(cad_of_mesh, seam_and_ridge_that_cross_end_there)
     expect_matching_edges(c, 1e-12);
 }
 
+TEST(cad_of_mesh, plane_with_coordinates_of_six_digits_is_one)
+{
+    input_mesh sheet = input_sheet(10, 10);
+    for (vec3 &p : sheet.vertices)
+        p = {19 * p.x, 19 * p.y, std::round(1e3 * std::sqrt(133) * p.x) / 1e3};
+    cad_of_mesh c;
+    ASSERT_EQ(c.build(sheet), 0);
+    int32_t id = 0;
+    orvel_cad_face_get_id(c.face(1), &id);
+    EXPECT_EQ(id, -1); // that of a plane
+}
+
 TEST(cad_of_mesh, tags_divide_a_plane_when_respected)
 {
     for (const bool respect : {true, false}) {

@@ -6,7 +6,7 @@
 #include "mesh2cad/classes/classify.h"
 #include "mesh2cad/triangle_shape.h"
 
-constexpr double tolerance = 1e-6; // of the model size
+constexpr double tolerance = 3e-6; // of the model size: coordinates of six digits may be off by as much
 
 struct plane_search {
     mesh2cad_context &context;
