@@ -76,7 +76,38 @@ cad_model_ptr make_cubes(orvel_context *context, const model_options &)
     return model;
 }
 
+// Two balls that fill the same place, with a seam of their own or without any edge.
+template <int drawn> cad_model_ptr make_balls(orvel_context *context, const model_options &options)
+{
+    const vec2 low{0, -pi / 2}, high{2 * pi, pi / 2};
+    const model_surface ball{.kind = model_surface::sphere};
+    cad_model_ptr model = model_patches(context, {{ball, low, high}, {ball, low, high}}, options);
+    for (int32_t id = 1; id <= 2; id++) {
+        orvel_cad_face *face = nullptr;
+        orvel_cad_edge *edge = nullptr;
+        const double u[2] = {low.x, high.x}, v[2] = {low.y, high.y};
+        orvel_cad_get_face(model->cad, id, &face);
+        orvel_cad_face_set_surface_parametric_range(face, u, v);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, 2 * pi, 0);
+        while (id > drawn && orvel_cad_face_get_edge(face, 1, &edge) == 0)
+            orvel_cad_edge_delete(edge);
+    }
+    return model;
+}
+
 } // namespace
+
+TEST(contacts, whole_balls_have_one_face_between_them)
+{
+    for (const session_on_model::maker make : {make_balls<0>, make_balls<1>, make_balls<2>}) {
+        session_on_model on(make, {.callbacks = true});
+        on.set("process_3d_topology", "yes");
+        on.set("global_physical_size", "0.2");
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 4 * pi, 0.2) << on.said;
+    }
+}
 
 TEST(contacts, bodies_within_the_tolerance_are_joined_however_their_edges_are_cut)
 {

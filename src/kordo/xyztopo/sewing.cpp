@@ -143,8 +143,8 @@ struct overlap_pass {
     int_set faces = {};
 };
 
-// Whether a curve closes a face that has a rim as well. Two such seams are joined where they touch, not across a thin
-// wall: what the rims of the faces share tells whether these are one.
+// Whether a curve closes a face that has a rim as well. It isn't sewn: what the rims of two faces share tells whether
+// these are one, or the sides of a thin wall.
 static bool is_seam_beside_rim(const kordo_curve &curve)
 {
     const auto &all = curve.face->curves;
@@ -165,9 +165,7 @@ static int find_overlaps(overlap_pass &pass, const kordo_curve &curve)
         const kordo_curve *other = model.edge_curve_refs[ids.key(i)].curve;
         if (other == &curve || !kordo_curve_has_length(other) || !kordo_curves_join_same_vertices(curve, *other))
             continue;
-        const double tolerance = is_seam_beside_rim(curve) && is_seam_beside_rim(*other)
-                                     ? model.process->options.eps_nano.absolute
-                                     : kordo_sewing_tolerance(*other, curve);
+        const double tolerance = kordo_sewing_tolerance(*other, curve);
         double largest = 0, mean = 0;
         if (kordo_curves_xyz_distance(*other, curve, tolerance * tolerance,
                                       kordo_curve_compare_orientation(curve, *other), largest, mean))
@@ -261,7 +259,7 @@ static int identify_overlaps(const overlap_pass &pass, const kordo_curve &curve)
         const kordo_curve &other = *model.edge_curve_refs[found.edge_id].curve;
         if (own.id == edge.id)
             continue;
-        if ((shared_face(own, edge.face_ids) && !pass.in_sliver) || (other.flags & kordo_curve_seam))
+        if (shared_face(own, edge.face_ids) && !pass.in_sliver)
             return kordo_mark_done | kordo_mark_conflict;
         if (has_nearer_partner(pass, own, found))
             break; // its turn comes, and nothing that lies farther off may come before
@@ -294,7 +292,7 @@ static int sew_overlaps(overlap_pass &pass)
         if (!face || (pass.in_sliver && !(face->flags & kordo_face_sliver)))
             continue;
         for (const kordo_curve *curve : face->curves)
-            if (kordo_curve_has_length(curve) && !(curve->flags & kordo_curve_seam))
+            if (kordo_curve_has_length(curve) && !is_seam_beside_rim(*curve))
                 TRY(sew_overlaps_of(pass, *curve));
     }
     return status_ok;
