@@ -341,6 +341,22 @@ TEST(sizes, of_a_narrow_band_hold_all_along_it)
         }
 }
 
+// Sides that the caller's points leave long stay, whatever the size there: what is halved beside them gets flat.
+TEST(sizes, beside_long_given_sides_leave_no_needles)
+{
+    for (const auto make : {model_disc, model_cone}) {
+        session_on_model on(make);
+        on.set("physical_size_mode", "local");
+        on.set("max_size", "0.2");
+        on.set("gradation", "1.3");
+        on.set_sizes(sizemap::point_counts, [](int32_t, int32_t *count, void *) { return *count = 13, 0; });
+        on.set_sizes(sizemap::on_edges, [](int32_t, double, double *size, void *) { return *size = 0.02, 0; });
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 1) << on.model->name;
+    }
+}
+
 // Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
 TEST(sizes, of_a_front_hold_between_coarse_corners)
 {

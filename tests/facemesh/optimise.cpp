@@ -62,8 +62,8 @@ TEST(optimise, mends_a_shaken_mesh)
     }
 }
 
-// Nothing but the boundary is there at first. What is still too long afterwards lies beside a longer edge, and the last
-// of these is one of the boundary.
+// Nothing but the boundary is there at first. What is still too long afterwards lies beside an edge as long, or one of
+// the boundary that isn't much shorter.
 TEST(long_edges, are_halved_unless_a_longer_one_stays)
 {
     constexpr double longest = 1.7;
@@ -77,7 +77,7 @@ TEST(long_edges, are_halved_unless_a_longer_one_stays)
         test_face face = square_face(20);
         face.loops = {rectangle({0, 0}, {1, 1}, c.border, c.border, c.border, c.border)};
         aniso_metric metric;
-        metric_set_directions(metric, {1, 1, 0}, {-1, 1, 0});
+        metric_set_directions(metric, {M_SQRT1_2, M_SQRT1_2, 0}, {-M_SQRT1_2, M_SQRT1_2, 0});
         metric.sizes[0] = metric.sizes[2] = 0.05F * static_cast<float>(c.stretch);
         metric.sizes[1] = 0.05F;
         face.metric = [&](const vec2 &) { return metric; };
@@ -100,11 +100,12 @@ TEST(long_edges, are_halved_unless_a_longer_one_stays)
                 if (triangle.kinds[k] || length_of(triangle, k) <= longest)
                     continue;
                 left++;
-                bool is_longest = true;
+                int as_long = 0; // itself, from both sides, and others
                 for (const int side : {t, triangle.neighbours[k]})
                     for (int l = 0; l < 3; l++)
-                        is_longest &= length_of(mesh->triangles[side], l) <= 1.0001 * length_of(triangle, k);
-                EXPECT_FALSE(is_longest) << c.border << " " << length_of(triangle, k);
+                        as_long += length_of(mesh->triangles[side], l) * (mesh->triangles[side].kinds[l] ? 1.4 : 1) >
+                                   0.9999 * length_of(triangle, k);
+                EXPECT_GT(as_long, 2) << c.border << " " << length_of(triangle, k);
             }
         }
         EXPECT_EQ(left > 0, c.leaves_some) << c.border << " " << c.stretch;

@@ -183,30 +183,29 @@ static int measure_by_surroundings(mesh2d &mesh, int t, int k, const vec2 &edge,
     return status_ok;
 }
 
-// Measures an edge of a triangle along the surface, unless the metrics around tell that it is short. One that stays
-// counts by the size beside it, which its own may not know of.
+// Measures an edge of a triangle along the surface, unless the metrics around tell that it is short. One that stays is
+// straight in space, and counts by the size close beside it, which its own may not know of. It goes before others that
+// are hardly longer: points on these would lie flat on it.
 static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
 {
     mesh2d &mesh = h.mesh;
     constexpr double short_by_corners = 1.4;
     constexpr double finest_threshold = 0.1;
-    constexpr double arc_over_chord = 1.6; // of half a turn; beyond it the ends come together in space
+    constexpr double advantage = 1.4; // in length, of an edge that stays
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
-    const vec2 way = uv[1] - uv[0];
+    const vec2 way = uv[1] - uv[0], middle = 0.5 * (uv[0] + uv[1]);
     const double longest = longest_allowed(mesh, k == partner_edge(triangle)), usual = mesh.integration_threshold;
     double length = 0;
     mesh2d_metric2d metric;
     mesh2d_size size;
     edge = {a, b, {}, 0};
     if (stays) {
-        const vec2 at = mesh.points[triangle.vertices[k]].uv;
-        const vec2 middle = 1 / 3.0 * (at + mesh2d_seen_from(mesh, a, at) + mesh2d_seen_from(mesh, b, at));
-        TRY(mesh2d_metric_at_uv(mesh, mesh.eval, middle, &metric, size));
+        const vec2 beside = 0.8 * middle + 0.2 * mesh2d_seen_from(mesh, triangle.vertices[k], middle);
+        TRY(mesh2d_metric_at_uv(mesh, mesh.eval, beside, nullptr, size));
         TRY(mesh2d_length_3d(mesh, mesh.points[a].xyz, size, mesh.points[b].xyz, size, length));
-        length = std::min(arc_over_chord * length, mesh2d_length_in(metric, way));
-        edge.excess = length / longest;
+        edge.excess = advantage * length / longest;
         return status_ok;
     }
     for (const int end : {a, b})
@@ -230,7 +229,7 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
     // A zone narrower than the edge counts little in the whole.
-    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, 0.5 * (uv[0] + uv[1]), &metric, size));
+    TRY(mesh2d_metric_at_uv(mesh, mesh.eval, middle, &metric, size));
     edge.excess = std::max(length, mesh2d_length_in(metric, way)) / longest;
     return status_ok;
 }
@@ -280,7 +279,7 @@ static int find_long_edges(halving &h)
             if (stays)
                 continue;
             h.excess[n] = std::max(h.excess[n], edge.excess);
-            if (edge.excess > 1)
+            if (edge.excess > 1 && open[t] && open[n]) // or one isn't measured, which may have a longer one
                 TRY(h.edges.append(edge));
         }
     }
