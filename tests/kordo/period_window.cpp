@@ -131,6 +131,19 @@ TEST(period_window, begins_where_all_circles_close_or_far_from_it)
     }
 }
 
+// A seam through the tip of a hole would leave a piece too small to mesh.
+TEST(period_window, cuts_no_tip_off)
+{
+    kordo_fixture fixture;
+    kordo_face &face =
+        *add_kordo_face(fixture, {.kind = model_surface::cylinder},
+                        {{{0.999, 0.5}, {1, 0.49}}, {{1, 0.49}, {2, 0}}, {{2, 0}, {1, 0.51}}, {{1, 0.51}, {0.999, 0.5}}});
+    number_kordo_model(fixture);
+    vec2 origin;
+    ASSERT_EQ(kordo_face_best_period_origin(face, origin), 0);
+    EXPECT_GT(std::fabs(std::remainder(origin.x - 1, turn)), 0.5);
+}
+
 // Three ends are one point; two of them lie a period further on. A point at a pole stays whole.
 TEST(period_window, parts_ends_that_no_longer_meet)
 {

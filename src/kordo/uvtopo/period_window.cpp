@@ -241,7 +241,8 @@ static bool cuts_nothing(const kordo_face &face, int axis, double period, double
         const auto [low, high] = stretch_of(*curve, axis, period);
         const bool stops_here = std::fabs(std::remainder(high - x, period)) <= slack;
         const bool starts_here = std::fabs(std::remainder(low - x, period)) <= slack;
-        const bool is_passage = kordo_curve_is_boundary(curve) && high - low > slack && (stops_here || starts_here);
+        const bool is_passage =
+            kordo_curve_is_boundary(curve) && high - low > beside * period && (stops_here || starts_here);
         const double way = x - low - period * std::floor((x - low) / period); // from its low end on
         if (!is_passage && (way < high - low + beside * period || way > (1 - beside) * period))
             return false;
