@@ -689,6 +689,32 @@ TEST(mesh_input, a_cap_beside_a_ridge_does_not_end_it)
     EXPECT_GT(s.compute(false).min_angle, 30);
 }
 
+TEST(mesh_input, caps_of_a_segment_bend_no_face_beside_it)
+{
+    // A segment of a disc, cut into a fan, rises from a plane by less than a ridge takes. Its arc is one.
+    constexpr int n = 10;
+    const double rise = 40 * pi / 180;
+    input_mesh sheet;
+    sheet.vertices = {{-1, -5, 0}, {n + 1, -5, 0}, {-1, 0, 0}, {n + 1, 0, 0}, {-1, 4, -1.5}, {n + 1, 4, -1.5}};
+    for (int i = 0; i <= n; i++) {
+        const double height = 0.02 * i * (n - i);
+        sheet.vertices.push_back({1.0 * i, height * std::cos(rise), height * std::sin(rise)});
+        sheet.vertices.push_back({1.0 * i, 4, -1.5});
+    }
+    constexpr int32_t first = 7, last = first + 2 * n;
+    sheet.triangles = {{1, 2, last},  {1, last, first},      {1, first, 3}, {2, 4, last},
+                       {3, first, 5}, {first, first + 1, 5}, {last, 4, 6},  {last, 6, last + 1}};
+    for (int32_t p = first; p < last; p += 2) {
+        sheet.triangles.insert(sheet.triangles.end(), {{p, p + 2, p + 3}, {p, p + 3, p + 1}});
+        if (p > first)
+            sheet.triangles.push_back({first, p + 2, p});
+    }
+    session_on_mesh s(sheet, "1");
+    s.compute(false);
+    for (const vec3 &p : read(s.mesh).vertices)
+        EXPECT_NEAR(p.z, 0, p.y < 0 ? 1e-9 : 2);
+}
+
 TEST(mesh_input, ears_of_small_round_ends_belong_to_them)
 {
     // Beside a cube of side 1 a pin as exporters cut it: the ends have no vertices inside.

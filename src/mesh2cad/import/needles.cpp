@@ -206,7 +206,7 @@ static int ridges_beside(const mesh2cad_context &context, const int_pair &pair, 
 }
 
 // Whether fewer ridges end at a pair when it is cut the other way; or as many, but the pair has none left, or leads one
-// on that ended there.
+// on that ended there. A cap with a ridge at one of its short sides belongs to the face beyond the other.
 static bool smooths(const mesh2cad_context &context, const mesh2cad_side &one, const mesh2cad_side &other,
                     double cosine)
 {
@@ -227,7 +227,7 @@ static bool smooths(const mesh2cad_context &context, const mesh2cad_side &one, c
         return ends;
     };
     const int before = count_ends(now), after = count_ends(then);
-    return after < before || (after == before && (then.count == 0 || (now.count == 0 && before > 0)));
+    return after < before || (after == before && (then.count == 0 ? now.at[0] != 1 : now.count == 0 && before > 0));
 }
 
 // Where a mesh has the chord of an arc on one side and the arc on the other, caps fill the gap, and look anywhere. One
