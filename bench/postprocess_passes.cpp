@@ -1,6 +1,5 @@
 // Post-processing of clean meshes from 10,000 to 1,000,000 triangles, on one thread: filling the element grid, looking
 // twice for crossing triangles, a swap pass that finds little to do, and all passes together.
-#include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/postprocess.h"
@@ -48,9 +47,8 @@ static int correct(smesh &mesh)
 {
     mesh.intersection_seconds = 1000;
     TRY(smesh_make_element_grid(mesh));
-    mpp_crossings first;
-    TRY(mpp_correct_intersections(mesh, first));
-    TRY(mpp_report_intersections(mesh, first));
+    TRY(mpp_correct_intersections(mesh));
+    TRY(mpp_report_intersections(mesh));
     return mesh.intersecting_elements.empty() ? status_ok : status_error;
 }
 

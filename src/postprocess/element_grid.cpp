@@ -40,8 +40,10 @@ void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 
     widen(min, max, mesh.vertex(edge.vertices[1]).xyz);
 }
 
-static smesh_grid_box in_cells(const smesh_grid &grid, const vec3 &min, const vec3 &max, double tolerance)
+static smesh_grid_box in_cells(const smesh &mesh, const vec3 &min, const vec3 &max)
 {
+    const smesh_grid &grid = *mesh.element_grid;
+    const double tolerance = box_tolerance * mesh.diagonal;
     smesh_grid_box box;
     for (int axis = 0; axis < 3; axis++) {
         const double low = grid.place(axis, min[axis] - tolerance);
@@ -56,14 +58,14 @@ static smesh_grid_box element_box(const smesh &mesh, const smesh_element &elemen
 {
     vec3 min, max;
     smesh_element_bbox(mesh, element, min, max);
-    return in_cells(*mesh.element_grid, min, max, 0);
+    return in_cells(mesh, min, max);
 }
 
 static smesh_grid_box edge_box(const smesh &mesh, const smesh_edge &edge)
 {
     vec3 min, max;
     smesh_edge_bbox(mesh, edge, min, max);
-    return in_cells(*mesh.element_grid, min, max, 0);
+    return in_cells(mesh, min, max);
 }
 
 static bool touch(const smesh_grid_box &a, const smesh_grid_box &b)
@@ -355,7 +357,7 @@ int smesh_make_grid_when_wanted(smesh &mesh)
 // ---- Walks ----
 
 smesh_grid_walk::smesh_grid_walk(const smesh &mesh, const vec3 &min, const vec3 &max, int after)
-    : mesh_(mesh), box_(in_cells(*mesh.element_grid, min, max, box_tolerance * mesh.diagonal)), after_(after)
+    : mesh_(mesh), box_(in_cells(mesh, min, max)), after_(after)
 {
     const grid3d &cells = *mesh.element_grid->cells;
     for (int axis = 0; axis < 3; axis++) {
@@ -413,19 +415,6 @@ bool smesh_grid_walk::next()
 
 // ---- Pairs ----
 
-// How near two boxes touch along an axis, in cells, and more than that by what rounding may take.
-static float reach(const smesh &mesh, int axis)
-{
-    constexpr double room = 1.01;
-    return static_cast<float>(room * box_tolerance * mesh.diagonal * mesh.element_grid->scale[axis]);
-}
-
-smesh_cell_pairs::smesh_cell_pairs(const smesh &mesh) : mesh_(mesh)
-{
-    for (int axis = 0; axis < 3; axis++)
-        reach_[axis] = reach(mesh, axis);
-}
-
 void smesh_cell_pairs::enter(int cell)
 {
     const grid3d &cells = *mesh_.element_grid->cells;
@@ -441,7 +430,7 @@ inline bool smesh_cell_pairs::meet(const smesh_grid_box &a, const smesh_grid_box
 {
     for (int axis = 0; axis < 3; axis++) {
         const float low = std::max(a.min[axis], b.min[axis]);
-        if (low > std::min(a.max[axis], b.max[axis]) + reach_[axis] || low < cell_.min[axis] || low >= cell_.max[axis])
+        if (low > std::min(a.max[axis], b.max[axis]) || low < cell_.min[axis] || low >= cell_.max[axis])
             return false;
     }
     return true;
@@ -470,46 +459,23 @@ bool smesh_cell_pairs::next()
     return false;
 }
 
-bool smesh_grid_is_near_border(const smesh &mesh, int element)
-{
-    const smesh_grid &grid = *mesh.element_grid;
-    const smesh_grid_box &box = grid.boxes[element];
-    for (int axis = 0; axis < 3; axis++) {
-        const float near = reach(mesh, axis);
-        if (cell_index(*grid.cells, axis, box.min[axis]) != cell_index(*grid.cells, axis, box.min[axis] - near) ||
-            cell_index(*grid.cells, axis, box.max[axis]) != cell_index(*grid.cells, axis, box.max[axis] + near))
-            return true;
-    }
-    return false;
-}
-
 // ---- Changes ----
 
-int smesh_grid_watch_changes(smesh &mesh)
-{
-    smesh_grid &grid = *mesh.element_grid;
-    grid.changed.clear();
-    return grid.changed.resize(grid.cells->heads.count);
-}
-
-bool smesh_grid_has_changed_near(const smesh &mesh, int element)
+bool smesh_grid_is_suspect_near(const smesh &mesh, int element)
 {
     const smesh_grid &grid = *mesh.element_grid;
-    if (grid.changed.empty())
-        return true;
-    vec3 min, max;
-    smesh_element_bbox(mesh, mesh.element(element), min, max);
-    bool changed = false;
-    cell_range(*grid.cells, in_cells(grid, min, max, box_tolerance * mesh.diagonal))
-        .for_each(*grid.cells, [&](int cell) { changed = changed || grid.changed[cell]; });
-    return changed;
+    bool suspect = false;
+    cell_range(*grid.cells, grid.boxes[element]).for_each(*grid.cells, [&](int cell) {
+        suspect = suspect || grid.suspect[cell];
+    });
+    return suspect;
 }
 
 // Registers an item at its new place.
 static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item)
 {
-    if (!grid.changed.empty())
-        cell_range(*grid.cells, box).for_each(*grid.cells, [&](int cell) { grid.changed[cell] = 1; });
+    if (!grid.suspect.empty())
+        cell_range(*grid.cells, box).for_each(*grid.cells, [&](int cell) { grid.suspect[cell] = 1; });
     return insert(*grid.cells, box, item);
 }
 

@@ -49,12 +49,11 @@ struct smesh_grid_walk {
 //     smesh_cell_pairs pairs(mesh);
 //     pairs.enter(cell);
 //     while (pairs.next()) ... pairs.triangle ... pairs.other ...
-// Where boxes only come so near that they count as touching, it takes smesh_grid_is_near_border to find all pairs.
 struct smesh_cell_pairs {
     int triangle = 0; // the lower number of two
     int other = 0;    // another triangle, or minus the number of a wire edge
 
-    explicit smesh_cell_pairs(const smesh &mesh);
+    explicit smesh_cell_pairs(const smesh &mesh) : mesh_(mesh) {}
     void enter(int cell);
     bool next();
 
@@ -62,19 +61,12 @@ struct smesh_cell_pairs {
     bool meet(const smesh_grid_box &a, const smesh_grid_box &b) const;
 
     const smesh &mesh_;
-    float reach_[3];         // so near is touching
-    smesh_grid_box cell_;    // which at the border of the grid has all beyond it
+    smesh_grid_box cell_{};  // which at the border of the grid has all beyond it
     int at_ = 0, other_ = 0; // entries
 };
 
-// Whether a triangle reaches into cells where it is not registered.
-bool smesh_grid_is_near_border(const smesh &mesh, int element);
-
-// From now on the grid keeps in mind where triangles and wire edges change.
-[[nodiscard]] int smesh_grid_watch_changes(smesh &mesh);
-
-// Whether a walk around an element may come upon something that has changed since then; true when nobody has watched.
-bool smesh_grid_has_changed_near(const smesh &mesh, int element);
+// Whether an element may cross something since the last look at all that does; there must have been one.
+bool smesh_grid_is_suspect_near(const smesh &mesh, int element);
 
 void smesh_element_bbox(const smesh &mesh, const smesh_element &element, vec3 &min, vec3 &max);
 void smesh_edge_bbox(const smesh &mesh, const smesh_edge &edge, vec3 &min, vec3 &max);

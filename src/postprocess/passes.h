@@ -4,8 +4,6 @@
 
 #include "run/smesh.h"
 
-struct mpp_crossings; // of crossings/intersection_repair.h
-
 // Split sides that too many elements share: all of them, or those that the CAD doesn't ask for.
 [[nodiscard]] int mpp_correct_pinches(smesh &mesh);
 [[nodiscard]] int mpp_correct_pinches_manifold(smesh &mesh);
@@ -33,8 +31,8 @@ struct mpp_crossings; // of crossings/intersection_repair.h
 // Splits elements with the same corners.
 [[nodiscard]] int mpp_split_duplicate_elements(smesh &mesh);
 
-// Repairs crossing elements. There must be an element grid, which knows from then on what has changed since `first`.
-[[nodiscard]] int mpp_correct_intersections(smesh &mesh, mpp_crossings &first);
+// Repairs crossing elements. There must be an element grid.
+[[nodiscard]] int mpp_correct_intersections(smesh &mesh);
 
 // Removes a vertex that an imposed discretisation lacks.
 [[nodiscard]] int mpp_remove_ghost_vertex(smesh &mesh, int vertex, bool &removed);
@@ -72,5 +70,5 @@ struct mpp_crossings; // of crossings/intersection_repair.h
 // smesh_state_rectified when it moved any.
 [[nodiscard]] int mpp_rectify_jacobians(smesh &mesh);
 
-// Lists and tells what crosses. The same grid must be there, or any when `first` is empty.
-[[nodiscard]] int mpp_report_intersections(smesh &mesh, const mpp_crossings &first);
+// Lists and tells what crosses. There must be an element grid: the same one saves most of the search.
+[[nodiscard]] int mpp_report_intersections(smesh &mesh);

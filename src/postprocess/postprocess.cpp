@@ -3,7 +3,6 @@
 
 #include "postprocess/postprocess.h"
 
-#include "postprocess/crossings/intersection_repair.h"
 #include "postprocess/element_grid.h"
 #include "postprocess/passes.h"
 #include "postprocess/work_list.h"
@@ -46,12 +45,12 @@ static int optimise_faces(smesh &mesh)
 }
 
 // Repairs or reports crossing elements. A mesh without that is better than none.
-template <class pass> static int treat_intersections(smesh &mesh, bool &out_of_memory, const pass &treat)
+static int treat_intersections(smesh &mesh, bool &out_of_memory, int (*treat)(smesh &))
 {
     if (!mesh.has_option(smesh_option_correct_intersections) || mesh.elements.empty() || out_of_memory)
         return status_ok;
     TRY(smesh_make_element_grid(mesh));
-    const int status = treat();
+    const int status = treat(mesh);
     out_of_memory = status == status_no_memory;
     if (!out_of_memory)
         return status;
@@ -60,11 +59,11 @@ template <class pass> static int treat_intersections(smesh &mesh, bool &out_of_m
     return status_ok;
 }
 
-static int prevent_intersections(smesh &mesh, bool &out_of_memory, mpp_crossings &first)
+static int prevent_intersections(smesh &mesh, bool &out_of_memory)
 {
     if (mesh.state_flags & smesh_state_quadrangles)
         return status_ok;
-    TRY(treat_intersections(mesh, out_of_memory, [&] { return mpp_correct_intersections(mesh, first); }));
+    TRY(treat_intersections(mesh, out_of_memory, mpp_correct_intersections));
     mesh.state_flags |= smesh_state_intersections_done;
     return status_ok;
 }
@@ -223,7 +222,6 @@ static int run(smesh &mesh, int (*pass)(smesh &))
 
 static int run_passes(smesh &mesh, bool &out_of_memory)
 {
-    mpp_crossings first;
     TRY(run(mesh, smesh_prepare));
     if (mesh.pinched_edges > 0)
         TRY(mesh.state_flags & smesh_state_preserve_manifoldness ? mpp_correct_pinches_manifold(mesh)
@@ -238,12 +236,12 @@ static int run_passes(smesh &mesh, bool &out_of_memory)
     if (mesh.changes != changes)
         TRY(run(mesh, optimise_faces));
     TRY(run(mesh, mpp_split_duplicate_elements));
-    TRY(prevent_intersections(mesh, out_of_memory, first));
+    TRY(prevent_intersections(mesh, out_of_memory));
     TRY(run(mesh, clean_up));
     TRY(run(mesh, coarsen_around_folds));
     TRY(run(mesh, regularise_borders));
     TRY(run(mesh, create_nodes)); // they would stay behind if sides moved on
-    TRY(treat_intersections(mesh, out_of_memory, [&] { return mpp_report_intersections(mesh, first); }));
+    TRY(treat_intersections(mesh, out_of_memory, mpp_report_intersections));
     mesh.element_grid.reset();
     TRY(run(mesh, finish_nodes));
     report_counters(mesh);

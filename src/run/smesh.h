@@ -233,7 +233,7 @@ struct smesh_grid {
     buffer<smesh_grid_box> boxes; // of element i at i
     int filled = 0;               // registrations when it was last filled
     double crowd = 0;             // with how many others one of these shared its cell, on average
-    buffer<uint8_t> changed;      // cells in which something has changed; empty while nobody wants to know
+    buffer<uint8_t> suspect;      // cells where something crossed at the last look or changed since; empty at first
 
     // A coordinate in units of cells.
     double place(int axis, double x) const

@@ -67,9 +67,8 @@ int correct(smesh &mesh, double seconds = 60)
 {
     mesh.intersection_seconds = seconds;
     EXPECT_EQ(smesh_make_element_grid(mesh), 0);
-    mpp_crossings first;
-    TRY(mpp_correct_intersections(mesh, first));
-    return mpp_report_intersections(mesh, first);
+    TRY(mpp_correct_intersections(mesh));
+    return mpp_report_intersections(mesh);
 }
 
 void listen(smesh &mesh, message_texts &texts)
@@ -546,8 +545,7 @@ TEST(intersection_correction, answers_when_memory_runs_out)
         mesh.intersection_seconds = 60;
         EXPECT_EQ(smesh_make_element_grid(mesh), 0);
         orvel_memory_fail_after(failing);
-        mpp_crossings first;
-        TRY(mpp_correct_intersections(mesh, first));
-        return mpp_report_intersections(mesh, first);
+        TRY(mpp_correct_intersections(mesh));
+        return mpp_report_intersections(mesh);
     });
 }

@@ -31,17 +31,15 @@ struct correction {
     int vertex_count;   // before anything was repaired
     int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
-    mpp_crossings &crossings; // at first
-    int crossing_count = 0;   // of triangles and wire edges, then
-    int first_repairs = 0;    // of elements that the first cycle changed
-    bool found_any = false;   // crossing, in any cycle
+    int crossing_count = 0; // of triangles and wire edges, at first
+    int first_repairs = 0;  // of elements that the first cycle changed
+    bool found_any = false; // crossing, in any cycle
     buffer<mpp_known_foot> feet{};
     bool interrupted = false; // by the user
     bool late = false;        // out of time
 
-    correction(smesh &of, mpp_crossings &first)
-        : mesh(of), vertex_count(of.vertices.count), last_percentage(static_cast<int>(of.progress_start)),
-          crossings(first)
+    explicit correction(smesh &of)
+        : mesh(of), vertex_count(of.vertices.count), last_percentage(static_cast<int>(of.progress_start))
     {
     }
     bool must_end()
@@ -196,10 +194,11 @@ static int test_wire(correction &c, int f, int w, bool may_split_side)
 
 static int look_first(correction &c)
 {
-    TRY(mpp_find_intersections(c.mesh, c.crossings, c.interrupted));
-    c.crossing_count = c.crossings.count();
+    mpp_crossings found;
+    TRY(mpp_find_intersections(c.mesh, found, c.interrupted));
+    c.crossing_count = found.count();
     smesh_report_counter(c.mesh, "intersection_first.count", c.crossing_count);
-    return smesh_grid_watch_changes(c.mesh);
+    return status_ok;
 }
 
 // What a repair appends is looked at in the next cycle.
@@ -237,7 +236,7 @@ static int scan_elements(correction &c, bool &any)
         any = true;
         if (c.params.cycle == 1 && c.crossing_count == 0) // the first look has seen them all
             return status_ok;
-        if (c.params.cycle > 1 || c.crossings.may_cross(c.mesh, e))
+        if (c.params.cycle > 1 || smesh_grid_is_suspect_near(c.mesh, e))
             TRY(scan_element(c, e, count));
     }
     return status_ok;
@@ -374,11 +373,11 @@ static int correct(correction &c)
     return !c.interrupted && mesh.vertices.count > c.vertex_count ? thin_out(c) : status_ok;
 }
 
-int mpp_correct_intersections(smesh &mesh, mpp_crossings &first)
+int mpp_correct_intersections(smesh &mesh)
 {
     if (!mesh.element_grid)
         return status_error;
-    correction c(mesh, first);
+    correction c(mesh);
     const int status = correct(c);
     if (c.interrupted)
         mesh.is_promised = true; // also to whoever stops the repairs

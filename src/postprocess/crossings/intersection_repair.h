@@ -31,23 +31,17 @@ inline bool mpp_is_fixed(const smesh_element &element)
 // Whether the user asks to stop.
 bool mpp_is_interrupted(const smesh &mesh);
 
-// What crosses at some moment. From then on the element grid may watch for changes.
+// What crosses at some moment.
 struct mpp_crossings {
-    buffer<uint8_t> marks; // of wire edges by minus their number, then of elements; empty while it is not known
+    buffer<uint8_t> marks; // of wire edges by minus their number, then of elements
     int first = 0;         // place of the number 0
 
     uint8_t &mark(int item) { return marks[first + item]; }
     int count() const { return static_cast<int>(std::count(marks.begin(), marks.end(), 1)); }
-
-    // Whether a triangle may cross something by now.
-    bool may_cross(const smesh &mesh, int triangle) const
-    {
-        return first + triangle >= marks.count || marks[first + triangle] ||
-               smesh_grid_has_changed_near(mesh, triangle);
-    }
 };
 
-// Finds everything that crosses; nothing when the user asks to stop. There must be an element grid.
+// Finds everything that crosses, unless the user asks to stop. There must be an element grid, which remembers where to
+// look the next time.
 [[nodiscard]] int mpp_find_intersections(smesh &mesh, mpp_crossings &found, bool &interrupted);
 
 // ---- Two triangles that cross ----

@@ -1,6 +1,6 @@
 // A look at everything that crosses. It changes nothing. So it can take the elements cell by cell of the element grid,
-// where those around them are still near in memory, and on all threads. The last look at a mesh tells what it finds;
-// where nothing has changed since the first one it needn't look again.
+// where those around them are still near in memory, and on all threads. The last look at a mesh tells what it finds. It
+// leaves out cells where nothing crossed at the first one and nothing has changed since.
 
 #include "foundation/thread_pool.h"
 #include "postprocess/crossings/intersection_repair.h"
@@ -66,14 +66,13 @@ struct look {
     const smesh &mesh;
     mpp_crossings &found;
 
-    void test(int element, int other) const
+    bool test(int element, int other) const
     {
-        const std::atomic_ref<uint8_t> marks[2] = {std::atomic_ref(found.mark(element)),
-                                                   std::atomic_ref(found.mark(other))};
-        if ((marks[0] && marks[1]) || !cross(element, other))
-            return;
-        marks[0] = 1;
-        marks[1] = 1;
+        const bool crosses = cross(element, other);
+        for (const int item : {element, other})
+            if (crosses)
+                std::atomic_ref(found.mark(item)) = 1;
+        return crosses;
     }
 
   private:
@@ -99,62 +98,38 @@ struct look {
 
 } // namespace
 
-static int look_at_cells(const look &look, int begin, int end)
-{
-    int tested = 0;
-    smesh_cell_pairs pairs(look.mesh);
-    for (int cell = begin; cell < end; cell++) {
-        if (!look.mesh.element_grid->cells->heads[cell])
-            continue;
-        pairs.enter(cell);
-        for (; pairs.next(); tested++)
-            look.test(pairs.triangle, pairs.other);
-    }
-    return tested;
-}
-
-// The same for those of some elements that have to look beyond their cells.
-static int look_beyond_cells(const look &look, int begin, int end)
-{
-    int tested = 0;
-    for (int e = begin; e < end; e++) {
-        const smesh_element &element = look.mesh.element(e);
-        if (!is_live(element) || !smesh_grid_is_near_border(look.mesh, e))
-            continue;
-        vec3 min, max;
-        smesh_element_bbox(look.mesh, element, min, max);
-        smesh_grid_walk walk(look.mesh, min, max, e);
-        for (; walk.next(); tested++)
-            look.test(e, walk.item);
-    }
-    return tested;
-}
-
 int mpp_find_intersections(smesh &mesh, mpp_crossings &found, bool &interrupted)
 {
-    const int cells = mesh.element_grid->cells->heads.count;
-    const int parts = (cells + cells_at_once - 1) / cells_at_once;
+    smesh_grid &grid = *mesh.element_grid;
+    const int cells = grid.cells->heads.count;
     const int threads = std::min(mesh.threads, mesh.elements.count / elements_a_thread);
     const std::thread::id caller = std::this_thread::get_id(); // it alone asks whether to end
     const look look{mesh, found};
+    buffer<uint8_t> suspect;
     std::atomic<int> tested = 0;
     std::atomic<bool> ended = false;
+    TRY(suspect.resize(cells));
     found.first = mesh.edges.count;
     TRY(found.marks.resize(mesh.edges.count + mesh.elements.count + 1));
-    run_in_parallel(threads, parts, [&](int part) {
-        const auto begin_of = [parts](int count, int i) { return static_cast<int>(int64_t{count} * i / parts); };
-        if (ended)
-            return;
-        tested += look_at_cells(look, begin_of(cells, part), begin_of(cells, part + 1));
-        tested += look_beyond_cells(look, begin_of(mesh.elements.count, part) + 1,
-                                    begin_of(mesh.elements.count, part + 1) + 1);
+    run_in_parallel(threads, (cells + cells_at_once - 1) / cells_at_once, [&](int part) {
+        const int begin = part * cells_at_once, end = std::min(cells, begin + cells_at_once);
+        int own_tested = 0;
+        smesh_cell_pairs pairs(mesh);
+        for (int cell = begin; cell < end && !ended; cell++) {
+            if (!grid.cells->heads[cell] || !(grid.suspect.empty() || grid.suspect[cell]))
+                continue;
+            pairs.enter(cell);
+            for (; pairs.next(); own_tested++)
+                suspect[cell] |= look.test(pairs.triangle, pairs.other);
+        }
+        tested += own_tested;
         if (std::this_thread::get_id() == caller && mpp_is_interrupted(mesh))
             ended = true;
     });
     mesh.tested_intersections += tested;
     interrupted = ended;
-    if (interrupted) // not all of them are known
-        found.marks.clear();
+    if (!interrupted)
+        grid.suspect = std::move(suspect);
     return status_ok;
 }
 
@@ -196,34 +171,11 @@ static int report_crossing_faces(const smesh &mesh)
     return status_ok;
 }
 
-// Looks where something may cross by now.
-static int look_again(smesh &mesh, const mpp_crossings &before, mpp_crossings &found, bool &interrupted)
-{
-    constexpr int elements_between_interrupts = 2000;
-    found.first = mesh.edges.count;
-    TRY(found.marks.resize(mesh.edges.count + mesh.elements.count + 1));
-    const look look{mesh, found};
-    for (int e = 1; e <= mesh.elements.count && !interrupted; e++) {
-        interrupted = e % elements_between_interrupts == 0 && mpp_is_interrupted(mesh);
-        if (!is_live(mesh.element(e)) || !before.may_cross(mesh, e))
-            continue;
-        vec3 min, max;
-        smesh_element_bbox(mesh, mesh.element(e), min, max);
-        smesh_grid_walk walk(mesh, min, max, e);
-        for (; walk.next(); mesh.tested_intersections++)
-            look.test(e, walk.item);
-    }
-    return status_ok;
-}
-
-int mpp_report_intersections(smesh &mesh, const mpp_crossings &before)
+int mpp_report_intersections(smesh &mesh)
 {
     mpp_crossings found;
     bool interrupted = false;
-    if (before.marks.empty())
-        TRY(mpp_find_intersections(mesh, found, interrupted));
-    else
-        TRY(look_again(mesh, before, found, interrupted));
+    TRY(mpp_find_intersections(mesh, found, interrupted));
     if (interrupted)
         return status_error;
     for (int e = 1; e <= mesh.elements.count; e++)

@@ -11,6 +11,7 @@
 #include "postprocess/surface/facing.h"
 #include "postprocess/surface/poles.h"
 #include "run/smesh_parallel.h"
+#include "run/smesh_setup.h"
 #include "run/smesh_shape.h"
 
 constexpr int most_passes = 3;
@@ -30,22 +31,6 @@ static bool is_opposite_to_pole(const smesh &mesh, const smesh_element &element,
     return length2(uv[tip] - mesh.vertex_supports[support.corners[tip]].uv) > 0;
 }
 
-// Whether a side goes round the tip of a slender cone, of which a triangle on it has one of its long sides.
-static bool goes_round_slender_tip(const smesh &mesh, int i, int side)
-{
-    const auto is_slender_tip = [&](const smesh_element &element, int k) {
-        return is_opposite_to_pole(mesh, element, k) && smesh_longest_side(mesh, element) != k;
-    };
-    const smesh_element &element = mesh.element(i);
-    if (is_slender_tip(element, side))
-        return true;
-    const int neighbour = smesh_element_neighbour(mesh, i, side);
-    if (!neighbour || face_of(mesh, mesh.element(neighbour)) != face_of(mesh, element))
-        return false;
-    const smesh_element &beside = mesh.element(neighbour); // runs the other way
-    return is_slender_tip(beside, corner_of(beside, element.corners[element.next(side)]));
-}
-
 // The larger of the sizes wanted at two vertices, the smallest one of a metric.
 static double wanted_size(const smesh &mesh, const int (&ends)[2])
 {
@@ -58,43 +43,52 @@ static double wanted_size(const smesh &mesh, const int (&ends)[2])
     return wanted;
 }
 
-// The length by which a side is judged. Of those that cross a strip between two curves it is the shortest of the
-// triangle: or else a bead would be round where sides go straight across, and flat where they slant.
-static double measured_length(const smesh &mesh, int i, int side, bool between_curves)
+// The shortest of the sides with which a triangle crosses the strip between two curves; `side` is one of them. By its
+// own length each side would make a bead round where sides go straight across, and flat where they slant.
+static double length_across(const smesh &mesh, const smesh_element &element, int side)
 {
-    const smesh_element &element = mesh.element(i);
-    double length2 = smesh_side_length2(mesh, element, side);
-    const bool is_in_strip = between_curves && mesh.vertex(element.corners[element.previous(side)]).supports.count > 1;
+    double shortest2 = smesh_side_length2(mesh, element, side);
+    const bool is_in_strip = mesh.vertex(element.corners[element.previous(side)]).supports.count > 1;
     for (const int other : {element.next(side), element.previous(side)})
-        if (is_in_strip && !smesh_find_curve_edge(mesh, element.corners[other], element.corners[element.next(other)]))
-            length2 = std::min(length2, smesh_side_length2(mesh, element, other));
-    return std::sqrt(length2);
+        if (const double length2 = smesh_side_length2(mesh, element, other);
+            is_in_strip && length2 < shortest2 &&
+            !smesh_find_curve_edge(mesh, element.corners[other], element.corners[element.next(other)]))
+            shortest2 = length2;
+    return std::sqrt(shortest2);
 }
 
-// How far below the surface a side may lie: a quarter of its length, which it exceeds when it takes more than some 100
-// degrees of a circle. More where smaller triangles would be needles: three show the tip of a cone, and a groove
-// between two curves needs no row of its own as long as it is narrow beside the sizes.
-static double deepest_place(const smesh &mesh, int i, int side, const int (&ends)[2], bool between_curves)
+// How far below the surface a side of two triangles may lie: a quarter of its length, which it exceeds when it takes
+// more than some 100 degrees of a circle. More where smaller triangles would be needles: three show the tip of a cone,
+// and a groove between two curves needs no row of its own as long as it is narrow beside the sizes.
+static double deepest_place(const smesh &mesh, const int (&triangles)[2], const int (&sides)[2], bool between_curves)
 {
     constexpr double usual = 0.25, round_tip = 0.3, in_groove = 0.35; // of the side
     constexpr double shallow = 0.2;                                   // of the size wanted
-    const double length = std::sqrt(smesh_side_length2(mesh, mesh.element(i), side));
-    const double deepest =
-        (goes_round_slender_tip(mesh, i, side) ? round_tip : usual) * measured_length(mesh, i, side, between_curves);
+    const smesh_element &first = mesh.element(triangles[0]);
+    const int ends[2] = {first.corners[sides[0]], first.corners[first.next(sides[0])]};
+    const double length = std::sqrt(smesh_side_length2(mesh, first, sides[0]));
+    double part = usual, measured = length;
+    for (int k = 0; k < 2; k++) {
+        const smesh_element &element = mesh.element(triangles[k]);
+        if (is_opposite_to_pole(mesh, element, sides[k]) && smesh_longest_side(mesh, element) != sides[k])
+            part = round_tip; // of a slender cone
+        if (between_curves)
+            measured = std::min(measured, length_across(mesh, element, sides[k]));
+    }
+    const double deepest = part * measured;
     return between_curves ? std::max(deepest, std::min(in_groove * length, shallow * wanted_size(mesh, ends)))
                           : deepest;
 }
 
 // Whether a side lies deeper below the surface than that. Not where an edge lies beside its surface: more points would
 // make such places worse.
-static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
+static bool is_too_deep(const smesh &mesh, int i, int side, double deepest)
 {
     constexpr double beside = 0.15; // of the side
     const smesh_element &element = mesh.element(i);
     const smesh_element_support &support = mesh.support(element, 0);
-    const int next = element.next(side), ends[2] = {element.corners[side], element.corners[next]};
-    const int supports[2] = {support.corners[side], support.corners[next]};
-    const vec3 &a = mesh.vertex(ends[0]).xyz, &b = mesh.vertex(ends[1]).xyz;
+    const int next = element.next(side), supports[2] = {support.corners[side], support.corners[next]};
+    const vec3 &a = mesh.vertex(element.corners[side]).xyz, &b = mesh.vertex(element.corners[next]).xyz;
     vec2 uv[2];
     smesh_get_side_uv(mesh, supports, uv);
     const auto is_near = [&](const vec2 &at, const vec3 &from, const vec3 &to, double distance) {
@@ -103,8 +97,8 @@ static bool is_too_deep(const smesh &mesh, int i, int side, bool between_curves)
         return surface_point(support.face->cad, at, xyz) != status_ok ||
                point_segment_dist2(xyz, from, to, t) <= distance * distance;
     };
-    return !is_near(0.5 * (uv[0] + uv[1]), a, b, deepest_place(mesh, i, side, ends, between_curves)) &&
-           is_near(uv[0], a, a, beside * length(b - a)) && is_near(uv[1], b, b, beside * length(b - a));
+    return !is_near(0.5 * (uv[0] + uv[1]), a, b, deepest) && is_near(uv[0], a, a, beside * length(b - a)) &&
+           is_near(uv[1], b, b, beside * length(b - a));
 }
 
 // ---- Folded triangles ----
@@ -161,6 +155,7 @@ struct coarse_search {
     };
 
     const smesh &mesh;
+    const int first_stamp;             // of the elements that are looked at
     buffer<smesh_normal_fan> around{}; // by vertex
     buffer<element_state> elements{};  // element i at i
 
@@ -182,7 +177,8 @@ struct coarse_search {
                     at.add(mesh.normal(mesh.element(end)));
                 }
             for (int i = first; face && i < end; i++)
-                suspect_sides(i);
+                if (mesh.element(i).pass_stamp >= first_stamp)
+                    suspect_sides(i);
         }
         return status_ok;
     }
@@ -217,16 +213,17 @@ struct coarse_search {
                                                                                                            : 0;
     }
 
-    // Holds a side against the surface. Its twin needn't be when it is shallow, unless other sides of its own count.
+    // Holds a side against the surface, and its twin with it.
     void measure(int i, int side, int twin, int twin_side)
     {
         const smesh_element &element = mesh.element(i);
         const bool between_curves =
             around[element.corners[side]].on_curve && around[element.corners[element.next(side)]].on_curve;
-        const bool is_deep = is_too_deep(mesh, i, side, between_curves);
-        state(i, side) = is_deep ? deep : settled;
-        if (!is_deep && !between_curves && twin && smesh_element_neighbour(mesh, twin, twin_side) == i)
-            state(twin, twin_side) = settled;
+        const bool has_twin = twin && smesh_element_neighbour(mesh, twin, twin_side) == i;
+        const int triangles[2] = {i, has_twin ? twin : i}, sides[2] = {side, has_twin ? twin_side : side};
+        const bool is_deep = is_too_deep(mesh, i, side, deepest_place(mesh, triangles, sides, between_curves));
+        for (int k = 0; k < 2; k++)
+            state(triangles[k], sides[k]) = is_deep ? deep : settled;
     }
 
     // Measures the suspect sides of an element, or leaves them to a twin that comes before it and is looked at as well.
@@ -287,7 +284,8 @@ int mpp_split_folded_triangles(smesh &mesh)
         changed = false;
         buffer<smesh_long_side> sides;
         buffer<int> folded;
-        TRY(coarse_search{mesh}.find(sides, folded));
+        coarse_search search{mesh, mesh.pass_stamp++};
+        TRY(search.find(sides, folded));
         for (const int i : folded) {
             bool unfolded = false;
             TRY(unfold(mesh, i, unfolded));
@@ -297,5 +295,6 @@ int mpp_split_folded_triangles(smesh &mesh)
         }
         TRY(smesh_split_long_sides(mesh, sides, changed));
     }
+    smesh_reset_stamps(mesh);
     return status_ok;
 }
