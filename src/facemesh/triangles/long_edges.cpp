@@ -259,27 +259,25 @@ static int find_long_edges(halving &h)
     h.edges.clear();
     for (int t = 1; t <= mesh.triangle_count; t++) {
         const mesh2d_triangle &triangle = mesh.triangles[t];
-        if (!in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
+        if (!open[t] || !in_domain(mesh, triangle) || triangle.mark != mesh2d_mark_free)
             continue;
         TRY(mesh2d_check_interrupt_in_loop(mesh));
-        if (const mesh2d_triangle *ahead = open[t] ? mesh2d_triangle_ahead(mesh, t) : nullptr) {
+        if (const mesh2d_triangle *ahead = mesh2d_triangle_ahead(mesh, t)) {
             call_for(mesh.points, ahead->vertices);
             call_for(mesh.metrics, ahead->vertices);
             call_for(mesh.triangles, ahead->neighbours);
         }
         for (int k = 0; k < 3; k++) {
             const int n = triangle.neighbours[k];
-            if (!open[t] && !open[n])
-                continue;
             const bool stays = triangle.kinds[k] || mesh.triangles[n].mark != mesh2d_mark_free;
             long_edge edge;
-            if ((stays ? !open[t] : n < t) || measure(h, t, k, stays, edge) != status_ok)
+            if ((!stays && open[n] && n < t) || measure(h, t, k, stays, edge) != status_ok)
                 continue;
             h.excess[t] = std::max(h.excess[t], edge.excess);
             if (stays)
                 continue;
             h.excess[n] = std::max(h.excess[n], edge.excess);
-            if (edge.excess > 1 && open[t] && open[n]) // or one isn't measured, which may have a longer one
+            if (edge.excess > 1 && open[n]) // or one isn't measured, which may have a longer one
                 TRY(h.edges.append(edge));
         }
     }
