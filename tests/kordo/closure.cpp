@@ -197,6 +197,23 @@ TEST(closure, surrounds_a_hole_beside_the_seams_of_a_torus)
         }
 }
 
+// What is left of a seam that the CAD draws twice, and that leans: it comes to both sides, and bounds nothing there.
+TEST(closure, reaches_a_pole_beyond_a_line_inside)
+{
+    for (const description &d : all_descriptions()) {
+        SCOPED_TRACE(testing::Message() << d.oriented << d.exchanged << d.reversed << d.moved);
+        kordo_fixture fixture;
+        kordo_face &face =
+            add_face(fixture, {.kind = model_surface::cone, .height = 2},
+                     {circles[0], kordo_segment({0, 0.5}, {1, 1}, 20), kordo_segment({5, 0.2}, {turn, 0.5}, 20)}, d);
+        for (const int line : {1, 2})
+            face.curves[line]->flags &= ~kordo_curve_boundary;
+        ASSERT_EQ(close_face(face), 0);
+        EXPECT_TRUE(is_closed(face));
+        EXPECT_NEAR(kordo_enclosed_area(face), 2 * turn, 0.01);
+    }
+}
+
 // Ends that the cleaning left apart, since the CAD has two points there, lie at one place of a pole.
 TEST(closure, joins_ends_without_a_gap_between_them)
 {

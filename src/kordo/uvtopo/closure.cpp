@@ -115,7 +115,7 @@ static int ask_at_corner(const closure &c, int axis, int slot, int high)
     int edge_id = 0;
     for (int i = 0; i < events.count; i++) {
         const int point = events[high ? events.count - 1 - i : i].slots[slot].point;
-        if (point && !kordo_face_uv_point_has_point_curve(c.face, point))
+        if (point && kordo_face_count_oriented_at_point(c.face, point)) // a line inside says nothing
             return kordo_face_extreme_oriented_curve_at_point(c.face, point, direction, sign, edge_id);
     }
     return corner_open;
