@@ -328,6 +328,27 @@ TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
     }
 }
 
+// A short edge between a face of triangles and one of quadrangles is not collapsed: a quadrangle would lose a corner.
+TEST(elements, stay_quadrangles_beside_short_edges_of_triangles)
+{
+    const auto quadrangles_on_odd_faces = [](int32_t face, int32_t *elements, void *) {
+        *elements = face % 2 ? 2 : 0;
+        return 0;
+    };
+    session_on_model on([](orvel_context *context, const model_options &options) {
+        return model_cut_box(context, {{0, 0.92, 1}, {0, 0.92, 1}, {0, 1}}, options);
+    });
+    orvel_veldra_set_element_generation_map(
+        on.session, orvel_element_generation_map_new(on.model->cad, 2, quadrangles_on_odd_faces, nullptr));
+    on.set("element_generation", "local");
+    on.set("global_physical_size", "0.235");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t triangles = 0, tag = 0;
+    orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+    for (int32_t i = 1; i <= triangles; i++)
+        EXPECT_TRUE(orvel_mesh_get_triangle_tag(on.mesh(), i, &tag) == 0 && tag % 2 == 0) << tag;
+}
+
 // Those that quadrangles alone come from must be unfolded there.
 TEST(elements, have_no_long_sides_around_thin_rings)
 {

@@ -101,7 +101,7 @@ static bool merges_held_edges(const smesh &mesh, int a, int b, bool by_tags)
         const smesh_edge &other = mesh.edge(twin);
         if ((mesh.has_option(smesh_option_respect_required) && kind(edge) != smesh_kind_free &&
              kind(other) != smesh_kind_free) ||
-            (by_tags && edge.tag != other.tag && edge.tag != 0 && other.tag != 0))
+            (by_tags && edge.tag != 0 && other.tag != 0))
             return true;
     }
     return false;

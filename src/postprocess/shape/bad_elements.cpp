@@ -5,6 +5,7 @@
 #include "postprocess/element_grid.h"
 #include "postprocess/operators/edge_collapse.h"
 #include "postprocess/passes.h"
+#include "postprocess/shape/quad_strips.h"
 #include "run/smesh_shape.h"
 #include "sizing/cad_properties.h"
 
@@ -16,8 +17,7 @@ constexpr double least_gain_near_free_curve = 0.7;
 
 static bool may_be_tried(const smesh &mesh, const smesh_element &element)
 {
-    return is_live(element) && kind(element) != smesh_kind_boundary_layer && element.supports.count > 0 &&
-           mesh.support(element, 0).face && !(mesh.support(element, 0).face->flags & smesh_face_full_quads);
+    return is_live(element) && kind(element) != smesh_kind_boundary_layer && face_of(mesh, element);
 }
 
 // Whether a corner lies on a curve that may disappear.
@@ -63,14 +63,14 @@ static int collapse_element(smesh &mesh, int i, double least_quality, bool acros
     const bool long_enough = !mesh.has_option(smesh_option_anisotropic) && is_long_enough(mesh, element, side);
     const bool stays = element.quality < least_quality ? long_enough && is_needle(mesh, element, side)
                                                        : long_enough || !near_free_curve;
-    if (stays)
+    const int a = element.corners[side], b = element.corners[element.next(side)];
+    if (stays || mpp_is_held_by_quadrangle(mesh, a, b))
         return status_ok;
     smesh_collapse_options options;
     options.either_end = options.constrained = options.keeps_sizes = true;
     options.quality_factor = near_free_curve ? least_gain_near_free_curve : least_gain;
     options.allow_special_ends = options.check_intersections = across_faces;
     tried = true;
-    const int a = element.corners[side], b = element.corners[element.next(side)];
     if (across_faces && !mesh.element_grid && !mesh.vertex(a).periodic_id) { // most are refused without a grid
         bool possible = false;
         TRY(smesh_collapse_edge(mesh, a, b, smesh_collapse_mode::test, options, possible));
