@@ -233,6 +233,16 @@ TEST(mesh_input, curved_elements_are_followed)
     }
 }
 
+TEST(mesh_input, curved_sides_lie_on_the_surface)
+{
+    session_on_mesh s(sphere(30), "0.4", {{"element_order", "quadratic"}});
+    orvel_veldra_compute_mesh(s.session);
+    ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+    for (const vec3 &p : read(s.mesh).vertices) // also those on sides
+        EXPECT_NEAR(length(p), 1, 0.003);
+    orvel_veldra_regain_mesh(s.session);
+}
+
 // The part of the triangles with an angle below a bound, in degrees.
 static double part_below(const input_mesh &mesh, double bound)
 {
@@ -713,6 +723,21 @@ TEST(mesh_input, caps_of_a_segment_bend_no_face_beside_it)
     s.compute(false);
     for (const vec3 &p : read(s.mesh).vertices)
         EXPECT_NEAR(p.z, 0, p.y < 0 ? 1e-9 : 2);
+}
+
+TEST(mesh_input, limits_of_patches_leave_no_needles)
+{
+    input_mesh ball = sphere(20); // with a vertex beside a corner of each triangle
+    for (size_t i = 0, count = ball.triangles.size(); i < count; i++) {
+        const auto [a, b, c] = ball.triangles[i];
+        ball.vertices.push_back(0.9999 * ball.vertices[a - 1] +
+                                0.00005 * (ball.vertices[b - 1] + ball.vertices[c - 1]));
+        const int32_t beside = static_cast<int32_t>(ball.vertices.size());
+        ball.triangles[i] = {a, b, beside};
+        ball.triangles.insert(ball.triangles.end(), {{b, c, beside}, {c, a, beside}});
+    }
+    session_on_mesh s(ball, "0.2");
+    EXPECT_GT(s.compute().min_angle, 10);
 }
 
 TEST(mesh_input, ears_of_small_round_ends_belong_to_them)

@@ -263,7 +263,7 @@ static void restrict_by_geometry(const smesh &mesh, const int (&ends)[2], const 
         if (vertex.flags & smesh_vertex_ghost)
             continue;
         const bool is_corner = joins_curves[i] && !straight_on[i] && options.constrained && !options.relaxed;
-        if (is_corner || (p.has_shape && !(p.count == 2 && along_curve)))
+        if (p.has_shape && (is_corner || !(p.count == 2 && along_curve)))
             may_go[i] = false;
     }
     // Where two curves join the vertex stays, unless the other end is such a place too: then a straight one goes.

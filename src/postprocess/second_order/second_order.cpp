@@ -106,6 +106,25 @@ int mpp_quadratic_straight_node(smesh &mesh, int a, int b, int node, bool slowly
 
 // ---- Nodes on sides ----
 
+// Moves the node of a side between two faces from its middle to the nearer one.
+static void put_on_nearer_face(const smesh &mesh, const int (&supports)[2], smesh_vertex &node)
+{
+    const vec3 middle = node.xyz;
+    double least2 = INFINITY;
+    for (const int s : supports) {
+        if (s == smesh_no_support || mesh.vertex_supports[s].kind != smesh_support_face)
+            continue;
+        vec2 uv = mesh.vertex_supports[s].uv;
+        vec3 xyz;
+        if (mpp_put_on_face(mesh, mesh.vertex_supports[s].face(), middle, uv, xyz) != status_ok ||
+            length2(xyz - middle) >= least2)
+            continue;
+        least2 = length2(xyz - middle);
+        node.xyz = xyz;
+        node.straight_moves = 0;
+    }
+}
+
 // Makes the node of a side: the last vertex of the mesh. Counts it when the CAD failed there.
 static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, int side, int &failures)
 {
@@ -118,8 +137,10 @@ static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, in
     if (status == status_no_memory)
         return status;
     failures += status != status_ok && status != status_error; // the latter when the line in the plane goes astray
-    if (!placed)
+    if (!placed) {
         TRY(mpp_quadratic_straight_node(mesh, a, b, 0, false));
+        put_on_nearer_face(mesh, supports, mesh.vertices.back());
+    }
     mesh.vertices.back().flags |= smesh_vertex_second_order;
     return status_ok;
 }
