@@ -21,7 +21,6 @@ constexpr int long_smoothing_limit = 50;
 constexpr double ratio_bound = 1; // every side that isn't exactly right moves its vertex
 constexpr int pass_count = 6;
 constexpr int counters_back = 2;
-constexpr int splitting_rounds = 2; // the second one for what was swapped and paired after the first
 constexpr double passing_skews[] = {0.9999, 0.999, 0.99, 0.95}; // then the one asked for
 
 // Tolerances of the metric lengths of an imported mesh.
@@ -151,12 +150,10 @@ static int optimise(mesh2d &mesh)
             pass = pass_count - 1; // the last one is next
         }
     }
-    for (int round = 0, split = 1; round < splitting_rounds && split > 0; round++) {
-        TRY(mesh2d_halve_long_edges(mesh, 0, counter, split));
-        if (split == 0)
-            break;
-        // Around zones of small sizes vertices moved far, and the passes saw only the last of their moves.
-        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, round == 0 ? 1 : start, swap_limit, swaps));
+    int split;
+    TRY(mesh2d_halve_long_edges(mesh, 0, counter, split));
+    if (split > 0) { // around zones of small sizes vertices moved far, and the passes saw only the last of their moves
+        TRY(mesh2d_quality_swap_loop(mesh, criteria, counter, 1, swap_limit, swaps));
         TRY(mesh2d_quad_pair_free_triangles(mesh, counter, thresholds));
     }
     dissolve_skewed_near_boundary(mesh, thresholds.near_boundary_equiangle_skew);
