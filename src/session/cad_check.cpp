@@ -310,7 +310,7 @@ static double measure_apart(cad_check &check, const edge_use &a, const edge_use 
     const edge_use &far = a_is_longer ? a : b, &near = a_is_longer ? b : a;
     const double shorter = std::min(line_a.length, line_b.length);
     const double ratio = std::max(line_a.length, line_b.length) / shorter;
-    if (std::max(from_a, from_b) <= apart_on_edge * shorter && ratio > longer)
+    if (std::max(from_a, from_b) <= std::min(reach, apart_on_edge * shorter) && ratio > longer)
         check.tell(
             of_curves, {a.id, far.face_id, near.face_id},
             "The CAD edge with id %ld runs around the CAD face with id %ld: it is %g times as long there as on the "

@@ -150,6 +150,24 @@ TEST(input_topology, a_cut_is_made_on_all_uses)
     }
 }
 
+// Each face may have the common side in pieces of its own.
+TEST(input_topology, a_side_is_joined_however_each_face_divides_it)
+{
+    kordo_fixture f;
+    kordo_face *left = add_kordo_face(
+        f, {}, {{{1, 1}, {0, 1}, {0, 0}, {1, 0}}, {{1, 0}, {1, 0.3}}, {{1, 0.3}, {1, 0.4}}, {{1, 0.4}, {1, 1}}});
+    kordo_face *right =
+        add_kordo_face(f, {}, {{{1, 0}, {2, 0}, {2, 1}, {1, 1}}, {{1, 1}, {1, 0.35}}, {{1, 0}, {1, 0.35}}});
+    for (int i = 1; i < 4; i++)
+        give_id(*left->curves[i], 50);
+    for (int i = 1; i < 3; i++)
+        give_id(*right->curves[i], 50);
+    number_kordo_model(f);
+    ASSERT_EQ(import_topology(f), 0);
+    EXPECT_EQ(edges_used(f.model, 2), 4);
+    EXPECT_EQ(check_kordo_model(f.model), "");
+}
+
 // Nothing is near a point whose distances have no number.
 TEST(input_topology, a_cut_beyond_all_numbers_is_made_nowhere_else)
 {

@@ -209,28 +209,21 @@ static int report_missing_point(const kordo_model &model, int edge, const kordo_
     return status_error;
 }
 
-// Makes a vertex at a place of a curve: the end there, or a cut. A curve that lies elsewhere is left alone.
+// Cuts a curve at a vertex that it lacks. One that ends there or lies elsewhere is left alone.
 static int make_vertex(kordo_model &model, input_edges &input, int edge, int vertex, const use_place &place,
                        bool created)
 {
     kordo_curve &curve = *place.curve;
     const double end_reach = at_an_end * curve.face->uv_diagonal;
     const int first = curve.first_sample, last = curve.last_sample;
-    int end = -1;
-    if (first == last || kordo_curve_uv_polyline_length(curve, first, 0, place.sample, place.t) < end_reach)
-        end = kordo_first_end;
-    else if (kordo_curve_uv_polyline_length(curve, place.sample, place.t, last - 1, 1) < end_reach)
-        end = kordo_last_end;
-
-    double reach = model.process->options.sewing_tolerance.absolute;
-    if (end < 0)
-        reach = std::max(reach, off_its_curve * (created ? curve.xyz_length : segment_length(curve, place.sample)));
+    if (first == last || kordo_curve_uv_polyline_length(curve, first, 0, place.sample, place.t) < end_reach ||
+        kordo_curve_uv_polyline_length(curve, place.sample, place.t, last - 1, 1) < end_reach)
+        return status_ok;
+    const double reach =
+        std::max(model.process->options.sewing_tolerance.absolute,
+                 off_its_curve * (created ? curve.xyz_length : segment_length(curve, place.sample)));
     if (place.distance2 > reach * reach)
         return status_ok;
-    if (end >= 0) {
-        kordo_model_merge_xyz_vertices(model, vertex, curve.xyz_vertex_ids[end]);
-        return status_ok;
-    }
     if (kordo_curve_xyz_edge(curve).aliases.count != 1) // the other curves of the edge would stay whole
         return report_missing_point(model, edge, curve, place);
     kordo_trace(model, 20, "  cutting curve %ld at vertex %ld, %e away\n", curve.xyz_edge_id, vertex,
@@ -280,13 +273,12 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
 static int project_created_points(kordo_model &model, input_edges &input)
 {
     buffer<other_use> uses;
-    const int edges = model.xyz_edges.count(); // the cuts made here are on all uses already
-    for (int id = 1; id <= edges; id++) {
+    for (int id = 1; id <= model.xyz_edges.count(); id++) { // also of pieces cut off here: they have the old ends
         const kordo_curve *curve = model.edge_curve_refs[id].curve;
         if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !kordo_curve_input_edge(*curve))
             continue;
         for (const int end : {kordo_first_end, kordo_last_end}) {
-            const bool created = curve->xyz_vertex_ids[end] > model.initial_xyz_vertex_count;
+            const bool created = kordo_curve_vertex(*curve, end).id > model.initial_xyz_vertex_count;
             TRY(make_on_other_uses(model, input, *curve, end, created, uses));
         }
     }
