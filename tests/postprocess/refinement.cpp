@@ -70,6 +70,22 @@ TEST(refinement, shortens_long_sides)
     }
 }
 
+// Around a cone the middle of the side lies beyond the corner beside it: a vertex there would turn a triangle over.
+TEST(refinement, swaps_a_long_side_beside_a_corner)
+{
+    const context_owner owner;
+    const cad_model_ptr cone = model_patches(owner.context, {{{model_surface::cone}, {0, 0}, {1, 0.4}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(mesh, owner.context, cone->cad,
+                               {{{{0, 0}, {1, 0}, {0, 0.2}, {1, 0.2}, {0, 0.4}, {1, 0.4}, {0.6, 0.199}},
+                                 {{0, 1, 6}, {1, 3, 6}, {3, 2, 6}, {2, 0, 6}, {2, 3, 4}, {4, 3, 5}}}}),
+              0);
+    mesh.forced_max_size = 0.7 * longest_side(mesh);
+    mesh.forced_max_size2 = mesh.forced_max_size * mesh.forced_max_size;
+    ASSERT_EQ(mpp_split_long_edges(mesh), 0);
+    EXPECT_LE(longest_side(mesh), mesh.forced_max_size);
+}
+
 // Elements on a sheet and the end of another one, which stands on it.
 TEST(pinches, part_what_the_cad_does_not_join)
 {

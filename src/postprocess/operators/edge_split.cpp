@@ -7,7 +7,9 @@
 #include "foundation/heap_sort.h"
 #include "postprocess/crossings/intersection.h"
 #include "postprocess/operators/cuts.h"
+#include "postprocess/operators/edge_swap.h"
 #include "postprocess/operators/placement.h"
+#include "postprocess/surface/facing.h"
 #include "postprocess/surface/poles.h"
 #include "run/smesh_shape.h"
 
@@ -225,46 +227,23 @@ static bool keeps_sense_in_plane(const smesh &mesh, smesh_element_cut &cut, doub
     return !flips;
 }
 
-// Whether no part turns from the outside, or not farther than the element did: on a surface that bends much beside
-// small elements, a part may be right in the parameter plane and yet lie on its back.
-static bool keeps_sense_in_space(const smesh &mesh, const smesh_element_cut &cut, const vec3 &outside)
-{
-    const double before = dot(normal_of(mesh, mesh.element(cut.element).corners), outside);
-    return std::all_of(cut.parts, cut.parts + cut.part_count, [&](const smesh_part &part) {
-        const double after = dot(normal_of(mesh, part.corners), outside);
-        return after >= 0 || after >= before;
-    });
-}
-
-// The direction of the element's normal, as the surface has it at the new vertex; null where that can't be told.
-static vec3 outside_of(const side_split &s, const smesh_part &part, double area)
-{
-    const int at = static_cast<int>(std::find(part.corners, part.corners + 2, s.vertex) - part.corners);
-    const smesh_vertex_support &support = s.mesh.vertex_supports[part.supports[at]];
-    vec3 xyz, su, sv;
-    if (orvel_cad_face_surface(support.face(), support.uv.data(), xyz.data(), su.data(), sv.data(), nullptr, nullptr,
-                               nullptr) != status_ok)
-        return {};
-    return area > 0 ? cross(sv, su) : cross(su, sv);
-}
-
 static bool keeps_sense(const side_split &s, smesh_element_cut &cut, bool &flips)
 {
     const smesh &mesh = s.mesh;
     const smesh_element &element = mesh.element(cut.element);
     const bool is_plane = std::all_of(cut.parts, cut.parts + cut.part_count,
                                       [&](const smesh_part &part) { return lie_on_one_face(mesh, part.supports, 3); });
-    vec3 outside;
-    if (is_plane) {
-        double longest = 0;
-        const double area = measure(mesh, element, longest);
-        if (!keeps_sense_in_plane(mesh, cut, area, longest, flips))
-            return false;
-        outside = outside_of(s, cut.parts[0], area);
-    } else {
-        outside = normal_of(mesh, element.corners); // merged with others, it has no parameter plane
-    }
-    flips = !s.options.face_only && !keeps_sense_in_space(mesh, cut, outside); // what parts a pinch may lie askew
+    double longest = 0;
+    if (is_plane && !keeps_sense_in_plane(mesh, cut, measure(mesh, element, longest), longest, flips))
+        return false;
+    // On a surface that bends much beside small elements, a part may be right in the parameter plane and yet lie on its
+    // back. An element merged with others has no such plane.
+    const auto turns = [&](const smesh_part &part) {
+        return is_plane ? smesh_fold_of(mesh, part.supports, 3) > smesh_fold_of(mesh, cut.element)
+                        : dot(normal_of(mesh, part.corners), normal_of(mesh, element.corners)) < 0;
+    };
+    const bool may_turn = s.options.face_only; // what parts a pinch may lie askew
+    flips = !may_turn && std::any_of(cut.parts, cut.parts + cut.part_count, turns);
     return !flips;
 }
 
@@ -338,12 +317,16 @@ int smesh_split_long_sides(smesh &mesh, buffer<smesh_long_side> &sides, bool &an
 {
     surface_mesher_sort_jobs(sides.count, sides.data);
     for (const smesh_long_side &s : sides) { // a side may be there twice, but the element beside it has lost it by then
-        if (corner_of(mesh.element(s.element), s.a) < 0 || corner_of(mesh.element(s.element), s.b) < 0)
+        const smesh_element &element = mesh.element(s.element);
+        const int a = corner_of(element, s.a), b = corner_of(element, s.b), side = element.next(a) == b ? a : b;
+        if (a < 0 || b < 0)
             continue;
-        bool split = false;
+        bool done = false;
         int flipped = 0;
-        TRY(smesh_split_edge(mesh, s.element, s.a, s.b, smesh_in_the_middle, split, flipped));
-        any_split |= split;
+        TRY(smesh_split_edge(mesh, s.element, s.a, s.b, smesh_in_the_middle, done, flipped));
+        if (flipped) // the third corner of a triangle lies close to the side
+            TRY(smesh_swap_edge(mesh, s.element, side, 0, {}, done));
+        any_split |= done;
     }
     return status_ok;
 }
