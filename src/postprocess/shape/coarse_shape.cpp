@@ -246,7 +246,6 @@ struct coarse_search {
     int find(buffer<smesh_long_side> &sides, buffer<int> &folded)
     {
         constexpr bool asks_cad = true;
-        buffer<vec3> outside;
         TRY(find_suspects());
         const auto look = [&](int i) {
             if (!elements[i + 1].is_bent)
@@ -255,13 +254,9 @@ struct coarse_search {
         smesh_in_parallel(mesh, mesh.elements.count, look, asks_cad);
         for (int i = 1; i <= mesh.elements.count; i++) {
             const smesh_element &element = mesh.element(i);
-            if (elements[i].is_bent) {
-                if (outside.empty())
-                    TRY(outside.resize(mesh.vertex_supports.count));
-                if (smesh_facing(mesh, mesh.support(element, 0).corners, &outside) < 0) {
-                    TRY(folded.append(i));
-                    continue;
-                }
+            if (elements[i].is_bent && smesh_facing(mesh, mesh.support(element, 0).corners) < 0) {
+                TRY(folded.append(i));
+                continue;
             }
             look_at_sides(i, false);
             for (int side = 0; side < 3; side++)

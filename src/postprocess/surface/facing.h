@@ -21,17 +21,16 @@ struct smesh_normal_fan {
 // A fan without normals for each vertex, by its number.
 [[nodiscard]] int smesh_make_normal_fans(const smesh &mesh, buffer<smesh_normal_fan> &fans);
 
-// The cosine between a triangle with these vertex supports, all on one face, and its surface: at its corners or in its
-// middle, where it is worse. Negative when it is folded over. Who asks for many while nothing changes hands over a
-// vector for each vertex support, zero at first, where the surface's direction there is kept. `sense` is 1 or -1, the
-// way round that the triangle should go in the parameter plane; with 0 it should go as it does.
-double smesh_facing(const smesh &mesh, const int (&supports)[3], buffer<vec3> *known = nullptr, double sense = 0);
+// The cosine between a triangle with these vertex supports, all on one face, and its surface in the middle. Negative
+// when it is folded over. `sense` is 1 or -1, the way round that the triangle should go in the parameter plane; with 0
+// it should go as it does.
+double smesh_facing(const smesh &mesh, const int (&supports)[3], double sense = 0);
 
 // How much an element, or one with these vertex supports, is folded over; 0 when it isn't. Of a quadrangle one half may
 // be. The face tells the sense: beside a vertex that merged curves hold off its place, an element that lies well in
 // space may be turned over in the parameter plane.
-double smesh_fold_of(const smesh &mesh, int element, buffer<vec3> *known = nullptr);
-double smesh_fold_of(const smesh &mesh, const int *supports, int corner_count, buffer<vec3> *known = nullptr);
+double smesh_fold_of(const smesh &mesh, int element);
+double smesh_fold_of(const smesh &mesh, const int *supports, int corner_count);
 
 // Leaves of a list of elements those that are folded over, on all threads where the CAD allows it.
 [[nodiscard]] int smesh_keep_folded(const smesh &mesh, buffer<int> &elements);
