@@ -349,6 +349,37 @@ TEST(elements, stay_quadrangles_beside_short_edges_of_triangles)
         EXPECT_TRUE(orvel_mesh_get_triangle_tag(on.mesh(), i, &tag) == 0 && tag % 2 == 0) << tag;
 }
 
+// A disc in the hole of a plate, far smaller than the elements: if two edges of its rim became one, it would be gone.
+TEST(elements, show_small_round_faces)
+{
+    const auto rim = [](double t, double *uv, double *duv, double *dduv, void *) {
+        constexpr double r = 0.01;
+        uv[0] = 0.5 + r * std::cos(t), uv[1] = 0.5 + r * std::sin(t);
+        if (duv)
+            duv[0] = -r * std::sin(t), duv[1] = r * std::cos(t);
+        if (dduv)
+            dduv[0] = -r * std::cos(t), dduv[1] = -r * std::sin(t);
+        return 0;
+    };
+    session_on_model on(empty_model);
+    model_surface plane;
+    function_edge sides[4] = {{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {0, 1}}, {{0, 1}, {0, 0}}};
+    for (int32_t id : {1, 2}) {
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, id, evaluate_model_surface, &plane);
+        orvel_cad_face_set_tag(face, id);
+        for (int k = 0; id == 1 && k < 4; k++)
+            sides[k].add_to(face, k + 1, k + 1, k == 3 ? 1 : k + 2);
+        orvel_cad_edge_set_tag(orvel_cad_edge_new(face, 5, 0.5, 2 * std::numbers::pi + 0.5, rim, nullptr), 5);
+    }
+    on.set("global_physical_size", "0.3");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    int32_t triangles = 0, tag = 0, of_disc = 0;
+    orvel_mesh_get_triangle_count(on.mesh(), &triangles);
+    for (int32_t i = 1; i <= triangles; i++)
+        of_disc += orvel_mesh_get_triangle_tag(on.mesh(), i, &tag) == 0 && tag == 2;
+    EXPECT_GT(of_disc, 0);
+}
+
 // Those that quadrangles alone come from must be unfolded there.
 TEST(elements, have_no_long_sides_around_thin_rings)
 {

@@ -14,7 +14,6 @@
 #include <cstring>
 #include <functional>
 #include <map>
-#include <numbers>
 #include <random>
 
 namespace
@@ -424,36 +423,6 @@ TEST(edge_collapse, merges_edges_with_their_tags)
             else
                 EXPECT_EQ(merged.tag, other ? other : 3);
         }
-}
-
-// The end of a coarse pipe has three edges of one curve: if one went, the two others would lie on each other.
-TEST(edge_collapse, keeps_round_faces)
-{
-    const context_owner owner;
-    const cad_model_ptr model = model_capped_cylinder(owner.context);
-    face_elements pipe, ends[2];
-    for (int k = 0; k < 4; k++) {
-        const double angle = 2 * std::numbers::pi * k / 3;
-        pipe.uv.insert(pipe.uv.end(), {{angle, 0}, {angle, 2}});
-        if (k == 3)
-            break;
-        pipe.elements.insert(pipe.elements.end(), {{2 * k, 2 * k + 2, 2 * k + 3}, {2 * k, 2 * k + 3, 2 * k + 1}});
-        for (face_elements &end : ends)
-            end.uv.push_back({std::cos(angle), (&end == ends ? -1 : 1) * std::sin(angle)});
-    }
-    ends[0].elements = {{0, 2, 1}};
-    ends[1].elements = {{0, 1, 2}};
-    smesh mesh;
-    mesh.option_flags = smesh_option_respect_tags;
-    ASSERT_EQ(make_given_smesh(mesh, owner.context, model->cad, {pipe, ends[0], ends[1]}), 0);
-    const smesh_collapse_options options{.either_end = true, .constrained = true, .allow_special_ends = true};
-    for (const smesh_edge &edge : mesh.edges) {
-        bool possible = false;
-        ASSERT_EQ(
-            smesh_collapse_edge(mesh, edge.vertices[0], edge.vertices[1], smesh_collapse_mode::test, options, possible),
-            0);
-        EXPECT_FALSE(possible);
-    }
 }
 
 TEST(edge_collapse, moves_the_end_of_a_wire)
