@@ -150,22 +150,25 @@ TEST(input_topology, a_cut_is_made_on_all_uses)
     }
 }
 
-// Each face may have the common side in pieces of its own.
+// Each face may have the common side in pieces of its own, also shorter than what is sewn.
 TEST(input_topology, a_side_is_joined_however_each_face_divides_it)
 {
-    kordo_fixture f;
-    kordo_face *left = add_kordo_face(
-        f, {}, {{{1, 1}, {0, 1}, {0, 0}, {1, 0}}, {{1, 0}, {1, 0.3}}, {{1, 0.3}, {1, 0.4}}, {{1, 0.4}, {1, 1}}});
-    kordo_face *right =
-        add_kordo_face(f, {}, {{{1, 0}, {2, 0}, {2, 1}, {1, 1}}, {{1, 1}, {1, 0.35}}, {{1, 0}, {1, 0.35}}});
-    for (int i = 1; i < 4; i++)
-        give_id(*left->curves[i], 50);
-    for (int i = 1; i < 3; i++)
-        give_id(*right->curves[i], 50);
-    number_kordo_model(f);
-    ASSERT_EQ(import_topology(f), 0);
-    EXPECT_EQ(edges_used(f.model, 2), 4);
-    EXPECT_EQ(check_kordo_model(f.model), "");
+    for (const double width : {0.1, 4e-4}) {
+        const double from = 0.3, to = from + width, between = from + 0.5 * width;
+        kordo_fixture f;
+        kordo_face *left = add_kordo_face(
+            f, {}, {{{1, 1}, {0, 1}, {0, 0}, {1, 0}}, {{1, 0}, {1, from}}, {{1, from}, {1, to}}, {{1, to}, {1, 1}}});
+        kordo_face *right = add_kordo_face(
+            f, {}, {{{1, 0}, {2, 0}, {2, 1}, {1, 1}}, {{1, 1}, {1, between}}, {{1, 0}, {1, between}}});
+        for (int i = 1; i < 4; i++)
+            give_id(*left->curves[i], 50);
+        for (int i = 1; i < 3; i++)
+            give_id(*right->curves[i], 50);
+        number_kordo_model(f);
+        ASSERT_EQ(import_topology(f), 0);
+        EXPECT_EQ(edges_used(f.model, 2), 4) << width;
+        EXPECT_EQ(check_kordo_model(f.model), "");
+    }
 }
 
 // Nothing is near a point whose distances have no number.
@@ -243,6 +246,19 @@ TEST(input_topology, a_blunt_edge_stays_open)
         EXPECT_NE(kordo_curve_vertex(*tip->curves[1], 0).id, kordo_curve_vertex(*tip->curves[1], 1).id);
         EXPECT_EQ(check_kordo_model(f.model), "");
     }
+}
+
+// The ends of a circle lie apart by the last digit: that is no gap.
+TEST(input_topology, a_circle_of_three_faces_is_one)
+{
+    kordo_fixture f;
+    for (const double off : {0.0, 0.0, 1e-15}) {
+        const auto outline = kordo_rectangle({0, 0}, {2 * pi, 1}, 64);
+        give_id(*add_kordo_face(f, {.kind = model_surface::cylinder, .o = {off, 0, 0}}, outline)->curves[0], 50);
+    }
+    number_kordo_model(f);
+    ASSERT_EQ(import_topology(f), 0);
+    EXPECT_EQ(edges_used(f.model, 3), 1);
 }
 
 // The neighbours of a face that was given up keep their edges; a short edge that a neighbour collapsed goes everywhere.

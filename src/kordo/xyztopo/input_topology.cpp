@@ -12,7 +12,7 @@
 // How near is the same? Every limit is a part of a length, and stands there for the models named beside it.
 constexpr double close_ends = 0.3;    // of the shorter curve: an edge too short to be told from one point by tolerance
 constexpr double equal_gap = 0.3;     // of the gap in an outline that runs around a blunt tip: two uses agree on it
-constexpr double at_an_end = 1e-7;    // of the face, in its parameters: a cut so close to an end leaves no piece
+constexpr double at_an_end = 1e-7;    // of the face, in its parameters, or the model: what lies so close is one place
 constexpr double off_its_curve = 0.1; // of the curve or the segment cut: a chord lies beside the arc of its neighbour
 constexpr double twisted = 1e-5;      // of the face: pieces between two cuts that nearly fall on one place
 constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
@@ -87,17 +87,18 @@ static int identify_points(kordo_model &model)
 struct input_end {
     const kordo_curve *curve;
     int end;
-    double weight; // its x
+    double weight;           // its x
+    double reach = INFINITY; // within which other ends are the same point
 };
 
-// Whether the ends of two uses of one edge lie together: then they are one point, whatever ids the caller gave them.
-// Ends of a short curve must lie closer, lest it vanish, and so must those around a small gap.
-static bool is_one_point(const kordo_model &model, const input_end &a, const input_end &b, double gap)
+static int vertex_of(const input_end &end)
 {
-    const double shorter = std::min({a.curve->xyz_length, b.curve->xyz_length, gap});
-    const double reach = std::min(model.process->options.sewing_tolerance.absolute, close_ends * shorter);
-    return a.curve->edge_key != b.curve->edge_key &&
-           length2(kordo_curve_end(*a.curve, a.end).xyz - kordo_curve_end(*b.curve, b.end).xyz) <= reach * reach;
+    return kordo_curve_vertex(*end.curve, end.end).id;
+}
+
+static const vec3 &place_of(const input_end &end)
+{
+    return kordo_curve_end(*end.curve, end.end).xyz;
 }
 
 // The two places where a use of an edge ends, whatever pieces it was cut into.
@@ -111,10 +112,10 @@ static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
 {
     uses.clear();
     for (const input_end &end : ends) {
-        const int key = end.curve->edge_key, vertex = kordo_curve_vertex(*end.curve, end.end).id;
+        const int key = end.curve->edge_key;
         if (std::any_of(ends.begin(), ends.end(), [&](const input_end &other) {
                 return other.curve != end.curve && other.curve->edge_key == key &&
-                       kordo_curve_vertex(*other.curve, other.end).id == vertex;
+                       vertex_of(other) == vertex_of(end);
             }))
             continue; // between two pieces
         use_ends *use = std::find_if(uses.begin(), uses.end(), [key](const use_ends &u) { return u.key == key; });
@@ -123,7 +124,7 @@ static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
             use = &uses.back();
         }
         if (use->count < 2)
-            use->places[use->count] = kordo_curve_end(*end.curve, end.end).xyz;
+            use->places[use->count] = place_of(end);
         use->count++;
     }
     return status_ok;
@@ -131,8 +132,9 @@ static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
 
 // The distance between the ends of an edge when two of its uses have them at the same two places: an edge that runs
 // around a blunt tip is open, however close its ends. Otherwise infinite.
-static int find_gap(const buffer<input_end> &ends, double &gap)
+static int find_gap(const kordo_model &model, const buffer<input_end> &ends, double &gap)
 {
+    const double no_gap = at_an_end * model.diagonal;
     buffer<use_ends> uses;
     gap = INFINITY;
     TRY(find_use_ends(ends, uses));
@@ -142,17 +144,19 @@ static int find_gap(const buffer<input_end> &ends, double &gap)
             const double mismatch2 =
                 std::min(std::max(length2(p - r), length2(q - s)), std::max(length2(p - s), length2(q - r)));
             const double chord2 = length2(q - p);
-            if (a.key != b.key && a.count == 2 && b.count == 2 && mismatch2 < equal_gap * equal_gap * chord2)
+            if (a.key != b.key && a.count == 2 && b.count == 2 && chord2 > no_gap * no_gap &&
+                mismatch2 < equal_gap * equal_gap * chord2)
                 gap = std::min(gap, std::sqrt(chord2));
         }
     return status_ok;
 }
 
-// The ends of the uses of an input edge that lie together become one vertex: ids of edges are enough to connect faces.
+// The ends of the uses of an input edge that lie together become one vertex, whatever ids they have: those of edges are
+// enough to connect faces. They must lie closer than the curves there are short, lest one vanish, or a gap.
 static int identify_close_ends(kordo_model &model, const input_edges &input)
 {
     buffer<input_end> ends;
-    const double reach = model.process->options.sewing_tolerance.absolute;
+    const double tolerance = model.process->options.sewing_tolerance.absolute;
     const auto add_ends = [&](const kordo_curve &curve) {
         TRY(ends.append({&curve, kordo_first_end, kordo_curve_end(curve, kordo_first_end).xyz.x}));
         return ends.append({&curve, kordo_last_end, kordo_curve_end(curve, kordo_last_end).xyz.x});
@@ -162,11 +166,16 @@ static int identify_close_ends(kordo_model &model, const input_edges &input)
         ends.clear();
         TRY(visit_curves(model, input, input.curves.keys.key(key), add_ends));
         double gap = 0;
-        TRY(find_gap(ends, gap));
+        TRY(find_gap(model, ends, gap));
+        for (input_end &end : ends)
+            for (const input_end &other : ends)
+                if (vertex_of(end) == vertex_of(other))
+                    end.reach = std::min({end.reach, tolerance, close_ends * std::min(other.curve->xyz_length, gap)});
         heap_sort_by_weight(ends.count, ends.data);
         for (int i = 0; i < ends.count; i++)
-            for (int j = i + 1; j < ends.count && ends[j].weight - ends[i].weight <= reach; j++)
-                if (is_one_point(model, ends[i], ends[j], gap))
+            for (int j = i + 1; j < ends.count && ends[j].weight - ends[i].weight <= ends[i].reach; j++)
+                if (ends[i].curve->edge_key != ends[j].curve->edge_key &&
+                    length(place_of(ends[i]) - place_of(ends[j])) <= std::min(ends[i].reach, ends[j].reach))
                     kordo_model_merge_xyz_vertices(model, ends[i].curve->xyz_vertex_ids[ends[i].end],
                                                    ends[j].curve->xyz_vertex_ids[ends[j].end]);
     }
