@@ -15,14 +15,14 @@ struct distances {
 constexpr auto in_space = [](const curve_sample &s) { return s.xyz; };
 constexpr auto in_parameters = [](const curve_sample &s) { return vec3{s.uv.x, s.uv.y, 0}; };
 
-// Measures the inner samples of a against b: all of them, or up to the first one farther away than `enough2`.
+// Measures the inner samples of a against b, up to the first one beyond the tolerance.
 template <class position> static void measure(const kordo_curve &a, const kordo_curve &b, int direction,
-                                              double tolerance2, double enough2, position of, distances &found)
+                                              double tolerance2, position of, distances &found)
 {
     const int n = a.last_sample - a.first_sample;
     const auto sample = [&](int i) { return of(a.samples[direction == 1 ? a.first_sample + i : a.last_sample - i]); };
     int at = b.first_sample;
-    for (int i = 1; i < n && found.max2 <= enough2; i++) {
+    for (int i = 1; i < n && found.max2 <= tolerance2; i++) {
         const vec3 p = sample(i);
         const double step2 = length2(p - sample(i - 1));
         const auto sample_of_b = [&](int k) { return of(b.samples[std::min(k, b.last_sample)]); };
@@ -57,9 +57,8 @@ bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, doubl
     if (are_alike(a, b, direction))
         return true;
     distances found;
-    measure(a, b, direction, tolerance2, INFINITY, in_space, found);
-    if (found.max2 <= tolerance2)
-        measure(b, a, direction, tolerance2, INFINITY, in_space, found);
+    measure(a, b, direction, tolerance2, in_space, found);
+    measure(b, a, direction, tolerance2, in_space, found);
     max2 = found.max2;
     mean2 = found.sum2 / std::max(found.count, 1);
     return max2 <= tolerance2;
@@ -68,8 +67,8 @@ bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, doubl
 bool kordo_curves_are_near_in_uv(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction)
 {
     distances found;
-    measure(a, b, direction, tolerance2, tolerance2, in_parameters, found);
-    measure(b, a, direction, tolerance2, tolerance2, in_parameters, found);
+    measure(a, b, direction, tolerance2, in_parameters, found);
+    measure(b, a, direction, tolerance2, in_parameters, found);
     return found.max2 <= tolerance2;
 }
 

@@ -32,7 +32,7 @@ int kordo_curve_remove(kordo_curve &curve);
 // Whether the options allow that two curves become one.
 bool kordo_curves_can_identify(const kordo_curve &a, const kordo_curve &b);
 
-// How far the inner samples of two curves lie from the other curve: whether all are within the tolerance, with the
+// How far the inner samples of two curves lie from the other curve: whether all are within the tolerance, and then the
 // largest and the mean distance, all squared. The direction is 1 when both run the same way.
 bool kordo_curves_xyz_distance(const kordo_curve &a, const kordo_curve &b, double tolerance2, int direction,
                                double &max2, double &mean2);
