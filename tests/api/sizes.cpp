@@ -357,6 +357,48 @@ TEST(sizes, beside_long_given_sides_leave_no_needles)
     }
 }
 
+// A plane strip whose parameter lines are waves: the straight way in the parameter plane is a detour.
+TEST(sizes, hold_where_parameters_run_in_waves)
+{
+    static constexpr double width = 0.141, height = 0.284, pace = 4.04;
+    const auto strip = [](const double *uv, double *xyz, double *du, double *dv, double *duu, double *duv, double *dvv,
+                          void *) {
+        const double angle = pace * uv[1];
+        const vec3 values[] = {{uv[0] - height * std::sin(angle), width * uv[1], 0},
+                               {1, 0, 0},
+                               {-height * pace * std::cos(angle), width, 0},
+                               {},
+                               {},
+                               {height * pace * pace * std::sin(angle), 0, 0}};
+        double *const wanted[] = {xyz, du, dv, duu, duv, dvv};
+        for (int i = 0; i < 6; i++)
+            if (wanted[i])
+                std::copy_n(values[i].data(), 3, wanted[i]);
+        return 0;
+    };
+    const auto end = [](double t, double *uv, double *duv, double *dduv, void *x) {
+        uv[0] = *static_cast<const double *>(x) + height * std::sin(pace * t), uv[1] = t;
+        if (duv)
+            duv[0] = height * pace * std::cos(pace * t), duv[1] = 1;
+        if (dduv)
+            dduv[0] = -height * pace * pace * std::sin(pace * t), dduv[1] = 0;
+        return 0;
+    };
+    session_on_model on(empty_model);
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, strip, nullptr);
+    const double top = height * std::sin(pace);
+    double ends[2] = {0, 1};
+    function_edge sides[] = {{{0, 0}, {1, 0}}, {{1 + top, 1}, {top, 1}}};
+    sides[0].add_to(face, 1, 1, 2);
+    orvel_cad_edge_set_extremities(orvel_cad_edge_new(face, 2, 0, 1, end, &ends[1]), 2, 3);
+    sides[1].add_to(face, 3, 3, 4);
+    orvel_cad_edge_set_extremities(orvel_cad_edge_new(face, 4, 0, 1, end, &ends[0]), 1, 4);
+    on.set("global_physical_size", "0.12");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 10);
+}
+
 // Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
 TEST(sizes, of_a_front_hold_between_coarse_corners)
 {

@@ -96,6 +96,17 @@ static bool is_taken(const mesh2d &mesh, const long_edge &edge, int point, int t
     return mesh2d_length_in(mesh.metrics[point], mesh2d_seen_from(mesh, apex, uv) - uv) < too_close;
 }
 
+// Whether a point isn't between the ends of an edge: both lie on one side of it, more along the surface than below, as
+// they would across a pipe. Where parameters run unevenly the way between them is a detour, which halves nothing.
+static bool is_aside(mesh2d &mesh, const long_edge &edge, int point)
+{
+    vec3 at, normal;
+    if (!spatial_look_at(mesh, mesh.points[point].uv, at, normal))
+        return false;
+    const vec3 to_a = mesh.points[edge.a].xyz - at, to_b = mesh.points[edge.b].xyz - at;
+    return dot(to_a, to_b) > 2 * dot(to_a, normal) * dot(to_b, normal);
+}
+
 // Puts a point among some triangles, if may_stay(point); the edges around stay as they are.
 template <class stay_fn>
 static int add_point(halving &h, const vec2 &uv, const int *region, int count, int &stamp, stay_fn may_stay, bool &done)
@@ -345,7 +356,7 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
                 continue; // a longer one comes first, or one did
             const auto may_stay = [&](int point) {
-                return std::none_of(region, region + 2, [&](int side) {
+                return !is_aside(mesh, edge, point) && std::none_of(region, region + 2, [&](int side) {
                     return is_taken(mesh, edge, point, side) || (!may_fold && folds(h, edge, point, side));
                 });
             };
