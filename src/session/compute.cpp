@@ -207,14 +207,14 @@ static void report_sizes(veldra_session &session)
 // 1 when a face stays unmeshed.
 static int run_passes(veldra_session &session)
 {
-    const double start = veldra_clock_seconds();
+    const double start = veldra_work_seconds();
     TRY(required(new_run(session), "Unable to allocate the veldra process\n"));
     if (!session.used.cad && !session.used.dcad)
         return required(status_error, "Unable to set the cad or dcad\n");
     TRY(required(veldra_process_init(&session), "Unable to initialize the veldra_process structure\n"));
     TRY(required(import_model(*session.run), "Unable to initialize the veldra process\n"));
     const int status = pass_loop_run(*session.run);
-    session.run_seconds = veldra_clock_seconds() - start;
+    session.run_seconds = veldra_work_seconds() - start;
     return checked_passes(session, status, "Unable to generate the mesh\n");
 }
 

@@ -3,7 +3,7 @@
 
 #include "foundation/held_messages.h"
 
-#include <chrono>
+#include <ctime>
 
 static int send(veldra_process &run, int number, int code, const char *text, const message_data &data)
 {
@@ -24,7 +24,9 @@ int veldra_message_emit_data(veldra_process &run, int code, const int *integers,
     return send(run, code + message_base, code, text, {integers, integer_count, reals, real_count});
 }
 
-double veldra_clock_seconds()
+double veldra_work_seconds()
 {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    timespec now{};
+    (void)clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
 }

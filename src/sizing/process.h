@@ -205,5 +205,5 @@ inline int veldra_checked(veldra_process &run, int status, const char *format)
     return check_interrupt_in_loop(run.interrupt, run.interrupt_data);
 }
 
-// Wall-clock seconds; only differences mean something.
-double veldra_clock_seconds();
+// Seconds that this thread has worked. What else the machine does then makes no other mesh.
+double veldra_work_seconds();

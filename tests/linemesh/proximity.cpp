@@ -131,9 +131,9 @@ TEST(proximity, curves_that_cross_are_told_soon)
     });
     f.build();
     f.discretise([](const line_mesh_edge &, double) { return 10; });
-    const double start = veldra_clock_seconds();
+    const double start = veldra_work_seconds();
     ASSERT_EQ(line_mesh_fix_3d_proximity(f.mesher), 0);
-    EXPECT_LT(veldra_clock_seconds() - start, 5);
+    EXPECT_LT(veldra_work_seconds() - start, 5);
     EXPECT_EQ(segment_count(f.edge(1)), 1);
 }
 

@@ -27,7 +27,7 @@ namespace
 struct correction {
     smesh &mesh;
     mpp_intersection_params params;
-    double start_time = veldra_clock_seconds();
+    double start_time = veldra_work_seconds();
     int vertex_count;   // before anything was repaired
     int last_stamp = 0; // what carries it or a later one is looked at
     int last_percentage;
@@ -45,7 +45,7 @@ struct correction {
     bool must_end()
     {
         interrupted = interrupted || mpp_is_interrupted(mesh);
-        late = late || veldra_clock_seconds() - start_time > mesh.intersection_seconds;
+        late = late || veldra_work_seconds() - start_time > mesh.intersection_seconds;
         return interrupted || late;
     }
     bool has_ended() const { return interrupted || late; }
