@@ -96,15 +96,18 @@ static bool is_taken(const mesh2d &mesh, const long_edge &edge, int point, int t
     return mesh2d_length_in(mesh.metrics[point], mesh2d_seen_from(mesh, apex, uv) - uv) < too_close;
 }
 
-// Whether a point isn't between the ends of an edge: both lie on one side of it, more along the surface than below, as
-// they would across a pipe. Where parameters run unevenly the way between them is a detour, which halves nothing.
+// Whether a point isn't between the ends of an edge, which lie on one side of it on a surface that hardly bends there.
+// Where parameters run unevenly the way from end to end is a detour, and a point on it halves nothing.
 static bool is_aside(mesh2d &mesh, const long_edge &edge, int point)
 {
-    vec3 at, normal;
-    if (!spatial_look_at(mesh, mesh.points[point].uv, at, normal))
-        return false;
-    const vec3 to_a = mesh.points[edge.a].xyz - at, to_b = mesh.points[edge.b].xyz - at;
-    return dot(to_a, to_b) > 2 * dot(to_a, normal) * dot(to_b, normal);
+    constexpr double bends_little = 0.9; // a cosine
+    vec3 at, normals[3];
+    const int points[] = {edge.a, edge.b, point};
+    for (int k = 0; k < 3; k++)
+        if (!spatial_look_at(mesh, mesh.points[points[k]].uv, at, normals[k]))
+            return false;
+    return dot(mesh.points[edge.a].xyz - at, mesh.points[edge.b].xyz - at) > 0 &&
+           dot(normals[0], normals[2]) > bends_little && dot(normals[1], normals[2]) > bends_little;
 }
 
 // Puts a point among some triangles, if may_stay(point); the edges around stay as they are.
