@@ -98,16 +98,15 @@ static bool is_taken(const mesh2d &mesh, const long_edge &edge, int point, int t
 
 // Whether a point isn't between the ends of an edge, which lie on one side of it on a surface that hardly bends there.
 // Where parameters run unevenly the way from end to end is a detour, and a point on it halves nothing.
-static bool is_aside(mesh2d &mesh, const long_edge &edge, int point)
+static bool is_aside(halving &h, const long_edge &edge, int point)
 {
     constexpr double bends_little = 0.9; // a cosine
-    vec3 at, normals[3];
-    const int points[] = {edge.a, edge.b, point};
-    for (int k = 0; k < 3; k++)
-        if (!spatial_look_at(mesh, mesh.points[points[k]].uv, at, normals[k]))
-            return false;
-    return dot(mesh.points[edge.a].xyz - at, mesh.points[edge.b].xyz - at) > 0 &&
-           dot(normals[0], normals[2]) > bends_little && dot(normals[1], normals[2]) > bends_little;
+    const buffer<mesh2d_point> &points = h.mesh.points;
+    const vec3 &at = points[point].xyz;
+    spatial_element seen{3, {edge.a, edge.b, point}};
+    return dot(points[edge.a].xyz - at, points[edge.b].xyz - at) > 0 &&
+           spatial_place_corners(h.mesh, h.normals, seen) && dot(seen.normals[0], seen.normals[2]) > bends_little &&
+           dot(seen.normals[1], seen.normals[2]) > bends_little;
 }
 
 // Puts a point among some triangles, if may_stay(point); the edges around stay as they are.
@@ -359,7 +358,7 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
                 continue; // a longer one comes first, or one did
             const auto may_stay = [&](int point) {
-                return !is_aside(mesh, edge, point) && std::none_of(region, region + 2, [&](int side) {
+                return !is_aside(h, edge, point) && std::none_of(region, region + 2, [&](int side) {
                     return is_taken(mesh, edge, point, side) || (!may_fold && folds(h, edge, point, side));
                 });
             };

@@ -114,8 +114,7 @@ static int find_use_ends(const buffer<input_end> &ends, buffer<use_ends> &uses)
     for (const input_end &end : ends) {
         const int key = end.curve->edge_key;
         if (std::any_of(ends.begin(), ends.end(), [&](const input_end &other) {
-                return other.curve != end.curve && other.curve->edge_key == key &&
-                       vertex_of(other) == vertex_of(end);
+                return other.curve != end.curve && other.curve->edge_key == key && vertex_of(other) == vertex_of(end);
             }))
             continue; // between two pieces
         use_ends *use = std::find_if(uses.begin(), uses.end(), [key](const use_ends &u) { return u.key == key; });
@@ -228,9 +227,8 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
     if (first == last || kordo_curve_uv_polyline_length(curve, first, 0, place.sample, place.t) < end_reach ||
         kordo_curve_uv_polyline_length(curve, place.sample, place.t, last - 1, 1) < end_reach)
         return status_ok;
-    const double reach =
-        std::max(model.process->options.sewing_tolerance.absolute,
-                 off_its_curve * (created ? curve.xyz_length : segment_length(curve, place.sample)));
+    const double reach = std::max(model.process->options.sewing_tolerance.absolute,
+                                  off_its_curve * (created ? curve.xyz_length : segment_length(curve, place.sample)));
     if (place.distance2 > reach * reach)
         return status_ok;
     if (kordo_curve_xyz_edge(curve).aliases.count != 1) // the other curves of the edge would stay whole
@@ -244,36 +242,36 @@ static int make_vertex(kordo_model &model, input_edges &input, int edge, int ver
     return hash_stored(multimap_insert(input.curves, edge, piece->xyz_edge_id));
 }
 
-// The nearest place of every use of an edge that has no end at the vertex yet.
+// The nearest place of every use of an edge that has no end at the vertex yet, by the key of the use.
 struct other_use {
-    int key = 0;
     bool has_vertex = false;
     use_place place;
 };
+using other_uses = hash_table<int, other_use>;
 
 static int make_on_other_uses(kordo_model &model, input_edges &input, const kordo_curve &cut, int end, bool created,
-                              buffer<other_use> &uses)
+                              other_uses &uses)
 {
     const int edge = kordo_curve_input_edge(cut), vertex = kordo_curve_vertex(cut, end).id;
     const vec3 p = kordo_curve_end(cut, end).xyz;
     const auto look_at = [&](kordo_curve &curve) {
         if (curve.edge_key == cut.edge_key)
             return status_ok;
-        int i = 0;
-        while (i < uses.count && uses[i].key != curve.edge_key)
-            i++;
-        if (i == uses.count)
-            TRY(uses.append({curve.edge_key, false, {}}));
-        uses[i].has_vertex |= ends_at(curve, vertex);
-        if (!uses[i].has_vertex)
-            find_nearer(curve, p, uses[i].place);
+        const int id = hash_insert(uses, curve.edge_key);
+        TRY(hash_stored(id));
+        other_use &use = uses.value(id);
+        use.has_vertex |= ends_at(curve, vertex);
+        if (!use.has_vertex)
+            find_nearer(curve, p, use.place);
         return status_ok;
     };
-    uses.clear();
+    hash_clear(uses);
     TRY(visit_curves(model, input, edge, look_at));
-    for (const other_use &use : uses)
+    for (int id = 1; id <= uses.count(); id++) {
+        const other_use &use = uses.value(id);
         if (!use.has_vertex && use.place.curve) // none is near a point beyond all numbers
             TRY(make_vertex(model, input, edge, vertex, use.place, created));
+    }
     return status_ok;
 }
 
@@ -281,7 +279,7 @@ static int make_on_other_uses(kordo_model &model, input_edges &input, const kord
 // begins), and those of edges that the caller gave in parts.
 static int project_created_points(kordo_model &model, input_edges &input)
 {
-    buffer<other_use> uses;
+    other_uses uses;
     for (int id = 1; id <= model.xyz_edges.count(); id++) { // also of pieces cut off here: they have the old ends
         const kordo_curve *curve = model.edge_curve_refs[id].curve;
         if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !kordo_curve_input_edge(*curve))

@@ -239,8 +239,10 @@ static bool keeps_sense(const side_split &s, smesh_element_cut &cut, bool &flips
     // On a surface that bends much beside small elements, a part may be right in the parameter plane and yet lie on its
     // back. An element merged with others has no such plane.
     const auto turns = [&](const smesh_part &part) {
-        return is_plane ? smesh_fold_of(mesh, part.supports, 3) > smesh_fold_of(mesh, cut.element)
-                        : dot(normal_of(mesh, part.corners), normal_of(mesh, element.corners)) < 0;
+        if (!is_plane)
+            return dot(normal_of(mesh, part.corners), normal_of(mesh, element.corners)) < 0;
+        const double fold = smesh_fold_of(mesh, part.supports, 3);
+        return fold > 0 && fold > smesh_fold_of(mesh, cut.element);
     };
     const bool may_turn = s.options.face_only; // what parts a pinch may lie askew
     flips = !may_turn && std::any_of(cut.parts, cut.parts + cut.part_count, turns);
