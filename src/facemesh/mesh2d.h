@@ -22,7 +22,7 @@
 #include <cmath>
 #include <cstring>
 
-struct mesh2d_layer_spec; // sizing/dcm.h
+struct mesh2d_layer_spec; // sizing/size_specs.h
 
 // ---- Points ----
 

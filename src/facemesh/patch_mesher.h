@@ -4,7 +4,7 @@
 
 #include "facemesh/mesh2d.h"
 
-struct structured_quad_patch; // facemesh/structured_grid.h
+struct structured_quad_patch; // facemesh/grids/structured_grid.h
 
 constexpr uint32_t patch_vertex_movable = 0x1; // may exchange its place with another in resilient mode
 

@@ -6,10 +6,10 @@
 // d2d_remove_exterior, d2d_compact_triangles. Then tri_locate answers whether a point lies in the domain. More vertices
 // and edges may be added and taken away at any time: insertion and recovery look at the new ones only.
 //
-// All geometry is done in a square working box, 10000 units wide, into which the caller's uv are mapped; what is flatter
-// than 1,000 : 1 is stretched. Vertices and
-// triangles count from 1, and entry 0 of their arrays stands for "none". Corners and edges of a triangle count from 0:
-// edge k lies opposite corner k, and triangles run counter-clockwise. None of them is flat.
+// All geometry is done in a square working box, 10000 units wide, into which the caller's uv are mapped; what is
+// flatter than 1,000 : 1 is stretched. Vertices and triangles count from 1, and entry 0 of their arrays stands for
+// "none". Corners and edges of a triangle count from 0: edge k lies opposite corner k, and triangles run
+// counter-clockwise. None of them is flat.
 #pragma once
 
 #include "foundation/hash.h"

@@ -399,6 +399,20 @@ TEST(sizes, hold_where_parameters_run_in_waves)
     EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 10);
 }
 
+// The points of the edge are too far apart for them, and its own sizes know nothing of them.
+TEST(sizes, that_begin_beside_an_edge_hold_there)
+{
+    static constexpr double fine = 0.2;
+    static const auto has = [](double x) { return x > 0 && x < 2; };
+    session_on_model on(model_square);
+    on.set("physical_size_mode", "local");
+    on.set_sizes(sizemap::in_space,
+                 [](const double *xyz, double *size, void *) { return *size = has(xyz[0]) ? fine : 1, 0; });
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    const auto in_zone = [](const vec3 &a, const vec3 &b) { return has(a.x) && has(b.x) ? length(b - a) / fine : 0; };
+    EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1);
+}
+
 // Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
 TEST(sizes, of_a_front_hold_between_coarse_corners)
 {

@@ -89,15 +89,26 @@ static void make_optimised(patch_run &run, test_face &face)
     ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
 }
 
-// On a ring that is two elements wide smoothing towards equal lengths alone makes corners of more than 150 degrees.
+// On a ring that is two elements wide smoothing towards equal lengths alone makes corners of more than 150 degrees. On
+// a narrower one opening corners that free sides can still turn makes needles.
 TEST(full_quads, have_no_blunt_corners_in_narrow_places)
 {
-    for (const int inner : {20, 22, 24}) {
-        test_face face = {plane_surface, [](const vec2 &) { return 0.5; }, {}, {}};
-        face.loops = {ring({0, 0}, 1, 28), ring({0, 0}, 0.625, inner)};
+    const struct {
+        double radius; // of the hole
+        int outer, inner;
+        double size, bluntest, sharpest;
+    } cases[] = {{0.625, 28, 20, 0.5, 135, 30},
+                 {0.625, 28, 22, 0.5, 135, 30},
+                 {0.625, 28, 24, 0.5, 135, 30},
+                 {0.75, 32, 10, 0.3925, 150, 15}};
+    for (const auto &c : cases) {
+        test_face face = {plane_surface, [&](const vec2 &) { return c.size; }, {}, {}};
+        face.loops = {ring({0, 0}, 1, c.outer), ring({0, 0}, c.radius, c.inner)};
         patch_run run;
         ASSERT_NO_FATAL_FAILURE(make_optimised(run, face));
-        EXPECT_LT(measure_result(run.context, *run.mesher).max_angle, 135) << inner;
+        const mesh_facts facts = measure_result(run.context, *run.mesher);
+        EXPECT_LT(facts.max_angle, c.bluntest) << c.inner;
+        EXPECT_GT(facts.min_angle, c.sharpest) << c.inner;
     }
 }
 

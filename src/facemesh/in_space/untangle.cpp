@@ -201,14 +201,6 @@ static double longest_side(untangling &u, int p, const vec2 &uv)
     return longest;
 }
 
-// The metric length to which moves among sound elements may stretch a side. Those that were cut have twice the sizes
-// wanted, and where these differ, smaller ones may lie between the ends of a side.
-static double fairly_long(const mesh2d &mesh)
-{
-    constexpr double usual = 1, between_cuts = 0.9;
-    return mesh.flags & mesh2d_uneven && !mesh.midpoints.heads.empty() ? between_cuts : usual;
-}
-
 // How much area an element lacks in the plane to be sound there, cut as it is best.
 static double lacking_area_in_plane(const mesh2d &mesh, const spatial_element &element)
 {
@@ -306,7 +298,7 @@ static bool gains(const untangling &u, soundness &best)
     return true;
 }
 
-// Thinks a vertex elsewhere in the elements at hand.
+// Places a vertex tentatively, in the elements at hand alone.
 static void place_vertex(untangling &u, int p, const vec3 &xyz, const vec3 &normal)
 {
     for (spatial_element &element : u.around)
@@ -355,7 +347,7 @@ static int improve_vertex(untangling &u, int p, bool &moved)
     if (best.worst >= 0) // only to unfold an element may many moves bring two vertices together
         room2 = std::max(room2, std::min(nearest_before2, least_side * least_side * area / u.around.count));
     if (best.worst >= 0 && (u.by_shape || mesh.flags & mesh2d_uneven)) // a shape has no size
-        longest = std::max(fairly_long(mesh), longest_side(u, p, uv));
+        longest = std::max(1.0, longest_side(u, p, uv));
     const auto try_place = [&](const vec2 &at) {
         vec3 xyz, normal, old_xyz, old_normal;
         if (!keeps_plane(u, p, at) || !spatial_look_at(mesh, at, xyz, normal) || nearest2(u.around, p, xyz) < room2)
@@ -458,7 +450,7 @@ static int move_side(untangling &u, const int (&ends)[2], bool &moved)
         return std::max(longest_side(u, ends[0], from[0] + way), longest_side(u, ends[1], from[1] + way));
     };
     if (before.worst >= 0)
-        longest = std::max(fairly_long(mesh), longest_beside({}));
+        longest = std::max(1.0, longest_beside({}));
     const bool folded = before.lack > 0;
     double least = folded ? (1 - least_gain) * before.lack : (1 - least_shape_gain) * before.distortion;
     vec2 best;

@@ -1,4 +1,4 @@
-// The side that two quadrangles share: it can run between other corners, and cut the six-sided place of both anew.
+// Swaps the side between two quadrangles: the hexagon of both is split along another diagonal.
 #pragma once
 
 #include "facemesh/quadrangles/quads.h"

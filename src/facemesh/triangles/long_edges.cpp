@@ -1,8 +1,9 @@
 // Sizes may change so much along an edge of the front that no place over it has the right length from both ends, though
 // much room is left: around a zone of small sizes, near the tip of a cone or where sizes are stretched. What the front
 // leaves there are inner edges of many sizes, and the optimisation makes others, since it gives up lengths for shapes.
-// The rule, after both and whatever the sizes are: an edge that is longer than allowed is halved when it is the longest
-// of both its triangles. Any other would leave needles, and call for points without end beside edges that stay.
+// After both, and whatever the sizes are, longest-edge bisection mends that: an edge that is longer than allowed is
+// halved when it is the longest of both its triangles. Any other would leave needles, and call for points without end
+// beside edges that stay.
 #include "facemesh/in_space/poles.h"
 #include "facemesh/in_space/spatial_element.h"
 #include "facemesh/quadrangles/quads.h"
@@ -33,18 +34,20 @@ struct halving {
 
 } // namespace
 
-// The largest metric length of an edge. The optimisation makes some longer; the diagonal of a quadrangle may be as long
-// as that of a square.
-static double longest_allowed(const mesh2d &mesh, bool is_diagonal)
-{
-    constexpr double sqrt2 = 1.4142135623730951;
-    const double longest = mesh.shapes.empty() ? 1.7 : 2;
-    return is_diagonal ? sqrt2 * longest : longest;
-}
-
 static bool is_to_be_cut(const mesh2d &mesh)
 {
     return !mesh.midpoints.heads.empty();
+}
+
+// The largest metric length of an edge. The optimisation makes some longer, and shortens those of stretched
+// quadrangles, which points on their sides would part; the diagonal of one may be as long as that of a square.
+static double longest_allowed(const mesh2d &mesh, bool is_diagonal)
+{
+    constexpr double sqrt2 = 1.4142135623730951;
+    const bool parts =
+        mesh.optimise && mesh.flags & mesh2d_anisotropic && !is_triangle_mode(mesh) && !is_to_be_cut(mesh);
+    const double longest = mesh.shapes.empty() && !parts ? 1.7 : 2;
+    return is_diagonal ? sqrt2 * longest : longest;
 }
 
 static float smallest_size(const mesh2d &mesh, const mesh2d_size &size)
@@ -71,19 +74,6 @@ static void note_uneven_sizes(halving &h)
 }
 
 // ---- Points ----
-
-// Whether a point on an edge of a triangle makes one that lies on its back in space, where none did: as between a
-// curved border and the long chords that stand for it.
-static bool folds(halving &h, const long_edge &edge, int point, int t)
-{
-    const auto worst_sine = [&](int end) {
-        const int *v = h.mesh.triangles[t].vertices;
-        spatial_element element{3, {}};
-        std::replace_copy(v, v + 3, element.corners, end, point);
-        return spatial_place_corners(h.mesh, h.normals, element) ? spatial_worst_sine(element) : -INFINITY;
-    };
-    return std::min(worst_sine(edge.a), worst_sine(edge.b)) < std::min(0.0, worst_sine(0));
-}
 
 // Whether the corner of a triangle beyond an edge stands where a point is to halve that. Swaps would make a long edge
 // again, for ever nearer points.
@@ -198,13 +188,15 @@ static int measure_by_surroundings(mesh2d &mesh, int t, int k, const vec2 &edge,
 
 // Measures an edge of a triangle along the surface, unless the metrics around tell that it is short. One that stays is
 // straight in space, and counts by the size close beside it, which its own may not know of. It goes before others that
-// are hardly longer: points on these would lie flat on it.
+// are hardly longer: points on these would lie flat on it. Where only the size beside it calls it long, as at the
+// border of a zone, that holds for low triangles alone, or much of the zone would wait for it.
 static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
 {
     mesh2d &mesh = h.mesh;
     constexpr double short_by_corners = 1.4;
     constexpr double finest_threshold = 0.1;
     constexpr double advantage = 1.4; // in length, of an edge that stays
+    constexpr double low = 0.6;       // metric height over it
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
@@ -217,8 +209,17 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
     if (stays) {
         const vec2 beside = 0.8 * middle + 0.2 * mesh2d_seen_from(mesh, triangle.vertices[k], middle);
         TRY(mesh2d_metric_at_uv(mesh, mesh.eval, beside, nullptr, size));
-        TRY(mesh2d_length_3d(mesh, mesh.points[a].xyz, size, mesh.points[b].xyz, size, length));
-        edge.excess = advantage * length / longest;
+        const vec3 &start = mesh.points[a].xyz, &end = mesh.points[b].xyz,
+                   &apex = mesh.points[triangle.vertices[k]].xyz;
+        double foot, height, own;
+        mesh2d_size sizes[2];
+        TRY(mesh2d_vertex_size(mesh, a, sizes[0]));
+        TRY(mesh2d_vertex_size(mesh, b, sizes[1]));
+        TRY(mesh2d_length_3d(mesh, start, sizes[0], end, sizes[1], own));
+        (void)point_segment_dist2(apex, start, end, foot);
+        TRY(mesh2d_length_3d(mesh, apex, size, start + foot * (end - start), size, height));
+        TRY(mesh2d_length_3d(mesh, start, size, end, size, length));
+        edge.excess = own > longest || height < low ? advantage * length / longest : 0;
         return status_ok;
     }
     for (const int end : {a, b})
@@ -241,9 +242,12 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
     length = mesh.polylines[0].samples.back().length_3d;
     edge.middle =
         mesh2d_polyline_place(mesh.polylines[0], &mesh2d_length_sample::length_3d, 0.5 * length, uv[0], uv[1]);
-    // A zone narrower than the edge counts little in the whole.
+    // A zone narrower than the edge counts little in the whole. Wrong derivatives count for nothing on an edge that is
+    // short in space: there would be no end.
+    double in_space;
     TRY(mesh2d_metric_at_uv(mesh, mesh.eval, middle, &metric, size));
-    edge.excess = std::max(length, mesh2d_length_in(metric, way)) / longest;
+    TRY(mesh2d_length_3d(mesh, mesh.points[a].xyz, size, mesh.points[b].xyz, size, in_space));
+    edge.excess = std::max(length, in_space > 1 ? mesh2d_length_in(metric, way) : 0) / longest;
     return status_ok;
 }
 
@@ -330,8 +334,6 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
 {
     constexpr int most_rounds = 200; // each may show the next piece of a narrow zone
     halving h{mesh};
-    // What folds after the front the optimisation unfolds, and what folds before the cut is unfolded then.
-    const bool may_fold = mesh.shapes.empty() || is_to_be_cut(mesh);
     TRY(mesh2d_insert_workspace_init(h.workspace));
     TRY(h.excess.resize(mesh.triangle_count + 1));
     open_changed(h, start);
@@ -358,9 +360,8 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
                 continue; // a longer one comes first, or one did
             const auto may_stay = [&](int point) {
-                return !is_aside(h, edge, point) && std::none_of(region, region + 2, [&](int side) {
-                    return is_taken(mesh, edge, point, side) || (!may_fold && folds(h, edge, point, side));
-                });
+                return !is_aside(h, edge, point) &&
+                       std::none_of(region, region + 2, [&](int side) { return is_taken(mesh, edge, point, side); });
             };
             const int pole = mesh.points[edge.a].pole ? edge.a : mesh.points[edge.b].pole ? edge.b : 0;
             bool done;

@@ -211,10 +211,12 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, mesh2d_swap_cr
 
     const bool lengthens = new_length > std::max(old_length, longest);
 
-    // An edge from the end of a degenerate one is made and taken away for its length alone.
+    const double old_quality = old.worst_quality(), new_quality = made.worst_quality();
+
+    // An edge from the end of a degenerate one is made and taken away for its length, but not made at the shape's cost.
     const auto is_degenerate = [&](int p) { return (mesh.points[p].flags & mesh2d_point_degenerate) != 0; };
     if (is_degenerate(s.a) || is_degenerate(s.d)) {
-        gains = !(old_error < kept_length_error) && !lengthens;
+        gains = !(old_error < kept_length_error) && !lengthens && !(new_quality > far_worse * old_quality);
         return status_ok;
     }
     if (is_degenerate(s.b) || is_degenerate(s.c)) {
@@ -223,7 +225,6 @@ static int swap_gains(mesh2d &mesh, const mesh2d_swap_corners &s, mesh2d_swap_cr
     }
 
     const double tolerance = flatness(mesh);
-    const double old_quality = old.worst_quality(), new_quality = made.worst_quality();
     if (std::fabs(old_agreement - 1) >= tolerance || std::fabs(new_agreement - 1) >= tolerance) {
         const bool too_long = mesh.respect_chordal_error == 0 && lengthens;
         return gains_on_curved_surface(mesh, s, criteria, old, new_quality, too_long, gains);
