@@ -16,6 +16,7 @@ constexpr int least_cells = 11;
 constexpr int cells_of_solid = 3;    // an element, unless the mesh lies in a plane
 constexpr int cells_of_triangle = 2; // along an axis, on average
 constexpr double retry_factor = 0.1;
+constexpr smesh_grid_box nowhere = {{1, 1, 1}, {0, 0, 0}};
 
 // ---- Boxes ----
 
@@ -112,16 +113,25 @@ struct cell_range {
                     visit(start + z);
             }
     }
+    bool has(const grid3d &cells, int cell) const
+    {
+        for (int axis = 3; axis-- > 0; cell /= cells.cells[axis])
+            if (const int index = cell % cells.cells[axis]; index < first[axis] || index > last[axis])
+                return false;
+        return true;
+    }
 };
 
 } // namespace
 
-// Registers an item in all cells of a box where it is not yet.
-static int insert(grid3d &cells, const smesh_grid_box &box, int item)
+// Registers an item in all cells of a box where it is not yet. Those of its box before have it.
+static int insert(grid3d &cells, const smesh_grid_box &box, int item, const smesh_grid_box &before = nowhere)
 {
     int status = status_ok;
+    const cell_range known(cells, before);
+    const bool is_known = before.min[0] <= before.max[0];
     cell_range(cells, box).for_each(cells, [&](int cell) {
-        if (status == status_ok && !is_registered(cells, cell, item))
+        if (status == status_ok && !(is_known && known.has(cells, cell)) && !is_registered(cells, cell, item))
             status = grid3d_insert_cell(cells, cell, item);
     });
     return status;
@@ -195,7 +205,6 @@ int smesh_grid_insert_triangles(smesh &mesh)
 {
     smesh_grid &grid = *mesh.element_grid;
     grid3d &cells = *grid.cells;
-    constexpr smesh_grid_box nowhere = {{1, 1, 1}, {0, 0, 0}};
     TRY(grid.boxes.reserve_exact(mesh.elements.count + 1));
     TRY(grid.boxes.resize_for_overwrite(mesh.elements.count + 1));
     grid.boxes[0] = nowhere;
@@ -472,11 +481,11 @@ bool smesh_grid_is_suspect_near(const smesh &mesh, int element)
 }
 
 // Registers an item at its new place.
-static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item)
+static int insert_changed(smesh_grid &grid, const smesh_grid_box &box, int item, const smesh_grid_box &before = nowhere)
 {
     if (!grid.suspect.empty())
         cell_range(*grid.cells, box).for_each(*grid.cells, [&](int cell) { grid.suspect[cell] = 1; });
-    return insert(*grid.cells, box, item);
+    return insert(*grid.cells, box, item, before);
 }
 
 // ---- Upkeep ----
@@ -489,10 +498,11 @@ int smesh_grid_update_element(smesh &mesh, int i)
     smesh_triangle_update_normal(mesh, element);
     if (mesh.element_grid) {
         smesh_grid &grid = *mesh.element_grid;
-        if (i >= grid.boxes.count)
-            TRY(grid.boxes.resize(i + 1));
+        while (grid.boxes.count <= i)
+            TRY(grid.boxes.append(nowhere));
+        const smesh_grid_box before = grid.boxes[i];
         grid.boxes[i] = element_box(mesh, element);
-        TRY(insert_changed(grid, grid.boxes[i], i));
+        TRY(insert_changed(grid, grid.boxes[i], i, before));
     }
     const smesh_element_support &support = mesh.support(element, 0);
     return support.face && support.face->grid ? smesh_face_grid_insert(mesh, support, i) : status_ok;

@@ -35,7 +35,6 @@ static int set_box(dcm_face &face, patch_mesher &mesher)
 // Only a part of a triangle face is remeshed when the gradation changed few of its points.
 static bool is_partial(const dcm_face &face)
 {
-    constexpr int box_corners = 4;
     constexpr double most_changed = 0.6; // share of the points
     const veldra_process &run = *face.model->run;
     if (run.pass <= 2 || !(face.flags & dcm_face_traced) || (face.flags & dcm_face_both_sides) || !face.background ||
@@ -44,7 +43,7 @@ static bool is_partial(const dcm_face &face)
     for (const dcm_edge &edge : face.edges)
         if (edge.flags & dcm_edge_degenerated)
             return false; // around a pole the new elements must fit together beyond the plane of the parameters
-    const int previous = face.background->mesh->vertex_count - box_corners;
+    const int previous = face.background->mesh->vertex_count - mesh2d_box_corners;
     return previous != 0 && static_cast<double>(face.changed_points) / previous < most_changed;
 }
 

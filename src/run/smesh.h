@@ -333,7 +333,7 @@ struct smesh_output {
 struct smesh : listener {
     orvel_context *context = nullptr;
 
-    bool is_promised = false; // who wants to stop now gets the mesh that is there: he is asked no more
+    bool ignores_interrupt = false; // the mesh is finished: a stop would only lose it
 
     smesh_face_tag_fn face_tag = nullptr; // after CAD preprocessing only
     void *face_tag_data = nullptr;
@@ -470,11 +470,11 @@ struct smesh : listener {
 // Whether the caller wants the run to end: at once, and for loops of many short steps.
 [[nodiscard]] inline int smesh_check_interrupt(const smesh &mesh)
 {
-    return mesh.is_promised ? status_ok : check_interrupt(mesh.interrupt, mesh.interrupt_data);
+    return mesh.ignores_interrupt ? status_ok : check_interrupt(mesh.interrupt, mesh.interrupt_data);
 }
 [[nodiscard]] inline int smesh_check_interrupt_in_loop(const smesh &mesh)
 {
-    return mesh.is_promised ? status_ok : check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data);
+    return mesh.ignores_interrupt ? status_ok : check_interrupt_in_loop(mesh.interrupt, mesh.interrupt_data);
 }
 
 // The face of an element, null when it has none.

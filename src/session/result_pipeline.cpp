@@ -42,7 +42,7 @@ int veldra_session_post_process(const veldra_session &session, smesh &mesh)
     const int status = mpp_run(mesh);
     if (status != status_ok && status != status_warning) // a mesh with warnings is one
         return status;
-    mesh.is_promised = true;
+    mesh.ignores_interrupt = true;
     return find_original(mesh); // what is new since
 }
 

@@ -139,6 +139,18 @@ TEST(elements, have_their_size_at_the_poles_of_stretched_balls)
     }
 }
 
+// The length of the sides at a pole isn't all that counts there.
+TEST(elements, have_no_needles_at_the_poles_of_flat_balls)
+{
+    session_on_model on(stretched_ball);
+    on.model->surfaces[0].x = {1.3, 0, 0};
+    on.model->surfaces[0].y = {0, 0.34, 0};
+    on.set("global_physical_size", "0.2");
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 6);
+}
+
 // A pole is a side of the parameter plane: what looks right from its ends may be turned over in space.
 TEST(elements, keeps_elements_upright_at_poles)
 {
@@ -306,11 +318,16 @@ template <int quarters> static cad_model_ptr open_ring(orvel_context *context, c
     return model_patches(context, {patch}, options);
 }
 
+static cad_model_ptr ball_by_functions(orvel_context *context, const model_options &)
+{
+    return model_sphere(context, {.callbacks = true});
+}
+
 // Elements as large as the radius of what they go round, or a few times that.
 TEST(elements, show_the_same_shape_as_quadrangles_and_as_triangles)
 {
     const std::pair<session_on_model::maker, const char *> cases[] = {
-        {model_sphere, "1"}, {model_torus, "1"}, {model_torus, "2"}, {open_ring<1>, "4"}};
+        {model_sphere, "1"}, {ball_by_functions, "0.545"}, {model_torus, "1"}, {model_torus, "2"}, {open_ring<1>, "4"}};
     for (const auto &[make, size] : cases) {
         double area = 0; // in triangles
         for (const char *elements : {"triangle", "quad_dominant", "full_quad"}) {
@@ -606,5 +623,64 @@ TEST(elements, have_no_bad_corner_that_the_model_does_not_force)
         on.set("global_physical_size", c.size);
         ASSERT_EQ(on.compute(), 0) << c.what << on.said;
         EXPECT_GT(smallest_free_corner(on.mesh()), 25) << c.what << ' ' << c.elements;
+    }
+}
+
+// A skin over the foil below, on whose outline it ends: together they are a blade with a sharp edge all round.
+static int evaluate_skin(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                         double dvv[3], void *)
+{
+    const double u = uv[0], v = uv[1];
+    const vec3 values[] = {{u, v, 0.05 * u * (1 - u) * (1 - u) - 5 * v * v},
+                           {1, 0, 0.05 * (1 - u) * (1 - 3 * u)},
+                           {0, 1, -10 * v},
+                           {0, 0, 0.05 * (6 * u - 4)},
+                           {},
+                           {0, 0, -10}};
+    double *const wanted[] = {xyz, du, dv, duu, duv, dvv};
+    for (int k = 0; k < 6; k++)
+        if (wanted[k])
+            std::copy_n(values[k].data(), 3, wanted[k]);
+    return 0;
+}
+
+// One edge runs round a foil, with no vertex at its nose: the node of the side there is.
+template <bool has_skin> static cad_model_ptr foil(orvel_context *context, const model_options &)
+{
+    auto model = std::make_unique<cad_model>();
+    model->cad = orvel_cad_new(context);
+    orvel_cad_face *face = orvel_cad_face_new(model->cad, 1, evaluate_model_surface, &model->surfaces.emplace_back());
+    const auto outline = [](double t, double *uv, double *du, double *duu, void *) {
+        const double values[] = {t * t, 0.1 * t * (1 - t * t), 2 * t, 0.1 - 0.3 * t * t, 2, -0.6 * t};
+        for (int k = 0; k < 6; k++)
+            if (double *to = std::array{uv, du, duu}[k / 2])
+                to[k % 2] = values[k];
+        return 0;
+    };
+    orvel_cad_edge_new(face, 1, -1, 1, outline, nullptr);
+    if (has_skin) {
+        orvel_cad_face_set_orientation(face, -1);
+        orvel_cad_edge_new(orvel_cad_face_new(model->cad, 2, evaluate_skin, nullptr), 1, -1, 1, outline, nullptr);
+    }
+    return model;
+}
+
+TEST(elements, bend_round_the_nose_of_a_foil)
+{
+    const std::pair<session_on_model::maker, const char *> cases[] = {{foil<false>, "0.05"},  {foil<false>, "0.055"},
+                                                                      {foil<false>, "0.075"}, {foil<false>, "0.155"},
+                                                                      {foil<true>, "0.075"},  {foil<true>, "0.155"}};
+    for (const auto &[make, size] : cases) {
+        session_on_model on(make);
+        on.set("element_order", "quadratic");
+        on.set("global_physical_size", size);
+        ASSERT_EQ(on.compute(), 0);
+        double nose = 1;
+        for (int v = 1; v <= on.vertex_count(); v++) {
+            vec3 xyz;
+            orvel_mesh_get_vertex_coordinates(on.mesh(), v, xyz.data());
+            nose = std::min(nose, xyz.x);
+        }
+        EXPECT_LT(nose, 1e-6) << size;
     }
 }

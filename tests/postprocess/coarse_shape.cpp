@@ -132,6 +132,34 @@ TEST(coarse_shape, a_bead_is_round_all_along)
     EXPECT_EQ(vertices_added_between({model_surface::cylinder}, {1.87, 1.6}), 3); // one on each side between the curves
 }
 
+// One end of a groove has a point in its middle, and the sides from there lie half as deep as those right across.
+TEST(coarse_shape, sides_half_way_across_a_groove_stay)
+{
+    constexpr double width = 2.2, step = 1.5;
+    context_owner owner;
+    const cad_model_ptr groove = model_patches(owner.context, {{{model_surface::cylinder}, {0, 0}, {width, 2 * step}}});
+    smesh mesh;
+    ASSERT_EQ(make_given_smesh(
+                  mesh, owner.context, groove->cad,
+                  {{{{0, 0}, {width / 2, 0}, {width, 0}, {0, step}, {width, step}, {0, 2 * step}, {width, 2 * step}},
+                    {{0, 1, 3}, {1, 4, 3}, {1, 2, 4}, {3, 4, 5}, {5, 4, 6}}}}),
+              0);
+    EXPECT_EQ(smesh_prepare(mesh), 0);
+    for (aniso_metric &wanted : mesh.sizes)
+        wanted.size() = 1;
+    ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
+    EXPECT_EQ(mesh.vertices.count, 7 + 2); // on the side right across and on the slanting one behind it
+}
+
+// The wall of a hole in a thin sheet, where the chords of its two circles lie as deep as the sides between them: a
+// point there would be a notch in the sheet.
+TEST(coarse_shape, the_rim_of_a_hole_has_no_groove)
+{
+    model_surface ring{model_surface::torus};
+    ring.R = 100, ring.r = 1;
+    EXPECT_EQ(vertices_added_between(ring, {0.002, 3}), 0);
+}
+
 // Half the parameter is three quarters of the way across, which is no depth.
 TEST(coarse_shape, an_uneven_parameter_bends_nothing)
 {

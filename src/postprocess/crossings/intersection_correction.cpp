@@ -380,7 +380,7 @@ int mpp_correct_intersections(smesh &mesh)
     correction c(mesh);
     const int status = correct(c);
     if (c.interrupted)
-        mesh.is_promised = true; // also to whoever stops the repairs
+        mesh.ignores_interrupt = true; // also to whoever stops the repairs
     mesh.vertex_links = {};
     for (smesh_face_info *face : mesh.faces)
         face->grid.reset();

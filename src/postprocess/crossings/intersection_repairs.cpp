@@ -209,6 +209,11 @@ int mpp_intersection_insert_corners(smesh &mesh, int e, int f, const smesh_share
         corners[i].other = i < 3 ? f : e;
         corners[i].vertex = mesh.element(corners[i].element).corners[i % 3];
     }
+    // Borders that lie on each other, as those of a slit do.
+    for (int i = 0; i < 9; i++) {
+        const int a = corners[i / 3].vertex, b = corners[3 + i % 3].vertex;
+        unrepairable |= a != b && length2(mesh.vertex(a).xyz - mesh.vertex(b).xyz) <= touching2;
+    }
     for (int first = 0; first < 6 && !unrepairable; first += 3)
         TRY(project_corners(mesh, corners + first, shared, params, touching2, unrepairable));
     if (unrepairable)

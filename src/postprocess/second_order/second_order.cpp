@@ -4,11 +4,14 @@
 #include "postprocess/second_order/second_order.h"
 
 #include "foundation/surface_inverse.h"
+#include "postprocess/operators/collapse.h"
 #include "postprocess/operators/edge_split.h"
 #include "postprocess/operators/placement.h"
 #include "postprocess/passes.h"
 #include "postprocess/second_order/jacobian.h"
 #include "run/smesh_export.h"
+#include "run/smesh_shape.h"
+#include "sizing/cad_properties.h"
 
 constexpr double side_tolerance = 0.02; // of the ratio of distances that makes the middle of a side
 constexpr double wire_tolerance = 0.05;
@@ -106,8 +109,8 @@ int mpp_quadratic_straight_node(smesh &mesh, int a, int b, int node, bool slowly
 
 // ---- Nodes on sides ----
 
-// Moves the node of a side between two faces from its middle to the nearer one.
-static void put_on_nearer_face(const smesh &mesh, const int (&supports)[2], smesh_vertex &node)
+// Moves the node of a side between two faces from its middle to the nearer one. Answers how far that is.
+static double put_on_nearer_face(const smesh &mesh, const int (&supports)[2], smesh_vertex &node)
 {
     const vec3 middle = node.xyz;
     double least2 = INFINITY;
@@ -123,6 +126,23 @@ static void put_on_nearer_face(const smesh &mesh, const int (&supports)[2], smes
         node.xyz = xyz;
         node.straight_moves = 0;
     }
+    return std::sqrt(least2);
+}
+
+// Whether the last vertex, the node of a side, lies elsewhere: beyond half a circle, though a face passes close by the
+// side. A curve of the model is the shape itself, however much it bends.
+static bool has_strayed(const smesh &mesh, int a, int b, const int (&supports)[2])
+{
+    constexpr double half_circle = 0.5, close = 0.15; // to the middle of the side, in lengths of that
+    const vec3 &from = mesh.vertex(a).xyz, &to = mesh.vertex(b).xyz;
+    const double side = length(to - from);
+    smesh_vertex foot;
+    foot.xyz = 0.5 * (from + to);
+    if (length(mesh.vertices.back().xyz - foot.xyz) <= half_circle * side)
+        return false;
+    const int edge = smesh_find_curve_edge(mesh, a, b);
+    return (!edge || smesh_edge_has_property(mesh, mesh.edge(edge), cad_edge_free)) &&
+           put_on_nearer_face(mesh, supports, foot) < close * side;
 }
 
 // Makes the node of a side: the last vertex of the mesh. Counts it when the CAD failed there.
@@ -137,8 +157,8 @@ static int mpp_quadratic_edge_node(smesh &mesh, const smesh_element &element, in
     if (status == status_no_memory)
         return status;
     failures += status != status_ok && status != status_error; // the latter when the line in the plane goes astray
-    if (!placed) {
-        TRY(mpp_quadratic_straight_node(mesh, a, b, 0, false));
+    if (!placed || has_strayed(mesh, a, b, supports)) {
+        TRY(mpp_quadratic_straight_node(mesh, a, b, placed ? mesh.vertices.count : 0, false));
         put_on_nearer_face(mesh, supports, mesh.vertices.back());
     }
     mesh.vertices.back().flags |= smesh_vertex_second_order;

@@ -43,18 +43,16 @@ static double wanted_size(const smesh &mesh, const int (&ends)[2])
     return wanted;
 }
 
-// The shortest of the sides with which a triangle crosses the strip between two curves; `side` is one of them. By its
-// own length each side would make a bead round where sides go straight across, and flat where they slant.
-static double length_across(const smesh &mesh, const smesh_element &element, int side)
+// The shortest of the sides with which a triangle crosses the strip between two curves; `side` is one of them.
+static int side_across(const smesh &mesh, const smesh_element &element, int side)
 {
-    double shortest2 = smesh_side_length2(mesh, element, side);
-    const bool is_in_strip = mesh.vertex(element.corners[element.previous(side)]).supports.count > 1;
-    for (const int other : {element.next(side), element.previous(side)})
-        if (const double length2 = smesh_side_length2(mesh, element, other);
-            is_in_strip && length2 < shortest2 &&
-            !smesh_find_curve_edge(mesh, element.corners[other], element.corners[element.next(other)]))
-            shortest2 = length2;
-    return std::sqrt(shortest2);
+    int shortest = side;
+    if (mesh.vertex(element.corners[element.previous(side)]).supports.count > 1)
+        for (const int other : {element.next(side), element.previous(side)})
+            if (smesh_side_length2(mesh, element, other) < smesh_side_length2(mesh, element, shortest) &&
+                !smesh_find_curve_edge(mesh, element.corners[other], element.corners[element.next(other)]))
+                shortest = other;
+    return shortest;
 }
 
 // How far below the surface a side of two triangles may lie: a quarter of its length, which it exceeds when it takes
@@ -67,15 +65,13 @@ static double deepest_place(const smesh &mesh, const int (&triangles)[2], const 
     const smesh_element &first = mesh.element(triangles[0]);
     const int ends[2] = {first.corners[sides[0]], first.corners[first.next(sides[0])]};
     const double length = std::sqrt(smesh_side_length2(mesh, first, sides[0]));
-    double part = usual, measured = length;
+    double part = usual;
     for (int k = 0; k < 2; k++) {
         const smesh_element &element = mesh.element(triangles[k]);
         if (is_opposite_to_pole(mesh, element, sides[k]) && smesh_longest_side(mesh, element) != sides[k])
             part = round_tip; // of a slender cone
-        if (between_curves)
-            measured = std::min(measured, length_across(mesh, element, sides[k]));
     }
-    const double deepest = part * measured;
+    const double deepest = part * length;
     return between_curves ? std::max(deepest, std::min(in_groove * length, shallow * wanted_size(mesh, ends)))
                           : deepest;
 }
@@ -221,7 +217,14 @@ struct coarse_search {
             around[element.corners[side]].on_curve && around[element.corners[element.next(side)]].on_curve;
         const bool has_twin = twin && smesh_element_neighbour(mesh, twin, twin_side) == i;
         const int triangles[2] = {i, has_twin ? twin : i}, sides[2] = {side, has_twin ? twin_side : side};
-        const bool is_deep = is_too_deep(mesh, i, side, deepest_place(mesh, triangles, sides, between_curves));
+        bool is_deep = is_too_deep(mesh, i, side, deepest_place(mesh, triangles, sides, between_curves));
+        // By their own lengths alone a bead would be round where sides go straight across, and flat where they slant.
+        for (int k = 0; k < 2 && between_curves && !is_deep; k++) {
+            const int t = triangles[k], across = side_across(mesh, mesh.element(t), sides[k]);
+            const double deepest = deepest_place(mesh, {t, t}, {across, across}, between_curves);
+            is_deep =
+                across != sides[k] && is_too_deep(mesh, t, across, deepest) && is_too_deep(mesh, t, sides[k], deepest);
+        }
         for (int k = 0; k < 2; k++)
             state(triangles[k], sides[k]) = is_deep ? deep : settled;
     }
