@@ -48,5 +48,6 @@ bool mesh2cad_is_needle(const mesh2cad_context &context, const mesh2cad_working_
 bool mesh2cad_is_cap(const mesh2cad_context &context, const mesh2cad_working_face &f, int k)
 {
     const double widest = std::cos(160 * mesh2cad_degree);
-    return angle_cosine_3d(context.corner(f, (k + 1) % 3), context.corner(f, k), context.corner(f, (k + 2) % 3)) <= widest;
+    return angle_cosine_3d(context.corner(f, (k + 1) % 3), context.corner(f, k), context.corner(f, (k + 2) % 3)) <=
+           widest;
 }

@@ -71,15 +71,15 @@ TEST(mesh_input, cube_of_triangles_is_meshed_anew)
 
 static const double pi = std::acos(-1);
 
-// The torus of radii 1.5 and 0.5 as a grid of m x n.
-static input_mesh torus(int m, int n)
+// A torus as a grid of m x n. Its section is an ellipse with these half axes.
+static input_mesh torus(int m, int n, double radius = 1.5, double wide = 0.5, double high = 0.5)
 {
     input_mesh mesh;
     const auto at = [&](int i, int j) { return (j % n) * m + i % m + 1; };
     for (int j = 0; j < n; j++)
         for (int i = 0; i < m; i++) {
-            const double u = 2 * pi * i / m, v = 2 * pi * j / n, r = 1.5 + 0.5 * std::cos(v);
-            mesh.vertices.push_back({r * std::cos(u), r * std::sin(u), 0.5 * std::sin(v)});
+            const double u = 2 * pi * i / m, v = 2 * pi * j / n, r = radius + wide * std::cos(v);
+            mesh.vertices.push_back({r * std::cos(u), r * std::sin(u), high * std::sin(v)});
         }
     for (int j = 0; j < n; j++)
         for (int i = 0; i < m; i++) {
@@ -241,6 +241,13 @@ TEST(mesh_input, curved_sides_lie_on_the_surface)
     for (const vec3 &p : read(s.mesh).vertices) // also those on sides
         EXPECT_NEAR(length(p), 1, 0.003);
     orvel_veldra_regain_mesh(s.session);
+}
+
+TEST(mesh_input, curved_sides_stay_near_their_ends)
+{
+    // A patch that is cut open to lie flat has two banks, and halfway between them is elsewhere.
+    session_on_mesh s(torus(24, 12, 10, 2, 6), "0.15r", {{"element_order", "quadratic"}});
+    EXPECT_EQ(s.compute().euler(), 0);
 }
 
 // The part of the triangles with an angle below a bound, in degrees.
@@ -612,6 +619,20 @@ TEST(mesh_input, a_cap_between_a_chord_and_its_arc_leaves_no_ridge)
         session_on_mesh s(sheet, "2");
         EXPECT_GT(s.compute(false).min_angle, 25) << height;
     }
+}
+
+TEST(mesh_input, flat_facets_of_a_solid_are_no_caps)
+{
+    input_mesh solid;
+    solid.vertices = {{0, 3, 2}, {5, 5, 4}, {8, 3, 3}, {9, 10, 0}, {2, 8, 2}, {5, 2, 2}, {3, 1, 2}, {2, 10, 0}};
+    solid.triangles = {{1, 2, 5}, {1, 7, 2}, {1, 5, 8}, {1, 8, 7}, {2, 3, 4}, {2, 7, 3},
+                       {2, 4, 5}, {3, 6, 4}, {3, 7, 6}, {4, 8, 5}, {4, 6, 7}, {4, 7, 8}};
+    double area = 0;
+    for (const auto &[a, b, c] : solid.triangles)
+        area += 0.5 * length(cross(solid.vertices[b - 1] - solid.vertices[a - 1],
+                                   solid.vertices[c - 1] - solid.vertices[a - 1]));
+    session_on_mesh s(solid, "0.02r");
+    EXPECT_NEAR(s.compute().area, area, 0.005 * area);
 }
 
 // A sheet of 20 x 20 with a crack of no width along its middle, where both banks have vertices of their own.

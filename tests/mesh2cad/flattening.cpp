@@ -133,6 +133,17 @@ TEST(flattening, unrolls_a_cylinder)
     }
 }
 
+TEST(flattening, lays_out_a_strip_of_many_squares_in_one_piece)
+{
+    flat_conversion c;
+    ASSERT_EQ(c.flatten(surface(1500, 1,
+                                [](const vec2 &uv) {
+                                    return vec3{std::sin(3 * uv.x) / 3, uv.y / 1500, std::cos(3 * uv.x) / 3};
+                                })),
+              0);
+    EXPECT_EQ(c->classes.count(), 1);
+}
+
 TEST(flattening, keeps_triangles_apart_and_bounds_their_stretch)
 {
     const struct {

@@ -214,6 +214,11 @@ static bool smooths(const mesh2cad_context &context, const mesh2cad_side &one, c
     const pair_ridges now = find_ridges(pair, 1, cosine), then = find_ridges(pair, 0, cosine);
     if (now.count + then.count == 0)
         return false;
+    // A gap has ridges all around, which go together. Other caps are facets of a solid, unless they are low.
+    constexpr double low = 1e-3, highest = 1e-2; // of the model
+    const double most_height = (now.count >= then.count + 2 ? highest : low) * context.model_size;
+    if (mesh2cad_height2(*pair.corners[0], *pair.corners[1], *pair.corners[3]) > most_height * most_height)
+        return false;
     const int_pair forth{one.face, other.face}, back{other.face, one.face};
     const int_pair side = context.face(one.face).side(one.side);
     const int beside[4] = {ridges_beside(context, forth, context.face(one.face).vertices[one.side], cosine),

@@ -1,5 +1,5 @@
-// Where two bodies touch, a mesh that names the contact for both has each face of it twice: one does. Two needles that
-// have their longest side for themselves are nothing together.
+// Where two bodies touch, a mesh that names the contact for both has each face of it twice: one does. Two needles
+// cancel out when their longest side belongs to them alone.
 #include "mesh2cad/import/twins.h"
 
 #include "mesh2cad/import/adjacency.h"
