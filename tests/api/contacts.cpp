@@ -125,6 +125,19 @@ TEST(contacts, bodies_within_the_tolerance_are_joined_however_their_edges_are_cu
     }
 }
 
+// Nothing joins these pipes, one on top of the other: their rims stay a hair apart. More points wouldn't part their
+// chords, nor more repairs the triangles beside them.
+TEST(contacts, rims_that_lie_on_each_other_are_not_refined)
+{
+    const contact pipes{"", 0, {.kind = model_surface::cylinder}, {0, 0}, {3, 1}, {1, 1}, 1e-5};
+    current = &pipes;
+    session_on_model on(make_contact, {.callbacks = true});
+    on.set("global_physical_size", "0.6");
+    EXPECT_GE(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_LT(measure_mesh(on.mesh(), nullptr, faults).triangles, 140);
+}
+
 TEST(contacts, turned_parts_have_one_face_between_them)
 {
     for (const contact &c : contacts) {

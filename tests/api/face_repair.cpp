@@ -231,15 +231,25 @@ static double add_cone_with_inner_edge(loose_model &on)
     return 6.68;
 }
 
-static double add_ball_with_a_line(loose_model &on)
+static double add_ball_with_a_line(loose_model &on, double latitude)
 {
-    orvel_cad_face *face = on.add({.kind = model_surface::sphere}, {{{1, -0.5}, {1, 0.5}}});
+    orvel_cad_face *face = on.add({.kind = model_surface::sphere}, {{{1, -0.5}, {1, latitude}}});
     const double u[2] = {0, turn}, v[2] = {-pi / 2, pi / 2};
     orvel_cad_face_set_surface_parametric_range(face, u, v);
     orvel_cad_edge *inside = nullptr;
     orvel_cad_face_get_edge(face, 1, &inside);
     orvel_cad_edge_set_property(inside, 1);
     return 4 * pi;
+}
+
+static double add_cone_with_a_line_to_its_tip(loose_model &on)
+{
+    orvel_cad_face *face =
+        on.add({.kind = model_surface::cone, .height = 2}, {{{0, 0}, {turn, 0}}, {{2, 0.5}, {2, 2}}});
+    orvel_cad_edge *inside = nullptr;
+    orvel_cad_face_get_edge(face, 2, &inside);
+    orvel_cad_edge_set_property(inside, 1);
+    return pi * std::sqrt(5);
 }
 
 TEST(face_repair, meshes_what_is_drawn_carelessly)
@@ -271,7 +281,9 @@ TEST(face_repair, meshes_what_is_drawn_carelessly)
         {"a splinter in two periods", add_splinter_in_two_periods, "0.05"},
         {"a sphere between the banks of its seam", add_sphere_between_banks},
         {"a cone with an inner edge at its apex", add_cone_with_inner_edge, "0.1"},
-        {"a ball with nothing but a line inside", add_ball_with_a_line, "0.2"},
+        {"a ball with nothing but a line inside", [](loose_model &on) { return add_ball_with_a_line(on, 0.5); }, "0.2"},
+        {"a ball with a line to its pole", [](loose_model &on) { return add_ball_with_a_line(on, pi / 2); }, "0.2"},
+        {"a cone with a line to its tip", add_cone_with_a_line_to_its_tip, "0.2"},
     };
     for (const auto &[what, add, size] : cases) {
         SCOPED_TRACE(what);

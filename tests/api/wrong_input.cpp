@@ -1,5 +1,5 @@
 // Models and sizes that are wrong: every one is told, the faces that can be meshed are, and no number is made up.
-#include "session_on_model.h"
+#include "function_edges.h"
 
 #include <cmath>
 
@@ -228,6 +228,28 @@ TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
                       on.said.npos,
                   torn);
     }
+}
+
+// Two sheets, each with the common side in halves of one id, drawn from the same end.
+TEST(wrong_input, a_joint_that_stays_open_is_told_once_however_it_is_divided)
+{
+    model_surface sheets[] = {{}, {.o = {1.01, 0, 0}}};
+    function_edge sides[2][5];
+    session_on_model on(empty_model);
+    for (const int i : {0, 1}) {
+        const double x = 1 - i, far = i;
+        const vec2 corners[] = {{x, 0}, {x, 0.5}, {x, 1}, {far, 1}, {far, 0}, {x, 0}};
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, &sheets[i]);
+        for (int k = 0; k < 5; k++) {
+            sides[i][k] = {corners[k], corners[k + 1]};
+            sides[i][k].add_to(face, k < 2 ? 99 : 10 * i + k, 0, 0);
+        }
+    }
+    on.set("global_physical_size", "0.3");
+    EXPECT_EQ(on.compute(), 1) << on.said;
+    const std::string told = "The CAD edges with id 99 on the CAD faces with ids 1 and 2 lie 0.01 apart";
+    EXPECT_NE(on.said.find(told), std::string::npos) << on.said;
+    EXPECT_EQ(on.said.find(told), on.said.rfind(told)) << on.said;
 }
 
 // A pipe in two pieces with a skirt at their joint, whose arc is given by few points on each.

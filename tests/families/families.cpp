@@ -259,6 +259,21 @@ static void lines_inside(trial &t)
     t.size = t.d.between(0.15, 0.3);
 }
 
+// Both parts of a ring or a pipe on one surface, with the same rims: they are two faces.
+static void halved_turns(trial &t)
+{
+    const double v = t.d.between(0, 6), part = t.d.chance(0.4) ? pi : t.d.between(1.5, 4.7);
+    if (t.d.chance(0.7)) {
+        t.m.patch(torus(3, 1), 0, v, 2 * pi, v + part);
+        t.m.patch(torus(3, 1), 0, v + part, 2 * pi, v + 2 * pi);
+    } else {
+        t.m.patch(cylinder(1), v, 0, v + part, 2);
+        t.m.patch(cylinder(1), v + part, 0, v + 2 * pi, 2);
+    }
+    t.m.how.seams = t.m.how.directions = true;
+    t.size = t.d.between(0.2, 0.3);
+}
+
 // A helix, often with a spoke at its start and a plate beside it.
 static void wires(trial &t)
 {
@@ -765,6 +780,7 @@ static const family families[] = {
     {"turned-balls", turned_balls},
     {"finned-pipes", finned_pipes},
     {"lines-inside", lines_inside},
+    {"halved-turns", halved_turns},
     {"wires", wires},
     {"declared-balls", declared_balls},
     {"declared-bends", declared_bends},

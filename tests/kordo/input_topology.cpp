@@ -150,16 +150,16 @@ TEST(input_topology, a_cut_is_made_on_all_uses)
     }
 }
 
-// Each face may have the common side in pieces of its own, also shorter than what is sewn.
+// Each face may have the common side in pieces of its own, also shorter than what is sewn, or little longer than a gap.
 TEST(input_topology, a_side_is_joined_however_each_face_divides_it)
 {
-    for (const double width : {0.1, 4e-4}) {
-        const double from = 0.3, to = from + width, between = from + 0.5 * width;
+    for (const auto &[width, gap] : {vec2{0.1, 0}, vec2{4e-4, 0}, vec2{1e-3, 8e-5}}) {
+        const double from = 0.3, to = from + width, between = from + 0.5 * width, x = 1 + gap;
         kordo_fixture f;
         kordo_face *left = add_kordo_face(
             f, {}, {{{1, 1}, {0, 1}, {0, 0}, {1, 0}}, {{1, 0}, {1, from}}, {{1, from}, {1, to}}, {{1, to}, {1, 1}}});
-        kordo_face *right = add_kordo_face(
-            f, {}, {{{1, 0}, {2, 0}, {2, 1}, {1, 1}}, {{1, 1}, {1, between}}, {{1, 0}, {1, between}}});
+        kordo_face *right =
+            add_kordo_face(f, {}, {{{x, 0}, {2, 0}, {2, 1}, {x, 1}}, {{x, 1}, {x, between}}, {{x, 0}, {x, between}}});
         for (int i = 1; i < 4; i++)
             give_id(*left->curves[i], 50);
         for (int i = 1; i < 3; i++)

@@ -73,6 +73,18 @@ TEST(uv_cleaning, joins_ends_by_their_distance_and_the_callers_points)
     }
 }
 
+// However near, when the caller gives each a point of its own.
+TEST(uv_cleaning, keeps_the_callers_points_apart)
+{
+    kordo_fixture fixture;
+    kordo_face &face = *add_kordo_face(fixture, {}, gaping_square(1, root2 * 0.004));
+    number_kordo_model(fixture);
+    for (int v = 1; v <= fixture.model.xyz_vertices.count(); v++)
+        ASSERT_GT(hash_set(fixture.model.vertex_input_point_map, v, v), 0);
+    merge_ends(face);
+    EXPECT_EQ(count_points(face), 8);
+}
+
 TEST(uv_cleaning, keeps_the_corners_of_a_small_notch_apart)
 {
     kordo_fixture fixture;

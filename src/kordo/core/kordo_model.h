@@ -385,7 +385,7 @@ struct kordo_model {
     owned<kordo_periodicity_state> periodicity; // null when none is declared
 
     kordo_topology_counts counts;
-    int lost_count = 0;                    // faces, edges, wires and elements that the mesh should have
+    int lost_count = 0;                    // faces, edges, joints, wires and elements that the mesh should have
     int removed_duplicate_count = 0;       // faces
     int removed_undefined_count = 0;       // faces that could not be closed
     int removed_face_collapsed_count = 0;  // faces of which nothing is left, or with a curve that fails

@@ -30,42 +30,60 @@ static int list_free_uses(const kordo_model &model, buffer<free_use> &uses)
     return status_ok;
 }
 
-// The distance of the sample of `from` that lies farthest from `to`.
-static double farthest(const kordo_curve &from, const kordo_curve &to)
+// The distance of the sample of `from` that lies farthest from `to`, or of the first one beyond the reach.
+static double farthest(const kordo_curve &from, const kordo_curve &to, double reach)
 {
     constexpr int samples = 32;
     const int step = std::max(1, (from.last_sample - from.first_sample) / samples);
     double farthest2 = 0;
-    for (int k = from.first_sample; k <= from.last_sample; k += step)
+    for (int k = from.first_sample; k <= from.last_sample && farthest2 <= reach * reach; k += step)
         farthest2 = std::max(farthest2, kordo_nearest_place(to, from.samples[k].xyz).distance2);
     return std::sqrt(farthest2);
 }
 
-int kordo_report_parted_edges(const kordo_model &model)
+// An earlier use of the same edge, by another face, that lies beside this one but not within the tolerance; or null.
+static const kordo_curve *find_parted(const kordo_model &model, const buffer<free_use> &uses, int i, double &apart)
 {
     const double tolerance = model.process->options.sewing_tolerance.absolute;
+    const kordo_curve &b = *uses[i].curve;
+    for (int j = i - 1; j >= 0 && uses[j].edge == uses[i].edge; j--) {
+        const kordo_curve &a = *uses[j].curve;
+        const double shorter = std::min(a.xyz_length, b.xyz_length);
+        const double reach = std::min(side_by_side * shorter, kordo_edge_reach(shorter, model.diagonal));
+        if (a.face == b.face || reach <= tolerance)
+            continue;
+        apart = std::min(farthest(a, b, reach), farthest(b, a, reach));
+        if (apart > tolerance && apart <= reach)
+            return &a;
+    }
+    return nullptr;
+}
+
+int kordo_report_parted_edges(kordo_model &model)
+{
     buffer<free_use> uses;
-    int told = 0;
+    int told = 0, last = 0; // use told of: the face's other pieces of the edge need no words of their own
     TRY(list_free_uses(model, uses));
     for (int i = 1; i < uses.count && told < most_told; i++) {
-        const kordo_curve &a = *uses[i - 1].curve, &b = *uses[i].curve;
-        if (uses[i - 1].edge != uses[i].edge || a.face == b.face)
+        if (uses[i].edge == uses[last].edge && uses[i].curve->face == uses[last].curve->face)
             continue;
-        const double shorter = std::min(a.xyz_length, b.xyz_length);
-        const double apart = std::min(farthest(a, b), farthest(b, a));
-        if (apart <= tolerance || apart > std::min(side_by_side * shorter, kordo_edge_reach(shorter, model.diagonal)))
+        double apart = 0;
+        const kordo_curve *other = find_parted(model, uses, i, apart);
+        if (!other)
             continue;
         int32_t ids[3] = {0, 0, 0};
         char text[513];
-        TRY(orvel_cad_edge_get_id(a.cad_edge, &ids[0]));
-        TRY(orvel_cad_face_get_id(a.face->cad_face, &ids[1]));
-        TRY(orvel_cad_face_get_id(b.face->cad_face, &ids[2]));
+        TRY(orvel_cad_edge_get_id(other->cad_edge, &ids[0]));
+        TRY(orvel_cad_face_get_id(other->face->cad_face, &ids[1]));
+        TRY(orvel_cad_face_get_id(uses[i].curve->face->cad_face, &ids[2]));
         format_text(text,
                     "The CAD edges with id %ld on the CAD faces with ids %ld and %ld lie %g apart, which is more than "
                     "sewing_tolerance, %g: the mesh is open between them\n",
-                    ids[0], ids[1], ids[2], apart, tolerance);
+                    ids[0], ids[1], ids[2], apart, model.process->options.sewing_tolerance.absolute);
         kordo_message_emit_data(model.process, message_doubtful_cad, ids, 3, nullptr, 0, text);
+        model.lost_count++;
         told++;
+        last = i;
     }
     return status_ok;
 }

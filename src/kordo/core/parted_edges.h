@@ -12,4 +12,4 @@ inline double kordo_edge_reach(double length, double model_size)
 }
 
 // Tells where edges with one id lie too far apart to connect their faces.
-[[nodiscard]] int kordo_report_parted_edges(const kordo_model &model);
+[[nodiscard]] int kordo_report_parted_edges(kordo_model &model);

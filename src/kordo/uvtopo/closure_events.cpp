@@ -43,8 +43,8 @@ struct side_events {
     int end_place(const kordo_curve &curve, int end) const { return place_of(kordo_curve_uv_point(curve, end).id); }
 };
 
-// Whether the CAD calls the edge an inner one, which bounds nothing. Its ends on a degenerate side make no events;
-// those on a seam do, since the seam is cut there. Seams that the CAD draws twice have become inner curves without
+// Whether the CAD calls the edge an inner one, which bounds nothing. Where it runs along a side its ends make no
+// events; where it only ends there, the side is cut. Seams that the CAD draws twice have become inner curves without
 // being called so: their ends tell where the boundary comes to the side.
 static bool lies_inside(const kordo_curve &curve)
 {
@@ -56,9 +56,8 @@ static bool lies_inside(const kordo_curve &curve)
 static int collect_points(side_events &s)
 {
     hash_clear(s.places);
-    const bool is_seam = kordo_face_periods(s.face)[s.axis] > 0;
     for (const kordo_curve *curve : s.face.curves) {
-        if (!kordo_curve_is_present(curve) || (!is_seam && lies_inside(*curve)))
+        if (!kordo_curve_is_present(curve) || (curve->side_class[s.side()] == kordo_side_along && lies_inside(*curve)))
             continue;
         for (int end = 0; end < 2; end++) {
             const kordo_uv_point &point = kordo_curve_uv_point(*curve, end);

@@ -339,7 +339,7 @@ static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, v
 {
     const kordo_model &model = *face.model;
     int face_class = 0;
-    double nearest = INFINITY;
+    double nearest = 2 * face.size; // what lies farther off is the image of another one
     if (!int_map_get(model.periodicity->face_class_of_face, face.face_id, face_class))
         return status_ok;
     for (const int member : multimap_items(model.periodicity->faces_of_class, face_class)) {

@@ -16,7 +16,7 @@ struct kordo_surface_parameters {
 // A surface that turns round a line ends where it meets that line, the apex of a cone, whatever range it declares.
 [[nodiscard]] int kordo_face_surface_parameters(const kordo_face &face, kordo_surface_parameters &surface);
 
-// Sets the working range to that of the surface, as far as the curves need more, to more.
+// Sets the working range to that of the surface, extended where curves leave it.
 [[nodiscard]] int kordo_face_fit_surface_range(kordo_face &face);
 
 // Take the jumps out of curves that end where a surface closes on itself without saying so: at the ends of curves, for

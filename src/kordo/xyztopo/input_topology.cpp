@@ -16,6 +16,7 @@ constexpr double at_an_end = 1e-7;    // of the face, in its parameters, or the 
 constexpr double off_its_curve = 0.1; // of the curve or the segment cut: a chord lies beside the arc of its neighbour
 constexpr double twisted = 1e-5;      // of the face: pieces between two cuts that nearly fall on one place
 constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
+constexpr double one_edge_sewn = 0.2; // likewise within the tolerance: the halves of a circle lie 0.27 apart
 constexpr double one_edge_of_mesh = 0.3; // likewise: a mesh may have a single chord for an arc
 
 // ---- The curves of every input edge ----
@@ -285,7 +286,8 @@ static int project_created_points(kordo_model &model, input_edges &input)
         if (!kordo_curve_is_present(curve) || !kordo_face_is_present(curve->face) || !kordo_curve_input_edge(*curve))
             continue;
         for (const int end : {kordo_first_end, kordo_last_end}) {
-            const bool created = kordo_curve_vertex(*curve, end).id > model.initial_xyz_vertex_count;
+            const int_vector &ids = kordo_curve_vertex(*curve, end).aliases;
+            const bool created = *std::min_element(ids.begin(), ids.end()) > model.initial_xyz_vertex_count;
             TRY(make_on_other_uses(model, input, *curve, end, created, uses));
         }
     }
@@ -377,7 +379,7 @@ static double closeness(const kordo_curve &a, const kordo_curve &b)
 }
 
 // The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
-// too, but lies elsewhere.
+// too, but lies elsewhere. Between the cuts of two faces a piece may be hardly longer than the faces lie apart.
 static int identify_edges(kordo_model &model, const input_edges &input)
 {
     buffer<char> taken;
@@ -395,7 +397,9 @@ static int identify_edges(kordo_model &model, const input_edges &input)
             TRY(kordo_check_interrupt_in_loop(*model.process));
             TRY(find_partners(model, input, edge, *curve, is_taken, partners));
             for (const partner &p : partners) {
-                const double reach = closeness(*curve, *p.curve) * curve->xyz_length;
+                const double tolerance = p.curve->face == face ? 0 : model.process->options.sewing_tolerance.absolute;
+                const double reach = std::max(closeness(*curve, *p.curve) * curve->xyz_length,
+                                              std::min(one_edge_sewn * curve->xyz_length, tolerance));
                 if (p.distance2 > reach * reach)
                     continue;
                 taken[p.curve->xyz_edge_id] = 1;
