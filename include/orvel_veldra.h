@@ -13,13 +13,13 @@
    Without any option the elements are triangles of one size, a hundredth of the diagonal of the model.
 
    Functions answer a status: 0 success; 1 (compute and update only) when the mesh lacks something of the model; -1 a
-   bad argument, a missing object or a wrong state; -5 exhausted memory; any other value comes from a callback of the caller's. What went wrong
-   with a model is told by messages. Results come back through the last arguments. Everything counts from 1. A session
-   is for one thread at a time; several sessions may work at once.
+   bad argument, a missing object or a wrong state; -5 exhausted memory; any other value comes from a callback of the
+   caller's. What went wrong with a model is told by messages. Results come back through the last arguments. Everything
+   counts from 1. A session is for one thread at a time; several sessions may work at once.
 
    What is given to a session (models, maps, functions with their user data) stays the caller's, and must live as long
-   as the session; a map for an update may go once orvel_veldra_update_mesh has answered. What a session hands out is the
-   session's: do not delete it. */
+   as the session; a map for an update may go once orvel_veldra_update_mesh has answered. What a session hands out is
+   the session's: do not delete it. */
 #ifndef ORVEL_VELDRA_H
 #define ORVEL_VELDRA_H
 
@@ -66,8 +66,8 @@ int orvel_veldra_session_set_banner(orvel_veldra_session *session, int32_t mode)
 /* Sets an option by its name, as text: "max_size", "0.5". Lengths may be relative to the diagonal of the model, written
    with an r at the end: "0.01r". Nothing else may stand beside a number, and its decimals follow a point. -1 for an
    unknown name, and for a value that is not one of the option's, which then stays as it was (with element_generation,
-   cad_kernel and volume_proximity_algorithm a message alone tells that). Options count from the next compute call on.
-   The README lists all of them. */
+   cad_kernel, volume_gradation_algorithm and volume_proximity_algorithm a message alone tells that). Options count from
+   the next compute call on. The README lists all of them. */
 int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const char *value);
 
 /* Writes the value of an option as text, at most 256 bytes with the closing zero, into a buffer of

@@ -200,9 +200,8 @@ int orvel_cad_face_get_original_id(orvel_cad_face *face, int32_t index, int32_t 
 int orvel_cad_face_set_orientation(orvel_cad_face *face, int32_t orientation);
 int orvel_cad_face_get_orientation(orvel_cad_face *face, int32_t *orientation);
 
-/* Flags, one at a time. 1: flat, exempt from part of the intersection repair. 2: a sliver that the preprocessing
-   may remove. 4: ridges between two faces with this flag may be refined when ridge refinement is limited to a
-   scope. */
+/* Flags, one at a time. 1: plane; without effect. 2: a sliver that the preprocessing may remove. 4: ridges between two
+   faces with this flag may be refined when ridge refinement is limited to a scope. */
 int orvel_cad_face_set_property(orvel_cad_face *face, int32_t property);
 int orvel_cad_face_query_property(orvel_cad_face *face, int32_t property, int32_t *present);
 

@@ -56,18 +56,23 @@ static void report_points(const dcm_face &face)
 
 // ---- Open boundaries ----
 
-// Corners of the parameter plane at which a single edge ends. Edges inside the face may end anywhere.
+// How many edges end at a corner of the parameter plane. Those inside the face may end anywhere.
+static int count_uses(const dcm_face &face, int corner)
+{
+    int uses = 0;
+    for (const dcm_edge &edge : face.edges)
+        for (const int id : edge.uv_extremities)
+            uses += id == corner && !(edge.flags & dcm_edge_both_sides);
+    return uses;
+}
+
 static void report_loose_ends(const dcm_face &face)
 {
     int told = 0;
     for (const dcm_edge &edge : face.edges)
         for (int end = 0; end < 2 && told < most_told; end++) {
-            const int corner = edge.uv_extremities[end];
-            int uses = 0;
-            for (const dcm_edge &other : face.edges)
-                for (const int id : other.uv_extremities)
-                    uses += id == corner && !(other.flags & dcm_edge_both_sides);
-            if (uses != 1 || (edge.flags & dcm_edge_both_sides) || cad_known_id(edge.cad) == 0)
+            if (count_uses(face, edge.uv_extremities[end]) != 1 || (edge.flags & dcm_edge_both_sides) ||
+                cad_known_id(edge.cad) == 0)
                 continue;
             const vec3 &p = face.model->xyz[edge.points[end == 0 ? 0 : edge.points.count - 1]];
             const int ids[2] = {cad_known_id(face.cad), cad_known_id(edge.cad)};
@@ -79,6 +84,25 @@ static void report_loose_ends(const dcm_face &face)
             veldra_message_emit_data(*face.model->run, open_boundary_message, ids, 2, p.data(), 3, text);
             told++;
         }
+}
+
+// Edges from corner to corner where one edge too many ends. That may be their neighbour: between two lines across a
+// face the outline looks like a third.
+static void report_dividing_edges(const dcm_face &face)
+{
+    const auto is_one_too_many = [&](int corner) {
+        const int uses = count_uses(face, corner);
+        return uses > 1 && uses % 2 == 1;
+    };
+    int told = 0;
+    for (const dcm_edge &edge : face.edges)
+        if (!(edge.flags & dcm_edge_both_sides) && cad_known_id(edge.cad) != 0 &&
+            is_one_too_many(edge.uv_extremities[0]) && is_one_too_many(edge.uv_extremities[1]) && told++ < most_told)
+            veldra_message_format(*face.model->run,
+                                  "The CAD edge with id %ld, or one that meets it, belongs to no loop of the CAD face "
+                                  "with id %ld: an edge inside a face needs the property 1, one where its surface "
+                                  "closes is given twice\n",
+                                  cad_known_id(edge.cad), cad_known_id(face.cad));
 }
 
 int surface_mesher_check_boundary(const dcm_face &face)
@@ -193,6 +217,7 @@ void surface_mesher_report_faults(const dcm_face &face)
 {
     (void)report_empty_boundary(face);
     report_loose_ends(face);
+    report_dividing_edges(face);
     report_points(face);
     (void)report_crossings(face);
 }

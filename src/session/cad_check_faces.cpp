@@ -207,17 +207,22 @@ static const edge_interval *find_gap(buffer<edge_interval> &intervals, double le
     return intervals.end();
 }
 
+// Whether two ends of edges meet, both in the parameter plane and in space: either may be far longer than wide.
+static bool meet(const edge_use &a, int end_a, const edge_use &b, int end_b)
+{
+    constexpr double gap = 0.01; // of an edge's length
+    const int i = end_a * (look_count - 1), j = end_b * (look_count - 1);
+    return length(a.uv[i] - b.uv[j]) <= gap * a.uv_length &&
+           length(a.at[i] - b.at[j]) <= gap * std::max(a.length, b.length);
+}
+
 // Whether each end of the edges meets another one: they form loops.
 static bool are_closed(const edge_interval *first, const edge_interval *last)
 {
-    constexpr double gap = 0.01; // of the edge's length
-    const auto end_of = [](const edge_use &use, int end) { return use.uv[end == 0 ? 0 : look_count - 1]; };
     for (const edge_interval *a = first; a != last; a++)
         for (const int end : {0, 1}) {
-            const vec2 at = end_of(*a->use, end);
             const bool meets = std::any_of(first, last, [&](const edge_interval &b) {
-                return (b.use != a->use && length(end_of(*b.use, end) - at) <= gap * a->use->uv_length) ||
-                       length(end_of(*b.use, 1 - end) - at) <= gap * a->use->uv_length;
+                return (b.use != a->use && meet(*a->use, end, *b.use, end)) || meet(*a->use, end, *b.use, 1 - end);
             });
             if (!meets)
                 return false;
@@ -254,7 +259,8 @@ static int check_outline(cad_check &check, const edge_use *first, const edge_use
     return status_ok;
 }
 
-// Edges inside a face count only where the face is in the parameter plane, also when the surface comes round again.
+// Edges inside a face count only where the face is in the parameter plane. When the surface comes round again, the
+// preprocessing moves them there.
 static int check_inner_edges(cad_check &check, const edge_use *first, const edge_use *last)
 {
     constexpr double margin = 0.01; // of the edge
@@ -264,10 +270,17 @@ static int check_inner_edges(cad_check &check, const edge_use *first, const edge
     TRY(list_intervals(first, last, 0, outline));
     if (!are_closed(outline.begin(), outline.end()))
         return status_ok;
+    int32_t periodic[2];
+    vec2 period{0, 0};
+    if (check.is_repaired)
+        TRY(orvel_cad_face_get_surface_periodicity(first->face, &periodic[0], &periodic[1], &period.x, &period.y));
     for (const edge_use *use = first; use != last; use++) {
         int32_t inside = !use->is_inner;
-        for (int k = 1; k < look_count - 1 && !inside; k++)
-            TRY(orvel_cad_face_check_uv(use->face, use->uv[k].data(), margin * use->uv_length, &inside));
+        for (int k = 1; k < look_count - 1; k++)
+            for (int turn = 0; turn < 25 && !inside; turn++) { // up to two back and two on, along u and v
+                const vec2 uv = use->uv[k] + vec2{(turn % 5 - 2) * period.x, (turn / 5 - 2) * period.y};
+                TRY(orvel_cad_face_check_uv(use->face, uv.data(), margin * use->uv_length, &inside));
+            }
         if (!inside)
             check.tell(
                 of_outlines, {use->id, use->face_id},

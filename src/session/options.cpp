@@ -131,14 +131,12 @@ static constexpr option<o> table[] = {
      no_words, set_destructuring_coefficient},
     {"structured_boundary_layers", "", as::boolean, &o::structured_boundary_layers, 0,
      "Rows of quadrangles along the edges that have boundary layers, with triangles where they end. Faces of triangles "
-     "get "
-     "them cut in two."},
+     "get them cut in two."},
 
     option_heading<o>("Sizes"),
     {"physical_size_mode", "physic_size", as::keyword, &o::physical_size_mode, readable,
      "Sizes given by the program: none, one for the whole model, or the size maps, with `max_size` where they want "
-     "none. "
-     "Without any size mode it is global.",
+     "none. Without any size mode it is global.",
      size_modes},
     {"geometric_size_mode", "geometric_size", as::keyword, &o::geometric_size_mode, readable,
      "Sizes that follow the curvature: none, one rule for the whole model, or the size maps.", size_modes},
@@ -408,6 +406,8 @@ int orvel_veldra_set_param(orvel_veldra_session *session, const char *key, const
     if (status == status_ok && !is_passed_over(key, value))
         return status;
     const option<o> *row = option_to_set(veldra_option_table(), key);
+    if (!row)
+        row = option_to_read(veldra_option_table(), key); // its help names the one to set
     const option<kordo_options> *other = option_to_set(kordo_option_table(), key);
     char text[1025];
     format_text(text,

@@ -42,8 +42,10 @@ static int check_edge(veldra_session &session, orvel_cad_edge *edge)
         return refuse(session, id, "The CAD edge with id %ld is given by a function: it must be given by its points\n");
     TRY(orvel_cad_edge_get_extremities(edge, &first, &last));
     TRY(orvel_cad_edge_get_uv_extremities(edge, &first_uv, &last_uv));
-    if (first == 0 || last == 0 || first_uv == 0 || last_uv == 0)
+    if (first == 0 || last == 0)
         return refuse(session, id, "The CAD edge with id %ld does not tell its extremities\n");
+    if (first_uv == 0 || last_uv == 0)
+        return refuse(session, id, "The CAD edge with id %ld does not tell its uv extremities\n");
     return status_ok;
 }
 

@@ -19,26 +19,27 @@ static void correct_physical_size(veldra_process &run)
 {
     veldra_params &p = run.params;
     const double given = p.physical_size;
-    if (p.min_size > p.max_size) {
+    // As the caller knows them: a forced largest size leaves room for longer sides.
+    const double most = std::max(p.max_size, p.forced_max_size), least = std::min(p.min_size, most);
+    if (p.min_size > most)
         veldra_message_format(run,
                               "Warning : minimum size is more than maximum size, which counts (min_size %g, "
                               "max_size %g)\n",
-                              p.min_size, p.max_size);
-        p.min_size = p.max_size;
-    }
+                              p.min_size, most);
+    p.min_size = std::min(p.min_size, p.max_size);
     p.physical_size = size_clamp(p, given);
     if (p.physical_size == given || p.physical_mode != size_mode_global)
         return;
-    if (p.min_size > given)
+    if (least > given)
         veldra_message_format(run,
                               "Warning : physical size is less than minimum size : correcting the size accordingly "
                               "(global_physical_size %g, min_size %g)\n",
-                              given, p.min_size);
-    else
+                              given, least);
+    else if (given > most)
         veldra_message_format(run,
                               "Warning : physical size is more than maximum size : correcting the size accordingly "
                               "(global_physical_size %g, max_size %g)\n",
-                              given, p.max_size);
+                              given, most);
 }
 
 int size_resolve_params(veldra_process &run)

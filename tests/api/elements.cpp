@@ -197,6 +197,7 @@ TEST(elements, obeys_a_forced_largest_size)
         on.set("max_size", "0.2");
         on.set("force_max_size", "yes");
         ASSERT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
         EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.2, 1e-3), "") << on.model->name;
         std::string faults;
         const mesh_facts facts = measure_mesh(on.mesh(), on.model.get(), faults);

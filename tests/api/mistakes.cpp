@@ -208,6 +208,11 @@ cad_model_ptr cylinder_without_seam(orvel_context *context, const model_options 
     return with_surface<surface>(model_cylinder(context, options), 1, 2);
 }
 
+cad_model_ptr can_without_seam(orvel_context *context, const model_options &options)
+{
+    return with_surface<evaluate_model_surface>(model_capped_cylinder(context, options), 1, 2);
+}
+
 // ---- The table ----
 
 int size_of_edge_3(int32_t id, double, double *size, void *)
@@ -289,6 +294,9 @@ const mistake mistakes[] = {
      },
      {"The CAD edges with id 14 on the CAD faces with ids 2 and 7 lie 0.01 apart, which is more than sewing_tolerance",
       "does not tell its extremities"}},
+    {"ends without ids in the parameter plane",
+     [](auto &on) { orvel_cad_edge_set_uv_extremities(on.edge(2, 5), 0, 0); },
+     {"", "The CAD edge with id 5 does not tell its uv extremities"}},
     {"a hole outside its face",
      [](auto &on) {
          on.redraw(2, 14, {{1, 0}, {0, 1}, {3, 0}});
@@ -307,9 +315,17 @@ const mistake mistakes[] = {
      },
      {"The CAD edge with id 99 lies outside the boundary of the CAD face with id 2",
       "The CAD edge with id 99 lies outside the boundary of the CAD face with id 2"}},
+    {"a seam given once",
+     [](auto &on) {
+         orvel_cad_face_set_surface_periodicity(on.face(1), 1, 0, 2 * std::numbers::pi, 0);
+         orvel_cad_edge_delete(on.edge(1, 3));
+     },
+     {"The CAD edge with id 3, or one that meets it, belongs to no loop of the CAD face with id 1",
+      "The boundary of the CAD face with id 1 is open: no other edge meets the CAD edge with id 1"},
+     model_cylinder},
     {"an inner edge a period away from its face",
      [](auto &on) {
-         const uv_map map{.shift = {2 * std::numbers::pi, 0.4}};
+         const uv_map map{.shift = {2 * std::numbers::pi, -0.4}};
          orvel_cad_edge_set_property(on.draw(7, 99, on.edge(7, 14), map, 0.5), 1);
      },
      {"The CAD edge with id 99 lies outside the boundary of the CAD face with id 7",
@@ -468,6 +484,47 @@ TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
     EXPECT_NE(on.said.find("leaves the surface by 0.5 between"), std::string::npos) << on.said;
 }
 
+// Faults that are told leave elements of about the size wanted. The ends of edges have no ids, as none are needed.
+TEST(mistakes, leave_no_needles)
+{
+    const mistake faults[] = {
+        {"a lid too wide",
+         [](auto &on) {
+             on.redraw(2, 2, {{1.01, 0}, {0, 1.01}});
+         },
+         {},
+         can_without_seam},
+        {"a seam with two ids",
+         [](auto &on) {
+             orvel_cad_face_set_surface_periodicity(on.face(1), 0, 0, 0, 0);
+             orvel_cad_edge_set_id(on.edge(1, 1), 9);
+         },
+         {},
+         model_torus},
+        {"derivatives five times as long", [](auto &) {}, {}, cylinder_of<surface_with_derivatives<500>>},
+    };
+    for (const mistake &m : faults) {
+        SCOPED_TRACE(m.name);
+        spoilt_model on(m.model, false);
+        m.make(on);
+        int32_t faces = 0, edges = 0;
+        orvel_cad_get_face_count(on.model->cad, &faces);
+        for (int32_t f = 1; f <= faces; f++) {
+            orvel_cad_face_get_edge_count(on.face(f), &edges);
+            for (int32_t i = 1; i <= edges; i++) {
+                orvel_cad_edge *edge = nullptr;
+                orvel_cad_face_get_edge(on.face(f), i, &edge);
+                orvel_cad_edge_set_extremities(edge, 0, 0);
+                orvel_cad_edge_set_uv_extremities(edge, 0, 0);
+            }
+        }
+        EXPECT_GE(on.compute(), 0);
+        EXPECT_NE(on.said.find("CAD"), std::string::npos);
+        std::string broken;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, broken).min_length, 0.04);
+    }
+}
+
 TEST(mistakes, are_not_seen_in_sound_models)
 {
     for (const model_case &model : all_models())
@@ -514,6 +571,21 @@ TEST(mistakes, are_not_seen_in_slanted_parameters)
     EXPECT_EQ(on.said, "");
     std::string faults;
     EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 1, 0.01);
+}
+
+// The preprocessing moves it to where the face is, once it knows the period.
+TEST(mistakes, are_not_seen_in_an_inner_edge_a_period_away)
+{
+    spoilt_model on(model_drilled_box, false);
+    constexpr double period = 2 * std::numbers::pi;
+    orvel_cad_face_set_surface_periodicity(on.face(7), 1, 0, period, 0);
+    orvel_cad_edge *edge = on.draw(7, 99, on.edge(7, 14), {.shift = {period + 1, -0.4}}, 0.5);
+    orvel_cad_edge_set_property(edge, 1);
+    orvel_cad_edge_set_extremities(edge, 0, 0);
+    orvel_cad_edge_set_uv_extremities(edge, 0, 0);
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_EQ(on.said, "");
+    EXPECT_EQ(check_mesh(on.mesh(), *on.model, 0.02, 1e-4), "");
 }
 
 // Both faces name the point where they begin their circle.
@@ -607,6 +679,10 @@ TEST(mistakes, in_sizes_and_options_are_told)
          "global_physical_size counts only with the option physical_size_mode at \"global\""},
         {{{"gradation", "0.5"}}, nullptr, 0, "gradation counts only from 1 on"},
         {{{"min_size", "0.1r"}, {"max_size", "0.05r"}}, nullptr, 0, "minimum size is more than maximum size"},
+        {{{"force_max_size", "yes"}, {"max_size", "0.2"}, {"min_size", "0.18"}, {"global_physical_size", "0.1"}},
+         nullptr,
+         0,
+         "(global_physical_size 0.1, min_size 0.18)"},
         {{{"min_size", "0.1r"}, {"max_size", "1e-9r"}}, nullptr, -1, "more than a mesh can have"},
         {{{"debug", "yes"}, {"debug_directory", "/no/such/directory"}},
          nullptr,
