@@ -113,9 +113,8 @@ static int check_function(cad_check &check, const edge_use &of_face, const uv_bo
         const int answer = surface_point(of_face.face, uv, xyz); // -1 also for what is no number
         if (answer == status_ok)
             continue;
-        TRY(orvel_cad_face_check_uv(of_face.face, uv.data(), 0, &inside));
-        if (!inside)
-            continue;
+        if (orvel_cad_face_check_uv(of_face.face, uv.data(), 0, &inside) != status_ok || !inside)
+            continue; // or an edge fails, which is told when the face is lost
         check.tell(of_functions, {of_face.face_id},
                    "The surface function of the CAD face with id %ld answers %ld%s at u = %g and v = %g, inside the "
                    "face\n",
@@ -279,7 +278,8 @@ static int check_inner_edges(cad_check &check, const edge_use *first, const edge
         for (int k = 1; k < look_count - 1; k++)
             for (int turn = 0; turn < 25 && !inside; turn++) { // up to two back and two on, along u and v
                 const vec2 uv = use->uv[k] + vec2{(turn % 5 - 2) * period.x, (turn / 5 - 2) * period.y};
-                TRY(orvel_cad_face_check_uv(use->face, uv.data(), margin * use->uv_length, &inside));
+                if (orvel_cad_face_check_uv(use->face, uv.data(), margin * use->uv_length, &inside) != status_ok)
+                    return status_ok; // an edge of the outline fails
             }
         if (!inside)
             check.tell(

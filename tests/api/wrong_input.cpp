@@ -67,19 +67,41 @@ void add_open(orvel_cad *cad)
     add_square(cad, 2, plane<answer::all>, {10, 10}, 3);
 }
 
-// A side that jumps.
-void add_torn_side(orvel_cad *cad)
+// A square whose third side is a function.
+void add_square_with(orvel_cad *cad, orvel_cad_surface_fn surface, orvel_cad_curve_fn side)
 {
-    const auto side = [](double t, double *uv, double *, double *, void *) {
-        uv[0] = 10 * (1 - t), uv[1] = t < 0.3 ? 10 : 8;
-        return 0;
-    };
-    add_square(cad, 2, plane<answer::all>, {10, 10}, 2);
+    add_square(cad, 2, surface, {10, 10}, 2);
     orvel_cad_face *face = nullptr;
     orvel_cad_get_face(cad, 2, &face);
     orvel_cad_edge_new(face, 10, 0, 1, side, nullptr);
     const double uv[4] = {0, 10, 0, 0}, xyz[6] = {0, 10, 0, 0, 0, 0};
     orvel_cad_edge_new_newton1(face, 11, 2, uv, xyz);
+}
+
+void add_torn_side(orvel_cad *cad)
+{
+    add_square_with(cad, plane<answer::all>, [](double t, double *uv, double *, double *, void *) {
+        uv[0] = 10 * (1 - t), uv[1] = t < 0.3 ? 10 : 8;
+        return 0;
+    });
+}
+
+// The side fails in a place, and so does the surface. A line lies inside.
+void add_failing_side(orvel_cad *cad)
+{
+    const auto surface = [](const double uv[2], double *xyz, double *du, double *dv, double *duu, double *duv,
+                            double *dvv, void *data) {
+        const bool fails = length(vec2{uv[0], uv[1]} - vec2{5, 5}) < 0.01;
+        return fails ? 3 : plane<answer::all>(uv, xyz, du, dv, duu, duv, dvv, data);
+    };
+    add_square_with(cad, surface, [](double t, double *uv, double *, double *, void *) {
+        uv[0] = 10 * (1 - t), uv[1] = 10;
+        return t > 0.26 && t < 0.32 ? 3 : 0;
+    });
+    orvel_cad_face *face = nullptr;
+    orvel_cad_get_face(cad, 2, &face);
+    const double uv[4] = {2, 2, 3, 3}, xyz[6] = {2, 2, 0, 3, 3, 0};
+    orvel_cad_edge_set_property(orvel_cad_edge_new_newton1(face, 12, 2, uv, xyz), 1);
 }
 
 void add_without_edges(orvel_cad *cad)
@@ -160,6 +182,8 @@ TEST(wrong_input, a_bad_face_is_told_and_the_other_one_meshed)
          "On the CAD edge with id 8, the surface function of the CAD face with id 2 answers 3 at u = 0 and v = 0"},
         {"no numbers", two_faces<add_plane<answer::no_numbers>>, not_meshed},
         {"torn side", two_faces<add_torn_side>, "with id 2 was discarded because of its unrecoverable definition on"},
+        {"failing side", two_faces<add_failing_side>,
+         "with id 2 was discarded because of its unrecoverable definition on"},
         {"no edges", two_faces<add_without_edges>, "The CAD face with id 2 has no edges"},
         {"wire with a warning", two_faces<add_wire<1>>, "The function of the CAD wire with id 2 fails"},
         {"wire without numbers", two_faces<add_wire<0>>, "The function of the CAD wire with id 2 fails"},
