@@ -306,6 +306,42 @@ static bool has_vertex_at(session_on_model &on, const vec3 &place)
     return false;
 }
 
+// Readers of CAD files close gaps between edges by short ones that they call degenerated.
+TEST(face_repair, takes_a_hair_at_a_corner_for_a_point)
+{
+    const vec2 corners[] = {{0, 0}, {10, 0}, {10, 10}, {0.02, 10}, {0, 9.995}, {0, 0}};
+    function_edge sides[5];
+    session_on_model on(empty_model);
+    model_surface plane;
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &plane);
+    for (int k = 0; k < 5; k++) {
+        sides[k] = {corners[k], corners[k + 1]};
+        orvel_cad_edge *edge = sides[k].add_to(face, k + 1, std::min(k + 1, 4), k == 4 ? 1 : std::min(k + 2, 4));
+        orvel_cad_edge_set_degenerated(edge, k == 3);
+    }
+    on.set("global_physical_size", "1");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 100, 0.2);
+}
+
+// The rims of a pipe are straight in its parameter plane, where they end a period away.
+TEST(face_repair, keeps_rims_whose_ends_are_called_one_point)
+{
+    constexpr int ends_are_one = 16;
+    function_edge rims[] = {{{0, 0}, {turn, 0}}, {{turn, 1}, {0, 1}}};
+    session_on_model on(empty_model);
+    model_surface pipe{.kind = model_surface::cylinder};
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &pipe);
+    orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+    for (const int i : {1, 2})
+        orvel_cad_edge_set_property(rims[i - 1].add_to(face, i, i, i), ends_are_one);
+    on.set("global_physical_size", "0.2");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, turn, 0.1);
+}
+
 TEST(face_repair, makes_a_vertex_of_a_point_on_an_edge)
 {
     loose_model on;

@@ -6,6 +6,8 @@
 #include "foundation/geometry.h"
 #include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
+#include "kordo/xyztopo/collapse.h"
+#include "kordo/xyztopo/curve_edits.h"
 
 #include <limits>
 
@@ -40,7 +42,7 @@ bool kordo_face_boundary_is_closed(const kordo_face &face)
 int kordo_face_identify_closed_curve_ends(kordo_face &face)
 {
     for (kordo_curve *curve : face.curves) {
-        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_closed_ends_identified))
+        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_closed_ends_identified) && is_loop(*curve))
             TRY(join_in_uv({curve, kordo_first_end}, {curve, kordo_last_end}));
     }
     return status_ok;
@@ -334,6 +336,20 @@ static bool are_one_point(const uv_search &search, const curve_end &a, const cur
     return kordo_face_close_points_pair_test(face, p, q, square(coincident * face.uv_diagonal), close2);
 }
 
+// Straight edges whose ends have become one point are nothing: readers of CAD files close gaps between others by them.
+// The halves of a small hole are bent in space, and so are the rims of a pipe.
+static void collapse_closed(kordo_face &face)
+{
+    constexpr double straight = 1.01; // length over the way between the ends
+    for (kordo_curve *curve : face.curves)
+        if (kordo_curve_is_edge(curve) &&
+            kordo_curve_uv_point(*curve, kordo_first_end).id == kordo_curve_uv_point(*curve, kordo_last_end).id &&
+            curve->xyz_length <= straight * length(kordo_curve_end(*curve, kordo_last_end).xyz -
+                                                   kordo_curve_end(*curve, kordo_first_end).xyz) &&
+            kordo_curve_can_collapse(*curve, false))
+            kordo_curve_collapse(*curve);
+}
+
 int kordo_face_merge_close_points(kordo_face &face)
 {
     uv_search search(face, {});
@@ -348,5 +364,6 @@ int kordo_face_merge_close_points(kordo_face &face)
                     if (a.point().id != b.point().id && are_one_point(search, a, b))
                         TRY(join_close_ends(face, a, b));
         }
+    collapse_closed(face);
     return status_ok;
 }

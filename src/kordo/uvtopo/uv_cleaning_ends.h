@@ -25,8 +25,8 @@ struct curve_end {
 [[nodiscard]] int join_in_uv(const curve_end &a, const curve_end &b);
 [[nodiscard]] int join(const curve_end &a, const curve_end &b);
 
-// Is the way along a curve much longer than that between its ends? A short edge whose neighbours lie a period away has
-// no nearer end than its own other one, and is no loop.
+// Whether a curve comes back near its start. That no other end lies nearer doesn't tell: so it is with a short edge
+// whose neighbours lie a period away.
 inline bool is_loop(const kordo_curve &curve)
 {
     const vec2 apart = kordo_curve_end(curve, kordo_last_end).uv - kordo_curve_end(curve, kordo_first_end).uv;
