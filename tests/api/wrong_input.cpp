@@ -2,6 +2,7 @@
 #include "function_edges.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace
 {
@@ -254,6 +255,76 @@ TEST(wrong_input, faces_that_one_id_cannot_join_are_no_success)
     }
 }
 
+// A rib over a line inside its plate, or over the side that two plates share.
+TEST(wrong_input, a_rib_that_stands_off_is_told)
+{
+    constexpr int inside = 1;
+    for (const bool on_line : {true, false}) {
+        model_surface plate, rib{.o = {1, 0, 0.01}, .x = {0, 0, 1}};
+        function_edge sides[3][5];
+        session_on_model on(empty_model);
+        for (int i = on_line ? 1 : 0; i < 3; i++) {
+            const double low = i == 0 ? 1 : 0, high = i == 0 || (on_line && i == 1) ? 2 : 1, common = i == 2 ? 0 : 1;
+            const vec2 corners[] = {{low, 0}, {high, 0}, {high, 1}, {low, 1}, {low, 0}};
+            orvel_cad_face *face =
+                orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, i == 2 ? &rib : &plate);
+            for (int k = 0; k < 4; k++) {
+                const bool is_common = corners[k].x == common && corners[k + 1].x == common;
+                sides[i][k] = {corners[k], corners[k + 1]};
+                sides[i][k].add_to(face, is_common ? 99 : 10 * i + k + 1, 0, 0);
+            }
+            sides[i][4] = {{1, 0}, {1, 1}};
+            if (on_line && i == 1)
+                orvel_cad_edge_set_property(sides[i][4].add_to(face, 99, 0, 0), inside);
+        }
+        on.set("global_physical_size", "0.3");
+        EXPECT_EQ(on.compute(), 1) << on.said;
+        EXPECT_NE(on.said.find("The CAD edges with id 99"), std::string::npos) << on.said;
+    }
+}
+
+// A plate whose long sides have one id and meet in a tip, and a wall that stands on one of them.
+TEST(wrong_input, a_wall_on_one_of_two_sides_with_one_id_is_a_success)
+{
+    model_surface plate, wall{.y = {0, 0, 1}};
+    const vec2 corners[][5] = {{{0, 0}, {1, 0}, {1, 0.04}, {0, 0}}, {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}}};
+    function_edge sides[2][4];
+    session_on_model on(empty_model);
+    for (const int i : {0, 1}) {
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, i ? &wall : &plate);
+        for (int k = 0; k < 3 + i; k++) {
+            sides[i][k] = {corners[i][k], corners[i][k + 1]};
+            sides[i][k].add_to(face, k == 0 || (i == 0 && k == 2) ? 99 : 10 * i + k, 0, 0);
+        }
+    }
+    on.set("global_physical_size", "0.1");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+}
+
+// Two pipes of two halves each, hardly thicker than the tolerance. All halves of the rim between them have one id.
+TEST(wrong_input, halves_of_a_small_rim_stay_apart)
+{
+    constexpr double half = std::numbers::pi;
+    model_surface pipe{.kind = model_surface::cylinder};
+    function_edge sides[4][4];
+    session_on_model on(empty_model);
+    for (int i = 0; i < 4; i++) {
+        const double u = i % 2 * half, v = i < 2 ? 0 : 10, far = i < 2 ? 10 : 20;
+        const vec2 corners[] = {{u, v}, {u + half, v}, {u + half, far}, {u, far}, {u, v}};
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, &pipe);
+        for (int k = 0; k < 4; k++) {
+            const int along = 10 + i / 2 * 2 + (k == 1 ? 1 - i % 2 : i % 2), rim = k == (i < 2 ? 2 : 0) ? 99 : 20 + i;
+            sides[i][k] = {corners[k], corners[k + 1]};
+            sides[i][k].add_to(face, k % 2 ? along : rim, 0, 0);
+        }
+    }
+    on.set("sewing_tolerance", "1.5");
+    on.set("global_physical_size", "1");
+    EXPECT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_EQ(measure_mesh(on.mesh(), nullptr, faults).multiple_edges, 0);
+}
+
 // Two sheets, each with the common side in halves of one id, drawn from the same end.
 TEST(wrong_input, a_joint_that_stays_open_is_told_once_however_it_is_divided)
 {
@@ -274,6 +345,35 @@ TEST(wrong_input, a_joint_that_stays_open_is_told_once_however_it_is_divided)
     const std::string told = "The CAD edges with id 99 on the CAD faces with ids 1 and 2 lie 0.01 apart";
     EXPECT_NE(on.said.find(told), std::string::npos) << on.said;
     EXPECT_EQ(on.said.find(told), on.said.rfind(told)) << on.said;
+}
+
+// Two sheets that touch in a side hardly longer than the gap between them, which is within the tolerance.
+TEST(wrong_input, a_short_joint_is_closed_across_a_gap)
+{
+    for (const auto &[length, gap] : {vec2{5e-3, 1.25e-3}, vec2{1e-3, 5e-4}}) {
+        model_surface plane;
+        function_edge sides[2][4];
+        session_on_model on(empty_model);
+        for (const int i : {0, 1}) {
+            const double x = 1 + i * gap, far = 2 * i;
+            const vec2 corners[] = {{x, -length / 2}, {x, length / 2}, {far, 1}, {far, -1}, {x, -length / 2}};
+            orvel_cad_face *face = orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, &plane);
+            for (int k = 0; k < 4; k++) {
+                sides[i][k] = {corners[k], corners[k + 1]};
+                const int first = k < 2 ? k + 1 : 10 * i + k + 10, last = k == 0 ? 2 : k == 3 ? 1 : 10 * i + k + 11;
+                orvel_cad_edge_set_tag(sides[i][k].add_to(face, k ? 10 * i + k + 10 : 99, first, last), k ? 1 : 99);
+            }
+        }
+        on.set("global_physical_size", "0.2");
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        int32_t edges = 0, tag = 0, joints = 0;
+        orvel_mesh_get_edge_count(on.mesh(), &edges);
+        for (int32_t e = 1; e <= edges; e++) {
+            orvel_mesh_get_edge_tag(on.mesh(), e, &tag);
+            joints += tag == 99;
+        }
+        EXPECT_EQ(joints, 1);
+    }
 }
 
 // A pipe in two pieces with a skirt at their joint, whose arc is given by few points on each.

@@ -1,5 +1,5 @@
 // Faces that have edges with one id are joined there as far as the tolerance reaches. Where the CAD is less precise the
-// mesh is open, and only the uses of the edge that are still free tell it.
+// mesh is open, and a use of the edge that is still free tells it.
 #include "kordo/core/parted_edges.h"
 
 #include "kordo/xyztopo/curve_measure.h"
@@ -11,22 +11,23 @@ constexpr double side_by_side = 0.3; // of their length; farther apart, two piec
 namespace
 {
 
-struct free_use {
+struct edge_use {
     int edge; // the same for all uses
     const kordo_curve *curve;
+    bool is_free; // no other face is joined there
 };
 
 } // namespace
 
-static int list_free_uses(const kordo_model &model, buffer<free_use> &uses)
+static int list_uses(const kordo_model &model, buffer<edge_use> &uses)
 {
     for (const kordo_face *face : model.faces)
         for (const kordo_curve *curve : face->curves)
-            if (kordo_face_is_present(face) && kordo_curve_is_boundary(curve) && kordo_curve_has_length(curve) &&
-                !(curve->flags & kordo_curve_seam) && kordo_curve_xyz_edge(*curve).use_count == 1 &&
-                kordo_curve_input_edge(*curve))
-                TRY(uses.append({kordo_curve_input_edge(*curve), curve}));
-    std::stable_sort(uses.begin(), uses.end(), [](const free_use &a, const free_use &b) { return a.edge < b.edge; });
+            if (kordo_face_is_present(face) && kordo_curve_is_edge(curve) && kordo_curve_has_length(curve) &&
+                !(curve->flags & kordo_curve_seam) && kordo_curve_input_edge(*curve))
+                TRY(uses.append({kordo_curve_input_edge(*curve), curve,
+                                 kordo_curve_is_boundary(curve) && kordo_curve_xyz_edge(*curve).use_count == 1}));
+    std::stable_sort(uses.begin(), uses.end(), [](const edge_use &a, const edge_use &b) { return a.edge < b.edge; });
     return status_ok;
 }
 
@@ -41,16 +42,22 @@ static double farthest(const kordo_curve &from, const kordo_curve &to, double re
     return std::sqrt(farthest2);
 }
 
-// An earlier use of the same edge, by another face, that lies beside this one but not within the tolerance; or null.
-static const kordo_curve *find_parted(const kordo_model &model, const buffer<free_use> &uses, int i, double &apart)
+// A use of the same edge by another face that lies beside this free one but not within the tolerance; or null. Of two
+// free ones the later one has the earlier one.
+static const kordo_curve *find_parted(const kordo_model &model, const buffer<edge_use> &uses, int i, double &apart)
 {
     const double tolerance = model.process->options.sewing_tolerance.absolute;
     const kordo_curve &b = *uses[i].curve;
-    for (int j = i - 1; j >= 0 && uses[j].edge == uses[i].edge; j--) {
+    int first = i;
+    while (first > 0 && uses[first - 1].edge == uses[i].edge)
+        first--;
+    for (int j = first; j < uses.count && uses[j].edge == uses[i].edge; j++) {
         const kordo_curve &a = *uses[j].curve;
+        if ((j >= i && uses[j].is_free) || int_set_find(kordo_curve_xyz_edge(a).face_ids, b.face->face_id))
+            continue; // where the face of b is joined with another piece of its own
         const double shorter = std::min(a.xyz_length, b.xyz_length);
         const double reach = std::min(side_by_side * shorter, kordo_edge_reach(shorter, model.diagonal));
-        if (a.face == b.face || reach <= tolerance)
+        if (reach <= tolerance)
             continue;
         apart = std::min(farthest(a, b, reach), farthest(b, a, reach));
         if (apart > tolerance && apart <= reach)
@@ -61,11 +68,12 @@ static const kordo_curve *find_parted(const kordo_model &model, const buffer<fre
 
 int kordo_report_parted_edges(kordo_model &model)
 {
-    buffer<free_use> uses;
-    int told = 0, last = 0; // use told of: the face's other pieces of the edge need no words of their own
-    TRY(list_free_uses(model, uses));
-    for (int i = 1; i < uses.count && told < most_told; i++) {
-        if (uses[i].edge == uses[last].edge && uses[i].curve->face == uses[last].curve->face)
+    buffer<edge_use> uses;
+    int told = 0, last = -1; // use told of: the face's other pieces of the edge need no words of their own
+    TRY(list_uses(model, uses));
+    for (int i = 0; i < uses.count && told < most_told; i++) {
+        if (!uses[i].is_free ||
+            (last >= 0 && uses[i].edge == uses[last].edge && uses[i].curve->face == uses[last].curve->face))
             continue;
         double apart = 0;
         const kordo_curve *other = find_parted(model, uses, i, apart);

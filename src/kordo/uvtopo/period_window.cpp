@@ -339,7 +339,7 @@ static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, v
 {
     const kordo_model &model = *face.model;
     int face_class = 0;
-    double nearest = 2 * face.size; // what lies farther off is the image of another one
+    double nearest = INFINITY;
     if (!int_map_get(model.periodicity->face_class_of_face, face.face_id, face_class))
         return status_ok;
     for (const int member : multimap_items(model.periodicity->faces_of_class, face_class)) {
@@ -355,7 +355,8 @@ static int take_origin_of_partner(const kordo_face &face, const vec2 &periods, v
         TRY(kordo_point_map_apply(map, begin, begin_image));
         TRY(kordo_point_map_apply(map, 0.5 * (partner->xyz_box.low + partner->xyz_box.high), middle_image));
         const double distance = length(middle_image - 0.5 * (face.xyz_box.low + face.xyz_box.high));
-        if (!(distance < nearest) || !find_on_face(face, periods, begin_image, uv))
+        const double farthest = std::max(face.size, partner->size); // what lies beyond is the image of another one
+        if (!(distance < std::min(nearest, farthest)) || !find_on_face(face, periods, begin_image, uv))
             continue;
         nearest = distance;
         for (int k = 0; k < 2; k++)

@@ -18,6 +18,7 @@ constexpr double twisted = 1e-5;      // of the face: pieces between two cuts th
 constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
 constexpr double one_edge_sewn = 0.2; // likewise within the tolerance: the halves of a circle lie 0.27 apart
 constexpr double one_edge_of_mesh = 0.3; // likewise: a mesh may have a single chord for an arc
+constexpr double one_edge_beside = 1.1;  // of the gap at the ends, within the tolerance: no piece is too short
 
 // ---- The curves of every input edge ----
 
@@ -378,6 +379,14 @@ static double closeness(const kordo_curve &a, const kordo_curve &b)
     return kordo_curve_is_discrete(a) != kordo_curve_is_discrete(b) ? one_edge_of_mesh : one_edge;
 }
 
+// How far two curves lie apart at the vertices that both join.
+static double gap_at_ends(const kordo_curve &a, const kordo_curve &b)
+{
+    const int first = kordo_curve_compare_orientation(a, b) == 1 ? 0 : 1; // of b, where a begins
+    return std::max(length(kordo_curve_end(a, 0).xyz - kordo_curve_end(b, first).xyz),
+                    length(kordo_curve_end(a, 1).xyz - kordo_curve_end(b, 1 - first).xyz));
+}
+
 // The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
 // too, but lies elsewhere. Between the cuts of two faces a piece may be hardly longer than the faces lie apart.
 static int identify_edges(kordo_model &model, const input_edges &input)
@@ -398,8 +407,10 @@ static int identify_edges(kordo_model &model, const input_edges &input)
             TRY(find_partners(model, input, edge, *curve, is_taken, partners));
             for (const partner &p : partners) {
                 const double tolerance = p.curve->face == face ? 0 : model.process->options.sewing_tolerance.absolute;
-                const double reach = std::max(closeness(*curve, *p.curve) * curve->xyz_length,
-                                              std::min(one_edge_sewn * curve->xyz_length, tolerance));
+                const double sewn =
+                    std::max(one_edge_sewn * curve->xyz_length, one_edge_beside * gap_at_ends(*curve, *p.curve));
+                const double reach =
+                    std::max(closeness(*curve, *p.curve) * curve->xyz_length, std::min(sewn, tolerance));
                 if (p.distance2 > reach * reach)
                     continue;
                 taken[p.curve->xyz_edge_id] = 1;
