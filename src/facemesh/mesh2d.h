@@ -396,7 +396,8 @@ inline double signed_area(const mesh2d &mesh, int a, int b, int c)
 // surface.
 bool mesh2d_turned_at_pole(const mesh2d &mesh, const int (&poles)[3], const vec2 (&corners)[3]);
 
-// Whether a triangle that is sound in the plane is turned over in space. The first corner may be thought elsewhere.
+// Whether a triangle that is sound in the plane is turned over in space. `uv_a` is the place of the first corner, or
+// one where it may go.
 inline bool is_turned_over(const mesh2d &mesh, int a, int b, int c, const vec2 &uv_a)
 {
     const mesh2d_point &pa = mesh.points[a], &pb = mesh.points[b], &pc = mesh.points[c];

@@ -685,3 +685,15 @@ TEST(elements, bend_round_the_nose_of_a_foil)
         EXPECT_LT(nose, 1e-6) << size;
     }
 }
+
+// The optimisation shortens the long sides of stretched quadrangles: points that halve them before would part these.
+TEST(elements, stretched_quadrangles_keep_their_corners)
+{
+    session_on_model on(model_holes);
+    on.set("element_generation", "quad_dominant");
+    on.set("metric", "anisotropic");
+    on.set("geometric_size_mode", "global");
+    ASSERT_EQ(on.compute(), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 35);
+}

@@ -413,6 +413,61 @@ TEST(sizes, that_begin_beside_an_edge_hold_there)
     EXPECT_EQ(lengths_within(on.mesh(), in_zone, 0, 2), 1);
 }
 
+// Whoever gives a CAD its tag system knows the composite tags there.
+TEST(sizes, of_a_composite_tag)
+{
+    session_on_model on(model_square);
+    orvel_tag_system *tags = orvel_tag_system_new(0);
+    orvel_cad_face *face = nullptr;
+    const int32_t both[] = {1, 2};
+    int32_t composite = 0;
+    orvel_tag_system_get_composite_tag(tags, both, 2, &composite);
+    orvel_cad_set_tag_system(on.model->cad, tags);
+    orvel_cad_get_face(on.model->cad, 1, &face);
+    orvel_cad_face_set_tag(face, composite);
+    on.set("physical_size_mode", "local");
+    const auto size = [](int32_t tag, double *wanted, void *known) {
+        return *wanted = tag == *static_cast<int32_t *>(known) ? 1 : 0, 0;
+    };
+    on.set_sizes(sizemap::on_face_tags, size, &composite);
+    ASSERT_EQ(on.compute(), 0);
+    EXPECT_GT(on.vertex_count(), 100);
+}
+
+// Between a rim and its few chords there is no room for small elements: none may turn over.
+TEST(sizes, of_a_zone_fold_nothing_beside_long_chords)
+{
+    constexpr double round = 2 * std::numbers::pi;
+    struct zone {
+        int axis;
+        double width;
+        int32_t points; // of a rim
+    };
+    for (zone z : {zone{1, 0.5, 5}, {0, 1.5, 7}}) {
+        model_surface ball{.kind = model_surface::sphere, .r = 5};
+        function_edge rims[] = {{{0, 0}, {round, 0}}, {{0, 1.2}, {round, 1.2}}};
+        session_on_model on(empty_model);
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &ball);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, round, 0);
+        for (const int i : {1, 2})
+            rims[i - 1].add_to(face, i, i, i);
+        on.set("physical_size_mode", "local");
+        on.set_sizes(
+            sizemap::point_counts,
+            [](int32_t, int32_t *count, void *data) { return *count = static_cast<zone *>(data)->points, 0; }, &z);
+        on.set_sizes(
+            sizemap::in_space,
+            [](const double *xyz, double *size, void *data) {
+                const zone &fine = *static_cast<zone *>(data);
+                return *size = std::abs(xyz[fine.axis]) < fine.width ? 0.2 : 1.5, 0;
+            },
+            &z);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 2) << z.points;
+    }
+}
+
 // Its whole length says little of an edge that crosses a front of short elements: the size in its middle does.
 TEST(sizes, of_a_front_hold_between_coarse_corners)
 {

@@ -47,9 +47,9 @@ struct spatial_normal {
 bool spatial_place_corners(mesh2d &mesh, buffer<spatial_normal> &normals, spatial_element &element);
 bool spatial_make(mesh2d &mesh, buffer<spatial_normal> &normals, int t, spatial_element &element);
 
-// The smallest sine of a corner, negative in an element that is folded over, or one within the limit. Thin triangles
-// have tiny sines and are sound all the same: those that stand upright or worse have less than -0.9, by how far they
-// are turned.
+// The smallest sine of a corner, negative where the element is folded over; the search ends at the first one up to
+// `limit`. A triangle that stands upright on the surface answers -1, one that lies on its back -2: by their sines
+// alone thin ones would look the same.
 double spatial_worst_sine(const spatial_element &element, double limit = -INFINITY);
 double spatial_worst_sine(const buffer<spatial_element> &elements, double limit = -INFINITY);
 

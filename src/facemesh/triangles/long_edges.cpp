@@ -75,6 +75,19 @@ static void note_uneven_sizes(halving &h)
 
 // ---- Points ----
 
+// Whether a point on an edge of a triangle makes one that lies on its back in space, where none did: as between a
+// curved border and the long chords that stand for it.
+static bool folds(halving &h, const long_edge &edge, int point, int t)
+{
+    const auto worst_sine = [&](int end) {
+        const int *v = h.mesh.triangles[t].vertices;
+        spatial_element element{3, {}};
+        std::replace_copy(v, v + 3, element.corners, end, point);
+        return spatial_place_corners(h.mesh, h.normals, element) ? spatial_worst_sine(element) : -INFINITY;
+    };
+    return std::min(worst_sine(edge.a), worst_sine(edge.b)) < std::min(0.0, worst_sine(0));
+}
+
 // Whether the corner of a triangle beyond an edge stands where a point is to halve that. Swaps would make a long edge
 // again, for ever nearer points.
 static bool is_taken(const mesh2d &mesh, const long_edge &edge, int point, int t)
@@ -189,14 +202,13 @@ static int measure_by_surroundings(mesh2d &mesh, int t, int k, const vec2 &edge,
 // Measures an edge of a triangle along the surface, unless the metrics around tell that it is short. One that stays is
 // straight in space, and counts by the size close beside it, which its own may not know of. It goes before others that
 // are hardly longer: points on these would lie flat on it. Where only the size beside it calls it long, as at the
-// border of a zone, that holds for low triangles alone, or much of the zone would wait for it.
+// border of a zone, that holds in a triangle lower than this size, or much of the zone would wait for it.
 static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
 {
     mesh2d &mesh = h.mesh;
     constexpr double short_by_corners = 1.4;
     constexpr double finest_threshold = 0.1;
     constexpr double advantage = 1.4; // in length, of an edge that stays
-    constexpr double low = 0.6;       // metric height over it
     const mesh2d_triangle &triangle = mesh.triangles[t];
     const int a = triangle.vertices[next_corner(k)], b = triangle.vertices[previous_corner(k)];
     const vec2 uv[2] = {mesh2d_seen_from(mesh, a, mesh.points[b].uv), mesh2d_seen_from(mesh, b, mesh.points[a].uv)};
@@ -219,7 +231,7 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
         (void)point_segment_dist2(apex, start, end, foot);
         TRY(mesh2d_length_3d(mesh, apex, size, start + foot * (end - start), size, height));
         TRY(mesh2d_length_3d(mesh, start, size, end, size, length));
-        edge.excess = own > longest || height < low ? advantage * length / longest : 0;
+        edge.excess = own > longest || height < 1 ? advantage * length / longest : 0;
         return status_ok;
     }
     for (const int end : {a, b})
@@ -294,7 +306,7 @@ static int find_long_edges(halving &h)
             if (stays)
                 continue;
             h.excess[n] = std::max(h.excess[n], edge.excess);
-            if (edge.excess > 1 && open[n]) // or one isn't measured, which may have a longer one
+            if (edge.excess > 1 && open[n]) // else the neighbour is still to be measured, and may have a longer one
                 TRY(h.edges.append(edge));
         }
     }
@@ -334,6 +346,8 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
 {
     constexpr int most_rounds = 200; // each may show the next piece of a narrow zone
     halving h{mesh};
+    // What folds after the front the optimisation unfolds, and what folds before the cut is unfolded then.
+    const bool may_fold = mesh.shapes.empty() || is_to_be_cut(mesh);
     TRY(mesh2d_insert_workspace_init(h.workspace));
     TRY(h.excess.resize(mesh.triangle_count + 1));
     open_changed(h, start);
@@ -360,8 +374,9 @@ int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
             if (edge.excess < std::max(h.excess[region[0]], h.excess[region[1]]))
                 continue; // a longer one comes first, or one did
             const auto may_stay = [&](int point) {
-                return !is_aside(h, edge, point) &&
-                       std::none_of(region, region + 2, [&](int side) { return is_taken(mesh, edge, point, side); });
+                return !is_aside(h, edge, point) && std::none_of(region, region + 2, [&](int side) {
+                    return is_taken(mesh, edge, point, side) || (!may_fold && folds(h, edge, point, side));
+                });
             };
             const int pole = mesh.points[edge.a].pole ? edge.a : mesh.points[edge.b].pole ? edge.b : 0;
             bool done;
