@@ -416,9 +416,9 @@ TEST(mesh_input, concave_quadrangles_are_cut_inside)
     EXPECT_NEAR(s.compute(false).area, 16, 1e-9);
 }
 
-TEST(mesh_input, face_that_two_bodies_name_is_one)
+// Two cubes, one on the other: both name the face between them.
+static input_mesh stacked_cubes(int lower_tag, int upper_tag)
 {
-    // Two cubes, one on the other.
     input_mesh cubes = input_cube(), second = cubes;
     for (vec3 &p : second.vertices)
         p.z += 1;
@@ -430,6 +430,13 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
     for (auto &t : cubes.triangles)
         for (int32_t &v : t)
             v = v > 12 ? v - 4 : v;
+    cubes.triangle_tags.assign(24, upper_tag);
+    std::fill_n(cubes.triangle_tags.begin(), 12, lower_tag);
+    return cubes;
+}
+
+TEST(mesh_input, face_that_two_bodies_name_is_one)
+{
     const struct {
         int lower, upper;         // tags of the cubes
         std::set<int> of_contact; // for which its tag stands
@@ -437,9 +444,7 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
         {0, 0, {}}, {2, 1, {1, 2}}, {INT32_MAX, 1, {1, INT32_MAX}}, // no number follows
     };
     for (const auto &[lower, upper, of_contact] : cases) {
-        cubes.triangle_tags.assign(24, upper);
-        std::fill_n(cubes.triangle_tags.begin(), 12, lower);
-        session_on_mesh s(cubes, "0.3");
+        session_on_mesh s(stacked_cubes(lower, upper), "0.3");
         std::string faults;
         ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0);
         ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
@@ -464,6 +469,19 @@ TEST(mesh_input, face_that_two_bodies_name_is_one)
         }
         EXPECT_EQ(base_tags, of_contact);
     }
+}
+
+TEST(mesh_input, sizes_of_either_body_hold_on_the_face_between_them)
+{
+    session_on_mesh s(stacked_cubes(1, 2), "0.3", {{"physical_size_mode", "local"}, {"max_size", "0.3"}});
+    const auto size = [](int32_t tag, double *wanted, void *) {
+        return *wanted = tag == 1 ? 0.3 : tag == 2 ? 0.1 : 0, 0;
+    };
+    orvel_veldra_set_sizemap(s.session, orvel_sizemap_new(s.given, 13, reinterpret_cast<orvel_any_fn>(+size), nullptr));
+    ASSERT_EQ(orvel_veldra_compute_mesh(s.session), 0) << s.said;
+    ASSERT_EQ(orvel_veldra_get_mesh(s.session, &s.mesh), 0);
+    const auto between = [](const vec3 &a, const vec3 &b) { return a.z == 1 && b.z == 1 ? length(b - a) : 0; };
+    EXPECT_EQ(lengths_within(s.mesh, between, 0, 0.2), 1);
 }
 
 TEST(mesh_input, quadrangle_that_two_bodies_name_is_one)

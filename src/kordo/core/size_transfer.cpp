@@ -4,9 +4,8 @@
 #include "kordo/core/size_transfer.h"
 
 #include "kordo/core/size_mapping.h"
+#include "mesh2cad/cad/sizemaps.h"
 #include "sizing/cad_properties.h"
-
-#include <cmath>
 
 static const kordo_sizemap_mapping &mapping_of(const void *data)
 {
@@ -19,20 +18,6 @@ template <class caller_function, class function> static void ask_all(const void 
     const kordo_sizemap_mapping &mapping = mapping_of(data);
     for (const int id : multimap_items(mapping.ids, output_id))
         ask(reinterpret_cast<caller_function>(mapping.function), id, mapping.data);
-}
-
-// What the caller's function gave. That it failed is told by a size that is no number.
-static double size_given(int status, double size)
-{
-    return status == status_ok ? size : NAN;
-}
-
-static void take_smallest(double answer, double &size)
-{
-    if (answer > 0)
-        size = size > 0 ? std::min(size, answer) : answer;
-    else if (std::isnan(answer) && !(size > 0))
-        size = answer;
 }
 
 // ---- Faces ----

@@ -104,50 +104,44 @@ static int mesh2cad_sizemap_aniso_eval(int32_t face, const double *uv, double *t
 
 // ---- By tag ----
 
-// The caller's function and data for an entity; false when it has no tag.
-template <class function> static bool find_tag(const void *data, int id, function &call, int &tag, void *&user_data)
+// Asks the caller's function for the tag of an entity. Where bodies touch it may stand for the tags of both, and the
+// caller knows only these: the smallest of what each wants counts.
+template <class... sizes> static int ask_by_tag(int32_t id, const void *data, sizes *...wanted)
 {
     const mesh2cad_sizemap_mapping &mapping = *static_cast<const mesh2cad_sizemap_mapping *>(data);
-    call = reinterpret_cast<function>(mapping.function);
-    user_data = mapping.data;
-    return mapping.find(id, tag);
-}
-
-// A function that refuses a tag wants nothing there, here and below; no number tells of it.
-static int ask_size(int id, double *size, void *data)
-{
-    orvel_size_point_fn call;
-    void *user_data;
-    int tag = 0;
-    *size = -1;
-    if (find_tag(data, id, call, tag, user_data) && call(tag, size, user_data) != status_ok)
-        *size = NAN;
+    const auto call = reinterpret_cast<int (*)(int32_t, sizes * ..., void *)>(mapping.function);
+    int32_t tag = 0, count = 0;
+    ((*wanted = 0), ...);
+    if (!mapping.find(id, tag))
+        return status_ok;
+    (void)orvel_tag_system_get_base_tag_count(mapping.tags, tag, &count);
+    for (int32_t k = 1; k <= std::max(count, 1); k++) {
+        int32_t base = tag; // stays when it stands for itself
+        (void)orvel_tag_system_get_base_tag(mapping.tags, tag, k, &base);
+        const auto ask = [&](sizes... answers) {
+            const int status = call(base, &answers..., mapping.data);
+            (take_smallest(size_given(status, answers), *wanted), ...);
+        };
+        ask(sizes{}...);
+    }
     return status_ok;
 }
 
 static int mesh2cad_sizemap_type13_cb(int32_t face, const double *, double *size, void *mapping)
 {
-    return ask_size(face, size, mapping);
+    return ask_by_tag(face, mapping, size);
 }
 
 static int mesh2cad_sizemap_type16_cb(int32_t edge, double, double *size, void *mapping)
 {
-    return ask_size(edge, size, mapping);
+    return ask_by_tag(edge, mapping, size);
 }
 
 // Types 14 and 17.
 static int mesh2cad_sizemap_geometric_cb(int32_t id, double *angle, double *chordal_error, double *min_size,
                                          double *max_size, void *mapping)
 {
-    orvel_size_geometric_fn call;
-    void *user_data;
-    int tag = 0;
-    for (double *value : {angle, chordal_error, min_size, max_size})
-        *value = 0;
-    if (find_tag(mapping, id, call, tag, user_data) &&
-        call(tag, angle, chordal_error, min_size, max_size, user_data) != status_ok)
-        *angle = NAN;
-    return status_ok;
+    return ask_by_tag(id, mapping, angle, chordal_error, min_size, max_size);
 }
 
 static int add_tag(int_map &tags, int id, int tag)
@@ -272,6 +266,8 @@ int mesh2cad_translate_sizemap(const mesh2cad_context *context, orvel_sizemap *m
     TRY(orvel_sizemap_get_function(map, &mapping->function));
     TRY(orvel_sizemap_get_user_data(map, &mapping->data));
     TRY(translation->map_tags(cad, mapping->ids));
+    if (context) // a caller who gives a CAD its tag system knows all the tags there
+        TRY(orvel_cad_get_tag_system(cad, &mapping->tags));
     made = mesh2cad_sizemap_new(cad, translation->to, translation->function, mapping.release(),
                                 mesh2cad_sizemap_mapping_free);
     return made ? status_ok : status_no_memory;

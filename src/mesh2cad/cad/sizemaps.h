@@ -4,12 +4,30 @@
 #include "foundation/hash.h"
 #include "mesh2cad/mesh2cad.h"
 
+#include <cmath>
+
+// What a function of the caller's gave. That it failed is told by a size that is no number.
+inline double size_given(int status, double size)
+{
+    return status == status_ok ? size : NAN;
+}
+
+// Of several wishes the smallest counts; 0, as at first, is none.
+inline void take_smallest(double answer, double &size)
+{
+    if (answer > 0)
+        size = size > 0 ? std::min(size, answer) : answer;
+    else if (std::isnan(answer) && !(size > 0))
+        size = answer;
+}
+
 // The user data of a map that asks the caller's function for another id than it is asked for itself.
 struct mesh2cad_sizemap_mapping {
     orvel_any_fn function = nullptr; // the caller's
     void *data = nullptr;
-    int_map ids;                 // from the id on the CAD to the one that the function knows, a tag for example
-    int last_own_id = INT32_MIN; // up to this one the function knows the ids as they are
+    int_map ids;                      // from the id on the CAD to the one that the function knows, a tag for example
+    int last_own_id = INT32_MIN;      // up to this one the function knows the ids as they are
+    orvel_tag_system *tags = nullptr; // null, or knows those behind one that stands for several bodies
 
     // False for an id that the function doesn't know.
     bool find(int id, int &known) const;

@@ -218,7 +218,8 @@ struct coarse_search {
         const bool has_twin = twin && smesh_element_neighbour(mesh, twin, twin_side) == i;
         const int triangles[2] = {i, has_twin ? twin : i}, sides[2] = {side, has_twin ? twin_side : side};
         bool is_deep = is_too_deep(mesh, i, side, deepest_place(mesh, triangles, sides, between_curves));
-        // By their own lengths alone a bead would be round where sides go straight across, and flat where they slant.
+        // A side that slants across a strip counts as the shortest one there, or the strip would be round in some
+        // places and flat in others.
         for (int k = 0; k < 2 && between_curves && !is_deep; k++) {
             const int t = triangles[k], across = side_across(mesh, mesh.element(t), sides[k]);
             const double deepest = deepest_place(mesh, {t, t}, {across, across}, between_curves);
