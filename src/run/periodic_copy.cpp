@@ -250,7 +250,8 @@ static int periodic_mesh_match_face_points(dcm_face &target, dcm_face &source, c
 constexpr int search_budget = 1000; // evaluations of the surface for one point
 constexpr int search_patience = 50; // evaluations without coming nearer
 
-// Broyden's method. A search that does not converge answers the nearest place that it met, and its whole budget.
+// Broyden's method. A search that does not converge answers the nearest place that it met, and `search_budget`
+// evaluations.
 static int periodic_mesh_invert_point(vec2 &uv, orvel_cad_face *face, const vec3 &xyz, double jacobian[3][2],
                                       double tolerance, int &evaluations)
 {

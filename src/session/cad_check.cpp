@@ -146,6 +146,17 @@ static double measure_gap(const edge_use &use, int count, const double *uv, cons
     return std::sqrt(worst2);
 }
 
+// Whether the mesh of a lone face keeps just the points that an edge was given: nothing is lost then.
+static bool keeps_points(const veldra_session &session, const edge_use &use, int count)
+{
+    orvel_dcad_edge_discretization *imposed = nullptr;
+    int32_t faces = 0, kept = 0, required = 0;
+    return orvel_cad_get_face_count(session.used.cad, &faces) == status_ok && faces == 1 &&
+           orvel_dcad_query_edge_discretization(session.used.dcad, use.edge, &imposed) == status_ok &&
+           orvel_dcad_edge_discretization_get_vertex_count(imposed, &kept) == status_ok && kept == count &&
+           orvel_dcad_edge_discretization_query_property(imposed, dcad_required, &required) == status_ok && required;
+}
+
 // They have each point twice: in the parameter plane and in space.
 static int check_given_points(cad_check &check, edge_use &use, double tolerance)
 {
@@ -165,7 +176,8 @@ static int check_given_points(cad_check &check, edge_use &use, double tolerance)
             "The points of the CAD edge with id %ld lie up to %g from where the CAD face with id %ld has their u "
             "and v\n",
             use.id, worst, use.face_id);
-    } else if (use.is_known && !use.is_degenerated && !check.is_told(of_pieces)) {
+    } else if (use.is_known && !use.is_degenerated && !check.is_told(of_pieces) &&
+               !keeps_points(check.session, use, count)) {
         const double gap = measure_gap(use, count, uv, xyz, tolerance);
         use.is_cut_short = gap > tolerance + worst;
         if (use.is_cut_short)

@@ -284,7 +284,7 @@ float size_background_interp_iso_graded(const size_background_mesh &mesh, const 
             size = std::min(size, corner + params.gradation_log * length(mesh.xyz[v[k] - 1] - xyz));
             largest = std::max(largest, corner);
         }
-    // Between the vertices the size grows above none of them, or every pass would come out coarser.
+    // Between the vertices no size exceeds the largest of theirs, or every pass would come out coarser.
     return static_cast<float>(largest > 0 ? std::min(size, largest) : size);
 }
 

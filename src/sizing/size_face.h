@@ -35,8 +35,8 @@ struct size_place {
 // balls and bent pipes do; infinity for all other faces.
 float size_to_show_shape(const dcm_face &face);
 
-// A size, or down to a quarter of it where it is above that one: quadrangles can't be split later. Faces of quadrangles
-// alone keep theirs, since their sides are halved.
+// Lowers a size to that one, but to no less than a quarter of itself: quadrangles can't be split later. On faces of
+// quadrangles alone it stays, since their sides are halved.
 float size_lower_to_show_shape(const dcm_face &face, float size);
 
 // The geometric size and the metric at such a place, as above.

@@ -476,12 +476,30 @@ TEST(mistakes, in_a_model_are_repaired_or_named)
 
 TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
 {
-    spoilt_model on(model_drilled_box, true);
-    on.point_count = 3;
-    on.redraw(7, 14, {});
-    on.set("process_topology", "1");
-    EXPECT_EQ(on.compute(), 1) << on.said;
-    EXPECT_NE(on.said.find("leaves the surface by 0.5 between"), std::string::npos) << on.said;
+    for (const bool imposed : {false, true}) { // the mesh has just these points then
+        spoilt_model on(model_drilled_box, true);
+        on.point_count = 3;
+        on.redraw(7, 14, {});
+        orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
+        if (imposed) {
+            orvel_dcad_edge_discretization *points = nullptr;
+            double first = 0, last = 0;
+            orvel_cad_edge_get_range(on.edge(7, 14), &first, &last);
+            orvel_dcad_get_edge_discretization(dcad, on.edge(7, 14), &points);
+            orvel_dcad_edge_discretization_set_vertex_count(points, 3);
+            for (int i = 0; i < 3; i++)
+                orvel_dcad_edge_discretization_set_vertex_coordinates(points, i + 1, first + i * (last - first) / 2,
+                                                                      nullptr, nullptr);
+            orvel_dcad_edge_discretization_set_property(points, 1);
+        }
+        orvel_veldra_session_delete(on.session); // it has its model already
+        on.session = orvel_veldra_session_new(on.context);
+        orvel_veldra_set_dcad(on.session, dcad);
+        on.set("global_physical_size", "0.2");
+        EXPECT_EQ(on.compute(), 1) << on.said;
+        EXPECT_NE(on.said.find("leaves the surface by 0.5 between"), std::string::npos) << on.said;
+        orvel_dcad_delete(dcad);
+    }
 }
 
 // Faults that are told leave elements of about the size wanted. The ends of edges have no ids, as none are needed.

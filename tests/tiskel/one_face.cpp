@@ -77,11 +77,20 @@ int half_cylinder(const double uv[2], double xyz[3], double du[3], double dv[3],
 
 struct face_mesher : context_owner {
     orvel_tiskel_session *session = nullptr;
+    std::string said;
 
     face_mesher()
     {
         orvel_context_set_banner(context, 0);
+        orvel_context_set_message_callback(context, listen, this);
         session = orvel_tiskel_session_new(context);
+    }
+    static int listen(orvel_message *message, void *data)
+    {
+        const char *text = nullptr;
+        orvel_message_get_text(message, &text);
+        static_cast<face_mesher *>(data)->said += text;
+        return 0;
     }
     int give(const boundary &from) { return orvel_tiskel_set_boundary_mesh(session, mesh_of(context, from)); }
     orvel_mesh *mesh()
@@ -147,17 +156,35 @@ TEST(one_face, keeps_its_boundary)
     }
 }
 
+TEST(one_face, has_no_needles_beside_long_sides)
+{
+    boundary ellipses;
+    for (const auto &[count, middle, radius] : {std::tuple{7, 0.0, 10.0}, {8, 5.0, 3.0}}) {
+        const int first = static_cast<int>(ellipses.points.size()) + 1;
+        for (int i = 0; i < count; i++) {
+            const double angle = 2 * pi * i / count;
+            ellipses.points.push_back({middle + radius * std::cos(angle), 0.2 * radius * std::sin(angle)});
+            ellipses.edges.push_back({first + i, first + (i + 1) % count});
+        }
+    }
+    face_mesher mesher;
+    ASSERT_EQ(mesher.give(ellipses), 0);
+    ASSERT_EQ(orvel_tiskel_compute_mesh(mesher.session), 0);
+    std::string faults;
+    EXPECT_GT(measure_mesh(mesher.mesh(), nullptr, faults).min_angle, 5);
+}
+
 TEST(one_face, lies_on_its_surface)
 {
     boundary around;
-    add_rectangle(around, {0, 0}, {pi, 1}, 40, 13);
+    add_rectangle(around, {0, 0}, {pi, 1}, 16, 5);
     face_mesher mesher;
     ASSERT_EQ(orvel_tiskel_set_parameterisation(mesher.session, half_cylinder, nullptr), 0);
     ASSERT_EQ(mesher.give(around), 0);
     ASSERT_EQ(orvel_tiskel_compute_mesh(mesher.session), 0);
     std::string faults;
     EXPECT_NEAR(measure_mesh(mesher.mesh(), nullptr, faults).area, pi, 0.01 * pi);
-    EXPECT_EQ(faults, "");
+    EXPECT_EQ(faults + mesher.said, "");
     int32_t count = 0;
     orvel_mesh_get_vertex_count(mesher.mesh(), &count);
     for (int32_t i = 1; i <= count; i++) {
