@@ -325,21 +325,55 @@ TEST(face_repair, takes_a_hair_at_a_corner_for_a_point)
     EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 100, 0.2);
 }
 
-// The rims of a pipe are straight in its parameter plane, where they end a period away.
+// Tiny edges go as well, but not without a word.
+TEST(face_repair, tells_of_a_tiny_edge_between_one_point)
+{
+    const vec2 corners[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 10 - 1e-5}};
+    const int points[] = {1, 2, 3, 4, 4};
+    function_edge sides[5];
+    session_on_model on(empty_model);
+    model_surface plane;
+    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &plane);
+    for (int k = 0; k < 5; k++) {
+        sides[k] = {corners[k], corners[(k + 1) % 5]};
+        sides[k].add_to(face, k + 1, points[k], points[(k + 1) % 5]);
+    }
+    on.set("global_physical_size", "1");
+    EXPECT_EQ(on.compute(), 0);
+    EXPECT_NE(on.said.find("A tiny CAD edge on face with id 1 has been removed"), std::string::npos) << on.said;
+}
+
+// The rims of a pipe end a period away in its parameter plane, whether it is cut straight or askew.
 TEST(face_repair, keeps_rims_whose_ends_are_called_one_point)
 {
     constexpr int ends_are_one = 16;
-    function_edge rims[] = {{{0, 0}, {turn, 0}}, {{turn, 1}, {0, 1}}};
-    session_on_model on(empty_model);
-    model_surface pipe{.kind = model_surface::cylinder};
-    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &pipe);
-    orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
-    for (const int i : {1, 2})
-        orvel_cad_edge_set_property(rims[i - 1].add_to(face, i, i, i), ends_are_one);
-    on.set("global_physical_size", "0.2");
-    EXPECT_EQ(on.compute(), 0) << on.said;
-    std::string faults;
-    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, turn, 0.1);
+    constexpr double radius = 10, height = 60;
+    const auto rim = [](double t, double *uv, double *duv, double *dduv, void *data) {
+        const auto &[middle, rise] = *static_cast<const vec2 *>(data);
+        if (uv)
+            uv[0] = t, uv[1] = middle + rise * std::cos(t);
+        if (duv)
+            duv[0] = 1, duv[1] = -rise * std::sin(t);
+        if (dduv)
+            dduv[0] = 0, dduv[1] = -rise * std::cos(t);
+        return 0;
+    };
+    for (const double rise : {0.0, 5.0, 20.0}) {
+        vec2 rims[] = {{0, 0}, {height, rise}};
+        session_on_model on(empty_model);
+        model_surface pipe{.kind = model_surface::cylinder, .r = radius};
+        orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &pipe);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        for (const int i : {1, 2}) {
+            orvel_cad_edge *edge = orvel_cad_edge_new(face, i, 0, turn, rim, &rims[i - 1]);
+            orvel_cad_edge_set_extremities(edge, i, i);
+            orvel_cad_edge_set_property(edge, ends_are_one);
+        }
+        on.set("global_physical_size", "2");
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area / (turn * radius * height), 1, 0.01) << rise;
+    }
 }
 
 TEST(face_repair, makes_a_vertex_of_a_point_on_an_edge)

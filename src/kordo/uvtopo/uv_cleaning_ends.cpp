@@ -24,6 +24,15 @@ int join(const curve_end &a, const curve_end &b)
     return a.vertex().id == b.vertex().id ? status_ok : status_no_memory;
 }
 
+bool has_closed_ends(const kordo_curve &curve)
+{
+    if (!(curve.flags & kordo_curve_closed_ends_identified))
+        return false;
+    const vec2 apart = kordo_curve_end(curve, kordo_last_end).uv - kordo_curve_end(curve, kordo_first_end).uv;
+    const vec2 extents = kordo_curve_uv_box(curve).extents();
+    return 2 * std::fabs(apart.x) <= extents.x && 2 * std::fabs(apart.y) <= extents.y;
+}
+
 curve_sample sample_between(const kordo_face &face, const curve_sample &a, const curve_sample &b, double t)
 {
     const curve_sample on_chord = {a.t + t * (b.t - a.t), a.uv + t * (b.uv - a.uv), a.xyz + t * (b.xyz - a.xyz)};

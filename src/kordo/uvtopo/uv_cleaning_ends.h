@@ -33,6 +33,10 @@ inline bool is_loop(const kordo_curve &curve)
     return 4 * length2(apart) < square(curve.uv_length);
 }
 
+// Whether the ends that the CAD calls one lie together in the parameter plane, too, and not on opposite sides of the
+// curve's box: those of a rim are a period apart, however it winds.
+bool has_closed_ends(const kordo_curve &curve);
+
 // What lies on the surface of a face between two samples, at a fraction of the way in its parameter plane.
 curve_sample sample_between(const kordo_face &face, const curve_sample &a, const curve_sample &b, double t);
 

@@ -52,8 +52,7 @@ int kordo_face_import_2d_topology(kordo_face &face)
             return status_no_memory;
     }
     for (kordo_curve *curve : face.curves) {
-        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_point_curve ||
-                                              (curve->flags & kordo_curve_closed_ends_identified && is_loop(*curve))))
+        if (kordo_curve_is_present(curve) && (curve->flags & kordo_curve_point_curve || has_closed_ends(*curve)))
             TRY(join_in_uv({curve, kordo_first_end}, {curve, kordo_last_end}));
     }
     return status_ok;
