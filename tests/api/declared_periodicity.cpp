@@ -440,6 +440,43 @@ TEST(declared_periodicity, balls_and_bends)
         }
 }
 
+// Balls whose only edges bound two small holes close together. The parameters of the copy begin elsewhere, and one of
+// its holes lies a period away.
+TEST(declared_periodicity, balls_with_small_holes)
+{
+    constexpr double turn = 2 * 3.141592653589793, width = 0.05;
+    session_on_model on(empty_model);
+    std::deque<function_edge> edges;
+    for (int f = 0; f < 2; f++) {
+        const double start = 2.0 * f;
+        orvel_cad_face *face = add_face(*on.model, {.kind = model_surface::sphere,
+                                                    .o = {10.0 * f, 0, 0},
+                                                    .x = {std::cos(start), std::sin(start), 0},
+                                                    .y = {-std::sin(start), std::cos(start), 0}});
+        const double u[] = {0, turn}, v[] = {-turn / 4, turn / 4};
+        orvel_cad_face_set_orientation(face, 1);
+        orvel_cad_face_set_surface_parametric_range(face, u, v);
+        orvel_cad_face_set_surface_periodicity(face, 1, 0, turn, 0);
+        for (const int k : {0, 1}) {
+            const vec2 at = {3 - start + 2 * k * width - f * k * turn, 0.3}, up = {0, width}, right = {width, 0};
+            const vec2 hole[] = {at, at + up, at + up + right, at + right, at};
+            const int before = static_cast<int>(edges.size());
+            for (int i = 0; i < 4; i++) {
+                edges.push_back({hole[i], hole[i + 1]});
+                orvel_cad_edge_set_orientation(
+                    edges.back().add_to(face, before + i + 1, before + i + 1, before + (i + 1) % 4 + 1), 1);
+            }
+        }
+    }
+    const declaration d{{id_step}, {2 * id_step}, shifted<10, 0, 0>, transformation<shifted<10, 0, 0>>};
+    declare_faces(on, d);
+    on.set("global_physical_size", "0.3");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 4 * turn, 0.5);
+    expect_same_mesh(on, on.mesh(), d, 1e-5);
+}
+
 // Edges may correspond though no face does. What is wanted of one of them goes for its image.
 TEST(declared_periodicity, edges)
 {

@@ -18,7 +18,8 @@ constexpr double twisted = 1e-5;      // of the face: pieces between two cuts th
 constexpr double one_edge = 0.1;      // of the length: both halves of a circle join the same vertices
 constexpr double one_edge_sewn = 0.2; // likewise within the tolerance: the halves of a circle lie 0.27 apart
 constexpr double one_edge_of_mesh = 0.3; // likewise: a mesh may have a single chord for an arc
-constexpr double one_edge_beside = 1.1;  // of the gap at the ends, within the tolerance: no piece is too short
+constexpr double one_edge_beside = 1.1;  // of the gap at the ends, within the tolerance: short pieces lie no nearer
+constexpr double too_short = 0.3;        // of the same gap
 
 // ---- The curves of every input edge ----
 
@@ -387,6 +388,18 @@ static double gap_at_ends(const kordo_curve &a, const kordo_curve &b)
                     length(kordo_curve_end(a, 1).xyz - kordo_curve_end(b, 1 - first).xyz));
 }
 
+// How far two uses may lie apart within the tolerance: as far as their ends do, and hardly farther, as the other half
+// of a small circle does. What is much shorter than the gap, or closed by it, would fold the faces: it becomes a point.
+static double sewn_reach(const kordo_curve &a, const kordo_curve &b)
+{
+    const double beside = one_edge_sewn * a.xyz_length, gap = gap_at_ends(a, b);
+    const bool is_closed = kordo_curve_vertex(a, 0).id == kordo_curve_vertex(a, 1).id;
+    const bool has_two_ends = length(kordo_curve_end(a, 0).xyz - kordo_curve_end(a, 1).xyz) > beside;
+    if (a.xyz_length < too_short * gap || (is_closed && has_two_ends))
+        return beside;
+    return std::max(beside, std::min(one_edge_beside * gap, std::hypot(beside, gap)));
+}
+
 // The uses that join the same vertices and lie close become one edge. Of a circle cut in two, the other half joins them
 // too, but lies elsewhere. Between the cuts of two faces a piece may be hardly longer than the faces lie apart.
 static int identify_edges(kordo_model &model, const input_edges &input)
@@ -407,10 +420,8 @@ static int identify_edges(kordo_model &model, const input_edges &input)
             TRY(find_partners(model, input, edge, *curve, is_taken, partners));
             for (const partner &p : partners) {
                 const double tolerance = p.curve->face == face ? 0 : model.process->options.sewing_tolerance.absolute;
-                const double sewn =
-                    std::max(one_edge_sewn * curve->xyz_length, one_edge_beside * gap_at_ends(*curve, *p.curve));
-                const double reach =
-                    std::max(closeness(*curve, *p.curve) * curve->xyz_length, std::min(sewn, tolerance));
+                const double reach = std::max(closeness(*curve, *p.curve) * curve->xyz_length,
+                                              std::min(sewn_reach(*curve, *p.curve), tolerance));
                 if (p.distance2 > reach * reach)
                     continue;
                 taken[p.curve->xyz_edge_id] = 1;
