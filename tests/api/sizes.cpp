@@ -439,11 +439,12 @@ TEST(sizes, of_a_zone_fold_nothing_beside_long_chords)
 {
     constexpr double round = 2 * std::numbers::pi;
     struct zone {
+        const char *elements;
         int axis;
-        double width;
+        double width, size;
         int32_t points; // of a rim
     };
-    for (zone z : {zone{1, 0.5, 5}, {0, 1.5, 7}}) {
+    for (zone z : {zone{"triangle", 1, 0.5, 0.2, 5}, {"triangle", 0, 1.5, 0.2, 7}, {"quad_dominant", 0, 0.5, 0.3, 5}}) {
         model_surface ball{.kind = model_surface::sphere, .r = 5};
         function_edge rims[] = {{{0, 0}, {round, 0}}, {{0, 1.2}, {round, 1.2}}};
         session_on_model on(empty_model);
@@ -451,6 +452,7 @@ TEST(sizes, of_a_zone_fold_nothing_beside_long_chords)
         orvel_cad_face_set_surface_periodicity(face, 1, 0, round, 0);
         for (const int i : {1, 2})
             rims[i - 1].add_to(face, i, i, i);
+        on.set("element_generation", z.elements);
         on.set("physical_size_mode", "local");
         on.set_sizes(
             sizemap::point_counts,
@@ -459,12 +461,12 @@ TEST(sizes, of_a_zone_fold_nothing_beside_long_chords)
             sizemap::in_space,
             [](const double *xyz, double *size, void *data) {
                 const zone &fine = *static_cast<zone *>(data);
-                return *size = std::abs(xyz[fine.axis]) < fine.width ? 0.2 : 1.5, 0;
+                return *size = std::abs(xyz[fine.axis]) < fine.width ? fine.size : 1.5, 0;
             },
             &z);
         ASSERT_EQ(on.compute(), 0) << on.said;
         std::string faults;
-        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 2) << z.points;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 2) << z.elements << z.points;
     }
 }
 

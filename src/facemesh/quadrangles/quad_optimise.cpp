@@ -251,7 +251,7 @@ int mesh2d_quad_dissolve_flat(mesh2d &mesh)
     // What was a diagonal may be long for a side, and to unfold an element its sides may have grown.
     if (mesh.flags & mesh2d_uneven) {
         int stamp = 0, split;
-        TRY(mesh2d_halve_long_edges(mesh, 0, stamp, split));
+        TRY(mesh2d_halve_long_edges(mesh, 0, stamp, split, true));
         any |= split > 0;
     }
     quad_thresholds wanted =

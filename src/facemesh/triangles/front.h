@@ -193,8 +193,9 @@ void mesh2d_polyline_unit_point_3d(const mesh2d_length_polyline &polyline, const
 
 // Halves the inner edges that are much too long when the front or the optimisation has come to its end, and swaps edges
 // around. The optimisation looks only where triangles changed since the start stamp. count tells how many are halved,
-// and the triangles that changed carry the stamp or a later one, which it becomes.
-[[nodiscard]] int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count);
+// and the triangles that changed carry the stamp or a later one, which it becomes. Nothing unfolds elements after the
+// last call.
+[[nodiscard]] int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count, bool is_last = false);
 
 // ---- Proximity ----
 

@@ -342,12 +342,12 @@ static int swap_around(halving &h, int &stamp)
     return status_ok;
 }
 
-int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count)
+int mesh2d_halve_long_edges(mesh2d &mesh, int start, int &stamp, int &count, bool is_last)
 {
     constexpr int most_rounds = 200; // each may show the next piece of a narrow zone
     halving h{mesh};
     // What folds after the front the optimisation unfolds, and what folds before the cut is unfolded then.
-    const bool may_fold = mesh.shapes.empty() || is_to_be_cut(mesh);
+    const bool may_fold = !is_last && (mesh.shapes.empty() || is_to_be_cut(mesh));
     TRY(mesh2d_insert_workspace_init(h.workspace));
     TRY(h.excess.resize(mesh.triangle_count + 1));
     open_changed(h, start);
