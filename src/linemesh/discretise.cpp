@@ -241,7 +241,7 @@ static int choose_segment_count(const line_mesh_edge &edge)
         n = count_to_show_shape_twice(edge, n);
         if (n == 1)
             return 2;
-        if (n % 2) { // on purpose the even neighbour farther from the ideal count, mostly n - 1
+        if (n % 2) { // on purpose the even neighbour whose ratio to the ideal count is worse, mostly n - 1
             const double ideal = ideal_count(edge);
             return std::abs(1 - ideal / (n + 1)) > std::abs(1 - ideal / (n - 1)) ? n + 1 : n - 1;
         }

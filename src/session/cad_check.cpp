@@ -147,14 +147,23 @@ static double measure_gap(const edge_use &use, int count, const double *uv, cons
 }
 
 // Whether the mesh of a lone face keeps just the points that an edge was given: nothing is lost then.
-static bool keeps_points(const veldra_session &session, const edge_use &use, int count)
+static bool keeps_points(const veldra_session &session, const edge_use &use, int count, const double *xyz,
+                         double tolerance)
 {
     orvel_dcad_edge_discretization *imposed = nullptr;
     int32_t faces = 0, kept = 0, required = 0;
-    return orvel_cad_get_face_count(session.used.cad, &faces) == status_ok && faces == 1 &&
-           orvel_dcad_query_edge_discretization(session.used.dcad, use.edge, &imposed) == status_ok &&
-           orvel_dcad_edge_discretization_get_vertex_count(imposed, &kept) == status_ok && kept == count &&
-           orvel_dcad_edge_discretization_query_property(imposed, dcad_required, &required) == status_ok && required;
+    bool keeps = orvel_cad_get_face_count(session.used.cad, &faces) == status_ok && faces == 1 &&
+                 orvel_dcad_query_edge_discretization(session.used.dcad, use.edge, &imposed) == status_ok &&
+                 orvel_dcad_edge_discretization_get_vertex_count(imposed, &kept) == status_ok && kept == count &&
+                 orvel_dcad_edge_discretization_query_property(imposed, dcad_required, &required) == status_ok &&
+                 required;
+    for (int i = 0; i < count && keeps; i++, xyz += 3) {
+        vec3 at;
+        keeps = orvel_dcad_edge_discretization_get_vertex_coordinates(imposed, i + 1, nullptr, nullptr, at.data()) ==
+                    status_ok &&
+                length(at - vec3{xyz[0], xyz[1], xyz[2]}) <= tolerance;
+    }
+    return keeps;
 }
 
 // They have each point twice: in the parameter plane and in space.
@@ -177,7 +186,7 @@ static int check_given_points(cad_check &check, edge_use &use, double tolerance)
             "and v\n",
             use.id, worst, use.face_id);
     } else if (use.is_known && !use.is_degenerated && !check.is_told(of_pieces) &&
-               !keeps_points(check.session, use, count)) {
+               !keeps_points(check.session, use, count, xyz, tolerance)) {
         const double gap = measure_gap(use, count, uv, xyz, tolerance);
         use.is_cut_short = gap > tolerance + worst;
         if (use.is_cut_short)

@@ -502,6 +502,43 @@ TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
     }
 }
 
+static cad_model_ptr half_pipe(orvel_context *context, const model_options &)
+{
+    model_patch half{{}, {0, 0}, {std::acos(-1), 1}};
+    half.surface.kind = model_surface::cylinder;
+    return model_patches(context, {half}, {.samples = 4}); // arcs of five points
+}
+
+TEST(mistakes, in_the_points_of_a_lone_face_are_told_unless_its_mesh_has_just_these)
+{
+    for (const double power : {1, 2}) { // the mesh has others then
+        session_on_model on(half_pipe);
+        orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
+        orvel_cad_face *face = nullptr;
+        orvel_cad_get_face(on.model->cad, 1, &face);
+        for (const int32_t arc : {1, 3}) {
+            orvel_cad_edge *edge = nullptr;
+            orvel_dcad_edge_discretization *points = nullptr;
+            double first = 0, last = 0;
+            orvel_cad_face_get_edge(face, arc, &edge);
+            orvel_cad_edge_get_range(edge, &first, &last);
+            orvel_dcad_get_edge_discretization(dcad, edge, &points);
+            orvel_dcad_edge_discretization_set_vertex_count(points, 5);
+            for (int i = 0; i < 5; i++)
+                orvel_dcad_edge_discretization_set_vertex_coordinates(
+                    points, i + 1, first + std::pow(i / 4.0, power) * (last - first), nullptr, nullptr);
+            orvel_dcad_edge_discretization_set_property(points, 1);
+        }
+        orvel_veldra_session_delete(on.session); // it has its model already
+        on.session = orvel_veldra_session_new(on.context);
+        orvel_veldra_set_dcad(on.session, dcad);
+        on.set("global_physical_size", "0.3");
+        EXPECT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(on.said.find("leaves the surface by") != std::string::npos, power != 1) << on.said;
+        orvel_dcad_delete(dcad);
+    }
+}
+
 // Faults that are told leave elements of about the size wanted. The ends of edges have no ids, as none are needed.
 TEST(mistakes, leave_no_needles)
 {

@@ -266,8 +266,12 @@ int mesh2cad_translate_sizemap(const mesh2cad_context *context, orvel_sizemap *m
     TRY(orvel_sizemap_get_function(map, &mapping->function));
     TRY(orvel_sizemap_get_user_data(map, &mapping->data));
     TRY(translation->map_tags(cad, mapping->ids));
+    orvel_tag_system *tags = nullptr;
     if (context) // a caller who gives a CAD its tag system knows all the tags there
-        TRY(orvel_cad_get_tag_system(cad, &mapping->tags));
+        TRY(orvel_cad_get_tag_system(cad, &tags));
+    mapping->tags = orvel_tag_system_clone(tags); // the CAD may be gone before the run asks
+    if (tags && !mapping->tags)
+        return status_no_memory;
     made = mesh2cad_sizemap_new(cad, translation->to, translation->function, mapping.release(),
                                 mesh2cad_sizemap_mapping_free);
     return made ? status_ok : status_no_memory;

@@ -27,7 +27,9 @@ struct mesh2cad_sizemap_mapping {
     void *data = nullptr;
     int_map ids;                      // from the id on the CAD to the one that the function knows, a tag for example
     int last_own_id = INT32_MIN;      // up to this one the function knows the ids as they are
-    orvel_tag_system *tags = nullptr; // null, or knows those behind one that stands for several bodies
+    orvel_tag_system *tags = nullptr; // own; null, or knows those behind one that stands for several bodies
+
+    ~mesh2cad_sizemap_mapping() { orvel_tag_system_delete(tags); }
 
     // False for an id that the function doesn't know.
     bool find(int id, int &known) const;
