@@ -89,6 +89,7 @@ static void lenses(trial &t)
     };
     t.m.turn({below > 0 ? cap(below, -1) : line(0, 0, 1, 0), backwards(cap(above, 1))}, t.d.between(0, 6));
     t.tell("bulges %.3g and %.3g", above, below);
+    t.m.how.hairs &= above > 0.01;       // thinner ones are a single face where their rims miss each other
     t.set("use_volume_proximity", "no"); // towards the rim they get as thin as can be, and sizes with them
     t.size = t.d.between(0.15, 0.9);
 }
@@ -301,7 +302,7 @@ static void declared_balls(trial &t)
         t.m.add(moved(sphere(1), double(i) * shift), loops);
     }
     t.m.periods.push_back({1, 2, shift, {}});
-    t.m.how.seams = t.d.chance(0.2), t.m.how.points = 0;
+    t.m.how.seams = t.d.chance(0.2), t.m.how.points = 0, t.m.how.hairs = false;
     t.size = t.d.between(0.15, 0.3);
 }
 
@@ -322,7 +323,7 @@ static void declared_bends(trial &t)
     }
     t.tell("ends waver by %.2g", wave);
     t.m.periods.push_back({1, 2, {12, 0, 0}, {}});
-    t.m.how.seams = false, t.m.how.points = 0;
+    t.m.how.seams = false, t.m.how.points = 0, t.m.how.hairs = false;
     t.size = small * t.d.between(0.2, 0.3);
 }
 
@@ -699,6 +700,7 @@ static void small_parts(trial &t)
 static void expect_contact(trial &t, int first, int second)
 {
     t.is_special = true;
+    t.m.how.hairs = false; // they may be wider than the tolerance
     t.set("process_3d_topology", "yes");
     t.set("remove_duplicate_cad_faces", "yes");
     t.also = [&t, first, second](const mesh_data &mesh) {

@@ -6,6 +6,7 @@
 #include "orvel_veldra.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <deque>
 #include <functional>
@@ -240,13 +241,14 @@ struct manner {     // how a model is handed over
     bool curves3d = false, ids = true, directions = true, seams = true, tags = true, reversed = false;
     bool away = false;   // edges lie periods away from each other, where no seams are drawn
     bool uneven = false; // parameters are stretched, shifted and exchanged
+    bool hairs = false;  // as readers of CAD files do: short edges, called degenerated, close gaps at corners
 
     std::string text() const
     {
         const std::pair<bool, const char *> flags[] = {
             {curves3d, " curves3d"}, {!ids, " no-ids"},   {!directions, " no-directions"},
             {!seams, " no-seams"},   {!tags, " no-tags"}, {reversed, " reversed"},
-            {away, " away"},         {uneven, " uneven"}};
+            {away, " away"},         {uneven, " uneven"}, {hairs, " hairs"}};
         std::string all = points ? "points=" + std::to_string(points) : "functions";
         for (const auto &[is_set, name] : flags)
             all += is_set ? name : "";
@@ -318,6 +320,8 @@ struct model {
 
     void draw_manner(dice &d)
     {
+        of_hairs.bits.seed(dice(d).bits()); // so that no other draw depends on them
+        how.hairs = of_hairs.chance(0.2);
         if (d.chance(0.5))
             where.unit = d.chance(0.5) ? d.evenly(1e-3, 1e3) : d.chance(0.5) ? 1e-3 : 1e3;
         if (d.chance(0.3))
@@ -339,6 +343,7 @@ struct model {
         how.reversed = d.chance(0.3);
         how.away = d.chance(0.2);
         how.uneven = d.chance(0.3);
+        how.hairs &= how.ids;
     }
 
     orvel_cad *hand_over(orvel_context *context, dice &d)
@@ -428,6 +433,7 @@ struct model {
   private:
     std::vector<vec3> points;
     std::vector<int> wires; // their curves
+    dice of_hairs;
 
     struct given_face {
         const model *owner;
@@ -556,7 +562,7 @@ struct model {
         return s.periods[0] > 0 && (s.periods[1] > 0 || (is_pole(s.v_low) && is_pole(s.v_high)));
     }
 
-    void hand_over_edge(orvel_cad_face *out, given_face &on, const face &f, const side &s, bool is_inner, dice &d)
+    void hand_over_edge(orvel_cad_face *out, given_face &on, const face &f, const side &s, dice &d)
     {
         const shared_curve &shared = curves[s.id - 1];
         const bool back = how.reversed && d.chance(0.5);
@@ -579,7 +585,7 @@ struct model {
             edge = orvel_cad_edge_new(out, s.id, 0, 1, edge_at, &e);
         if (how.curves3d && !how.points)
             orvel_cad_edge_set_curve3d(edge, edge_in_space, &e);
-        if (is_inner)
+        if (s.is_inner)
             orvel_cad_edge_set_property(edge, 1);
         orvel_cad_edge_set_tag(edge, how.tags ? s.id : 0);
         orvel_cad_edge_set_degenerated(edge, shared.is_pole);
@@ -591,6 +597,39 @@ struct model {
             orvel_cad_edge_set_orientation(edge, back != on.exchanged ? -1 : 1);
         if (how.directions && !shared.is_pole)
             orvel_cad_edge_set_coorientation(edge, s.is_along != back ? 1 : -1);
+    }
+
+    // Cuts sides short at some corners, and gives the straight edges that close the gaps.
+    std::vector<side> cut_corners(std::vector<side> &sides)
+    {
+        std::vector<side> hairs;
+        std::vector<std::array<double, 2>> cut(sides.size()); // parts of each side, at its ends
+        const auto cut_end = [&](size_t i, int which, double gap) {
+            const shared_curve &c = curves[sides[i].id - 1];
+            cut[i][which] = c.is_pole ? 0 : gap / c.length;
+            return sides[i].at(which ? 1 - cut[i][1] : cut[i][0]);
+        };
+        for (size_t i = 0; i < sides.size(); i++)
+            for (size_t k = 0; k < sides.size(); k++) {
+                const int corner = sides[i].corners[1], end = sides[i].ends[1];
+                if (sides[k].corners[0] != corner || sides[i].is_inner || sides[k].is_inner ||
+                    cut[i][1] + cut[k][0] > 0 || !of_hairs.chance(0.3))
+                    continue;
+                double shortest = INFINITY; // of all edges there: none may change its length by much
+                for (const shared_curve &c : curves)
+                    if (!c.is_pole && (c.ends[0] == end || c.ends[1] == end))
+                        shortest = std::min(shortest, c.length);
+                const double gap = shortest * of_hairs.evenly(1e-6, 5e-3);
+                const place a = cut_end(i, 1, gap), b = cut_end(k, 0, gap * of_hairs.between(0, 1));
+                curves.push_back({{end, end}, {}, 0, true});
+                std::fill(std::begin(curves.back().at), std::end(curves.back().at), points[end - 1]);
+                side hair{line(a.u.f, a.v.f, b.u.f, b.v.f), 0, {corner, corner}, {end, end}, false, true};
+                hair.id = static_cast<int>(curves.size());
+                hairs.push_back(hair);
+            }
+        for (size_t i = 0; i < sides.size(); i++)
+            sides[i].at = [at = sides[i].at, c = cut[i]](const jet &t) { return at(c[0] + (1 - c[0] - c[1]) * t); };
+        return hairs;
     }
 
     void hand_over_face(orvel_cad *cad, const face &f, int32_t id, dice &d)
@@ -623,12 +662,19 @@ struct model {
         if (is_periodic)
             orvel_cad_face_set_surface_periodicity(out, returns[0] > 0, returns[1] > 0, returns[0], returns[1]);
         std::set<int> lines; // of seams that aren't drawn, where other faces stand on them
+        std::vector<side> drawn;
         for (const side &s : f.sides) {
             const shared_curve &c = curves[s.id - 1];
-            if (how.seams || !(c.is_pole || (c.seams > 0 && is_periodic)))
-                hand_over_edge(out, given, f, s, s.is_inner, d);
-            else if (c.uses > 2 && !c.is_pole && lines.insert(s.id).second)
-                hand_over_edge(out, given, f, s, true, d);
+            const bool is_drawn = how.seams || !(c.is_pole || (c.seams > 0 && is_periodic));
+            if (is_drawn || (c.uses > 2 && !c.is_pole && lines.insert(s.id).second)) {
+                drawn.push_back(s);
+                drawn.back().is_inner |= !is_drawn;
+            }
         }
+        const std::vector<side> hairs = how.hairs ? cut_corners(drawn) : std::vector<side>();
+        for (const side &s : drawn)
+            hand_over_edge(out, given, f, s, d);
+        for (const side &s : hairs)
+            hand_over_edge(out, given, f, s, of_hairs);
     }
 };
