@@ -325,22 +325,27 @@ TEST(face_repair, takes_a_hair_at_a_corner_for_a_point)
     EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).area, 100, 0.2);
 }
 
-// Tiny edges go as well, but not without a word.
-TEST(face_repair, tells_of_a_tiny_edge_between_one_point)
+// An edge between one point goes as well, but not without a word, also where tiny edges are to stay.
+TEST(face_repair, tells_of_a_short_edge_between_one_point)
 {
-    const vec2 corners[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 10 - 1e-5}};
     const int points[] = {1, 2, 3, 4, 4};
-    function_edge sides[5];
-    session_on_model on(empty_model);
-    model_surface plane;
-    orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &plane);
-    for (int k = 0; k < 5; k++) {
-        sides[k] = {corners[k], corners[(k + 1) % 5]};
-        sides[k].add_to(face, k + 1, points[k], points[(k + 1) % 5]);
-    }
-    on.set("global_physical_size", "1");
-    EXPECT_EQ(on.compute(), 0);
-    EXPECT_NE(on.said.find("A tiny CAD edge on face with id 1 has been removed"), std::string::npos) << on.said;
+    for (const double length : {1e-5, 0.05})
+        for (const char *remove_tiny : {"yes", "no"}) {
+            const vec2 corners[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 10 - length}};
+            function_edge sides[5];
+            session_on_model on(empty_model);
+            model_surface plane;
+            orvel_cad_face *face = orvel_cad_face_new(on.model->cad, 1, evaluate_model_surface, &plane);
+            for (int k = 0; k < 5; k++) {
+                sides[k] = {corners[k], corners[(k + 1) % 5]};
+                sides[k].add_to(face, k + 1, points[k], points[(k + 1) % 5]);
+            }
+            on.set("global_physical_size", "1");
+            on.set("remove_tiny_uv_edges", remove_tiny);
+            EXPECT_EQ(on.compute(), 0);
+            EXPECT_NE(on.said.find("A tiny CAD edge on face with id 1 has been removed"), std::string::npos)
+                << length << on.said;
+        }
 }
 
 // The rims of a pipe end a period away in its parameter plane, whether it is cut straight or askew.

@@ -13,6 +13,7 @@
 #include <limits>
 
 constexpr double tiny_uv_length = 1e-5;   // in parts of the diagonal of the uv box
+constexpr double longest_gap = 0.01;      // likewise
 constexpr double coincident_uv = 1e-6;    // likewise
 constexpr double coincident_point = 1e-8; // likewise
 constexpr double far_in_uv = 0.01;        // likewise
@@ -99,17 +100,31 @@ int kordo_face_remove_redundant_point_curves(kordo_face &face)
 
 // ---- Tiny curves ----
 
+// Whether a curve is a short straight edge whose ends have become one point: readers of CAD files close gaps between
+// others by such. The halves of a small hole are bent in space, and so are the rims of a pipe. An edge of some length
+// whose corners the caller mixes up is no gap.
+static bool is_closed_gap(const kordo_curve &curve)
+{
+    constexpr double straight = 1.01; // length over the way between the ends
+    const curve_sample &first = kordo_curve_end(curve, kordo_first_end), &last = kordo_curve_end(curve, kordo_last_end);
+    return kordo_curve_uv_point(curve, kordo_first_end).id == kordo_curve_uv_point(curve, kordo_last_end).id &&
+           curve.xyz_length <= straight * length(last.xyz - first.xyz) &&
+           (length2(last.uv - first.uv) < square(longest_gap * curve.face->uv_diagonal) ||
+            kordo_curve_is_degenerated(curve));
+}
+
 int kordo_face_process_tiny_uv_edges(kordo_face &face)
 {
     for (kordo_curve *curve : face.curves) {
         if (!kordo_curve_is_edge(curve))
             continue;
-        if (curve->uv_length < tiny_uv_length * face.uv_diagonal)
+        const bool is_gap = is_closed_gap(*curve);
+        if (is_gap || curve->uv_length < tiny_uv_length * face.uv_diagonal)
             curve->flags |= kordo_curve_tiny_uv;
         if (!(curve->flags & kordo_curve_tiny_uv) || !kordo_curve_can_collapse(*curve, false))
             continue;
         const bool as_given = curve->edge_key == curve->xyz_edge_id && !(curve->flags & kordo_curve_split_piece);
-        if (as_given && !face.model->process->options.remove_tiny_uv_edges) {
+        if (as_given && !is_gap && !face.model->process->options.remove_tiny_uv_edges) {
             if (!(curve->flags & kordo_curve_told_tiny))
                 kordo_report_face(face, message_tiny_kept,
                                   "A tiny CAD edge on face with id %ld was left in the CAD as a results of the "

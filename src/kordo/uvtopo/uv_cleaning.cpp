@@ -6,8 +6,6 @@
 #include "foundation/geometry.h"
 #include "kordo/uvtopo/curves_at_point.h"
 #include "kordo/uvtopo/uv_cleaning_ends.h"
-#include "kordo/xyztopo/collapse.h"
-#include "kordo/xyztopo/curve_edits.h"
 
 #include <limits>
 
@@ -336,30 +334,6 @@ static bool are_one_point(const uv_search &search, const curve_end &a, const cur
     return kordo_face_close_points_pair_test(face, p, q, square(coincident * face.uv_diagonal), close2);
 }
 
-// Straight edges whose ends have become one point are nothing: readers of CAD files close gaps between others by them.
-// The halves of a small hole are bent in space, and so are the rims of a pipe. An edge of some length whose corners the
-// caller mixes up is no such gap.
-static bool is_closed_gap(const kordo_curve &curve)
-{
-    constexpr double straight = 1.01; // length over the way between the ends
-    const curve_sample &first = kordo_curve_end(curve, kordo_first_end), &last = kordo_curve_end(curve, kordo_last_end);
-    return kordo_curve_uv_point(curve, kordo_first_end).id == kordo_curve_uv_point(curve, kordo_last_end).id &&
-           curve.xyz_length <= straight * length(last.xyz - first.xyz) &&
-           (length2(last.uv - first.uv) < square(close_by * curve.face->uv_diagonal) ||
-            kordo_curve_is_degenerated(curve));
-}
-
-static void collapse_closed_gaps(kordo_face &face)
-{
-    // Shorter ones are left to the steps that tell the caller of them.
-    const double shortest =
-        (face.model->process->options.remove_tiny_uv_edges ? almost_coincident : coincident) * face.uv_diagonal;
-    for (kordo_curve *curve : face.curves)
-        if (kordo_curve_is_edge(curve) && curve->uv_length >= shortest && is_closed_gap(*curve) &&
-            kordo_curve_can_collapse(*curve, false))
-            kordo_curve_collapse(*curve);
-}
-
 int kordo_face_merge_close_points(kordo_face &face)
 {
     uv_search search(face, {});
@@ -374,6 +348,5 @@ int kordo_face_merge_close_points(kordo_face &face)
                     if (a.point().id != b.point().id && are_one_point(search, a, b))
                         TRY(join_close_ends(face, a, b));
         }
-    collapse_closed_gaps(face);
     return status_ok;
 }

@@ -22,7 +22,8 @@ bool kordo_face_boundary_is_closed(const kordo_face &face);
 // Removes point curves that are one with another curve or point. A curve that passes through one gets an end there.
 [[nodiscard]] int kordo_face_remove_redundant_point_curves(kordo_face &face);
 
-// Collapses the curves that have next to no length in uv, or reports them, as the options say.
+// Collapses the curves that have next to no length in uv, or reports them, as the options say; gaps closed by a short
+// edge between one point always collapse.
 [[nodiscard]] int kordo_face_process_tiny_uv_edges(kordo_face &face);
 
 // Folds boundary curves that coincide in uv; discards a face of which nothing is left.

@@ -34,7 +34,7 @@ inline bool is_loop(const kordo_curve &curve)
 }
 
 // Whether the ends that the CAD calls one lie together in the parameter plane, too, and not on opposite sides of the
-// curve's box: those of a rim are a period apart, however it winds.
+// curve's box, as those of a rim do, a period apart.
 bool has_closed_ends(const kordo_curve &curve);
 
 // What lies on the surface of a face between two samples, at a fraction of the way in its parameter plane.
