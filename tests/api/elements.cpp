@@ -697,3 +697,16 @@ TEST(elements, stretched_quadrangles_keep_their_corners)
     std::string faults;
     EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).min_angle, 35);
 }
+
+// There is room for eight equal ones, and nothing to halve.
+TEST(elements, of_a_plate_are_rectangles)
+{
+    session_on_model on([](orvel_context *context, const model_options &) {
+        return model_patches(context, {{{}, {0, 0}, {3, 3.5}}});
+    });
+    on.set("element_generation", "full_quad");
+    on.set("global_physical_size", "1");
+    ASSERT_EQ(on.compute(), 0) << on.said;
+    std::string faults;
+    EXPECT_NEAR(measure_mesh(on.mesh(), nullptr, faults).min_angle, 90, 1e-6);
+}

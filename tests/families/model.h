@@ -320,7 +320,7 @@ struct model {
 
     void draw_manner(dice &d)
     {
-        of_hairs.bits.seed(dice(d).bits()); // so that no other draw depends on them
+        of_hairs.bits.seed(dice(d).bits()); // drawn apart: models without them stay as they were
         how.hairs = of_hairs.chance(0.2);
         if (d.chance(0.5))
             where.unit = d.chance(0.5) ? d.evenly(1e-3, 1e3) : d.chance(0.5) ? 1e-3 : 1e3;
@@ -599,8 +599,8 @@ struct model {
             orvel_cad_edge_set_coorientation(edge, s.is_along != back ? 1 : -1);
     }
 
-    // Cuts sides short at some corners, and gives the straight edges that close the gaps.
-    std::vector<side> cut_corners(std::vector<side> &sides)
+    // Cuts sides short at some corners, and adds the straight edges that close the gaps.
+    void cut_corners(std::vector<side> &sides)
     {
         std::vector<side> hairs;
         std::vector<std::array<double, 2>> cut(sides.size()); // parts of each side, at its ends
@@ -629,7 +629,7 @@ struct model {
             }
         for (size_t i = 0; i < sides.size(); i++)
             sides[i].at = [at = sides[i].at, c = cut[i]](const jet &t) { return at(c[0] + (1 - c[0] - c[1]) * t); };
-        return hairs;
+        sides.insert(sides.end(), hairs.begin(), hairs.end());
     }
 
     void hand_over_face(orvel_cad *cad, const face &f, int32_t id, dice &d)
@@ -671,10 +671,9 @@ struct model {
                 drawn.back().is_inner |= !is_drawn;
             }
         }
-        const std::vector<side> hairs = how.hairs ? cut_corners(drawn) : std::vector<side>();
+        if (how.hairs)
+            cut_corners(drawn);
         for (const side &s : drawn)
             hand_over_edge(out, given, f, s, d);
-        for (const side &s : hairs)
-            hand_over_edge(out, given, f, s, of_hairs);
     }
 };

@@ -231,7 +231,7 @@ static int measure(const halving &h, int t, int k, bool stays, long_edge &edge)
         (void)point_segment_dist2(apex, start, end, foot);
         TRY(mesh2d_length_3d(mesh, apex, size, start + foot * (end - start), size, height));
         TRY(mesh2d_length_3d(mesh, start, size, end, size, length));
-        edge.excess = own > longest || height < 1 ? advantage * length / longest : 0;
+        edge.excess = own > longest || (length > longest && height < 1) ? advantage * length / longest : 0;
         return status_ok;
     }
     for (const int end : {a, b})
