@@ -474,6 +474,20 @@ TEST(mistakes, in_a_model_are_repaired_or_named)
         }
 }
 
+// Requires points on an edge: evenly with a power of 1, else closer to its beginning.
+static void require_points(orvel_dcad *dcad, orvel_cad_edge *edge, int32_t count, double power)
+{
+    orvel_dcad_edge_discretization *points = nullptr;
+    double first = 0, last = 0;
+    orvel_cad_edge_get_range(edge, &first, &last);
+    orvel_dcad_get_edge_discretization(dcad, edge, &points);
+    orvel_dcad_edge_discretization_set_vertex_count(points, count);
+    for (int i = 0; i < count; i++)
+        orvel_dcad_edge_discretization_set_vertex_coordinates(
+            points, i + 1, first + std::pow(i / (count - 1.0), power) * (last - first), nullptr, nullptr);
+    orvel_dcad_edge_discretization_set_property(points, 1);
+}
+
 TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
 {
     for (const bool imposed : {false, true}) { // the mesh has just these points then
@@ -481,17 +495,8 @@ TEST(mistakes, that_open_a_mesh_are_told_by_its_status)
         on.point_count = 3;
         on.redraw(7, 14, {});
         orvel_dcad *dcad = orvel_dcad_new(on.model->cad);
-        if (imposed) {
-            orvel_dcad_edge_discretization *points = nullptr;
-            double first = 0, last = 0;
-            orvel_cad_edge_get_range(on.edge(7, 14), &first, &last);
-            orvel_dcad_get_edge_discretization(dcad, on.edge(7, 14), &points);
-            orvel_dcad_edge_discretization_set_vertex_count(points, 3);
-            for (int i = 0; i < 3; i++)
-                orvel_dcad_edge_discretization_set_vertex_coordinates(points, i + 1, first + i * (last - first) / 2,
-                                                                      nullptr, nullptr);
-            orvel_dcad_edge_discretization_set_property(points, 1);
-        }
+        if (imposed)
+            require_points(dcad, on.edge(7, 14), 3, 1);
         orvel_veldra_session_delete(on.session); // it has its model already
         on.session = orvel_veldra_session_new(on.context);
         orvel_veldra_set_dcad(on.session, dcad);
@@ -518,16 +523,8 @@ TEST(mistakes, in_the_points_of_a_lone_face_are_told_unless_its_mesh_has_just_th
         orvel_cad_get_face(on.model->cad, 1, &face);
         for (const int32_t arc : {1, 3}) {
             orvel_cad_edge *edge = nullptr;
-            orvel_dcad_edge_discretization *points = nullptr;
-            double first = 0, last = 0;
             orvel_cad_face_get_edge(face, arc, &edge);
-            orvel_cad_edge_get_range(edge, &first, &last);
-            orvel_dcad_get_edge_discretization(dcad, edge, &points);
-            orvel_dcad_edge_discretization_set_vertex_count(points, 5);
-            for (int i = 0; i < 5; i++)
-                orvel_dcad_edge_discretization_set_vertex_coordinates(
-                    points, i + 1, first + std::pow(i / 4.0, power) * (last - first), nullptr, nullptr);
-            orvel_dcad_edge_discretization_set_property(points, 1);
+            require_points(dcad, edge, 5, power);
         }
         orvel_veldra_session_delete(on.session); // it has its model already
         on.session = orvel_veldra_session_new(on.context);
