@@ -1,5 +1,6 @@
 // What elements look like at awkward places: poles, thin bodies, edges that the caller has given points.
 #include "function_edges.h"
+#include "support/flat_face.h"
 
 // Towards its apex a cone gets as thin as two elements; they must not fall together.
 TEST(elements, goes_round_thin_bodies)
@@ -429,6 +430,36 @@ TEST(elements, keep_the_shape_of_a_ball_whatever_its_size)
         std::string faults;
         EXPECT_GT(measure_mesh(on.mesh(), on.model.get(), faults).area, 0.9 * 4 * M_PI) << size;
         EXPECT_EQ(faults, "");
+    }
+}
+
+// A ball below the origin, laid on a plane by rays from there: a face without seam and pole.
+static int evaluate_hanging_ball(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3],
+                                 double duv[3], double dvv[3], void *data)
+{
+    vec3 flat, u, v;
+    (void)evaluate_flat(uv, flat.data(), u.data(), v.data(), duu, duv, dvv, data);
+    const double part = 2 / length2(flat);
+    const auto bent = [&](const vec3 &along) { return part * (along - part * dot(flat, along) * flat); };
+    for (const auto &[to, value] : {std::pair{xyz, part * flat}, {du, bent(u)}, {dv, bent(v)}})
+        for (int k = 0; to && k < 3; k++)
+            to[k] = value[k];
+    return 0;
+}
+
+// No quadrangles go from side to side of its rim.
+TEST(elements, reach_the_bottom_of_a_small_ball)
+{
+    for (const auto &[generation, size] : {std::pair{"quad_dominant", "1"}, {"full_quad", "2"}}) {
+        session_on_model on(empty_model);
+        add_flat_face(*on.model, {flat_arc(1, 1, 1, 2.5, 0.3, 0.3 + 2 * M_PI, {0.1, 0})},
+                      {.o = {0, 0, -1}, .x = {1.1, 0, 0}}, evaluate_hanging_ball);
+        on.set("element_generation", generation);
+        on.set("global_physical_size", size);
+        on.set("max_size", size);
+        ASSERT_EQ(on.compute(), 0) << on.said;
+        std::string faults;
+        EXPECT_GT(measure_mesh(on.mesh(), nullptr, faults).area, 3) << generation; // that of the rim is 1
     }
 }
 

@@ -227,6 +227,42 @@ TEST(patch_mesher, tries_a_structured_grid_first)
     }
 }
 
+// A vault 2 wide and a little higher than half of that; u runs across.
+static int vault(const double uv[2], double xyz[3], double du[3], double dv[3], double duu[3], double duv[3],
+                 double dvv[3], void *data)
+{
+    constexpr double height = 1.2;
+    TRY(plane_surface(uv, xyz, du, dv, duu, duv, dvv, data));
+    if (xyz)
+        xyz[2] = height * (1 - uv[0] * uv[0]);
+    if (du)
+        du[2] = -2 * height * uv[0];
+    if (duu)
+        duu[2] = -2 * height;
+    return 0;
+}
+
+// Quadrangles across a short rim would hide what rises above it, as they do with a small ball. Strips and tubes keep
+// their rows.
+TEST(patch_mesher, closes_no_short_rim_flat)
+{
+    const struct {
+        int rows;
+        const char *has_seam;
+        int kept;
+    } cases[] = {{1, "no", 0}, {3, "no", 0}, {4, "no", 1}, {3, "yes", 1}};
+    for (const auto &[rows, has_seam, kept] : cases) {
+        test_face face = {
+            vault, [](const vec2 &) { return 2.5; }, {}, {rectangle({-1, 0}, {1, 2.0 * rows}, 1, rows, 1, rows)}};
+        patch_run run;
+        ASSERT_EQ(run.set("element_generation", "quad_dominant"), 0);
+        ASSERT_EQ(run.set("has_periodicity", has_seam), 0);
+        ASSERT_EQ(set_face(run.mesher, face), 0);
+        ASSERT_EQ(patch_mesher_compute(run.mesher), 0);
+        EXPECT_EQ(run.mesher->structured_kept, kept) << rows;
+    }
+}
+
 // Vertices of curves that are given as points lie beside the surface, and bend the cells around them.
 TEST(patch_mesher, cuts_those_cells_of_a_grid_that_are_not_plane)
 {

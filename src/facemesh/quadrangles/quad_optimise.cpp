@@ -8,6 +8,7 @@
 #include "facemesh/quadrangles/full_quads.h"
 #include "facemesh/triangles/front.h"
 #include "facemesh/triangles/optimise.h"
+#include "foundation/geometry.h"
 
 #include <algorithm>
 #include <cmath>
@@ -279,6 +280,21 @@ static bool is_measured(const mesh2d &mesh, int t, int k)
              (in_layer(triangle.vertices[next_corner(k)]) || in_layer(triangle.vertices[previous_corner(k)])));
 }
 
+// Whether a quadrangle passes far below the surface, as those do that close a small ball from side to side of its rim.
+static bool hides_shape(mesh2d &mesh, int t)
+{
+    constexpr double deepest = 0.35; // of its diagonal, which then takes 140 degrees of a circle
+    const mesh2d_triangle &triangle = mesh.triangles[t];
+    const int k = partner_edge(triangle);
+    const mesh2d_point &a = mesh.points[triangle.vertices[next_corner(k)]];
+    const mesh2d_point &b = mesh.points[triangle.vertices[previous_corner(k)]];
+    vec3 middle;
+    double part;
+    surface_eval_move(mesh.eval, to_real(mesh, 0.5 * (a.uv + b.uv)));
+    return mesh2d_surface_point(mesh.eval, middle) == status_ok &&
+           point_segment_dist2(middle, a.xyz, b.xyz, part) > deepest * deepest * length2(b.xyz - a.xyz);
+}
+
 // Judges an imported structured mesh by its metric lengths and its shapes: mesh2d_rejected is the verdict. The largest
 // deviation of a length is told when none is beyond the tolerance.
 static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, double tolerance, double &largest)
@@ -310,9 +326,15 @@ static int mesh2d_quad_accept_structured(mesh2d &mesh, double target_length, dou
         }
     quad_thresholds thresholds;
     thresholds.flags = quad_thresholds_convex;
+    // A short rim without a vertex inside. Longer ones bound strips, and those with a seam tubes, which show most of
+    // their shape.
+    constexpr int longest_rim = 8;
+    const bool may_be_flat = mesh.point_count == mesh.base_point_count && !mesh.has_periodicity &&
+                             mesh.point_count <= mesh2d_box_corners + longest_rim;
     for (int t = 1; t <= mesh.triangle_count; t++)
         if (is_judged(t) && mesh.triangles[t].pair &&
-            !mesh2d_quad_check_pair(mesh, t, partner(mesh.triangles[t]), thresholds, 0)) {
+            (!mesh2d_quad_check_pair(mesh, t, partner(mesh.triangles[t]), thresholds, 0) ||
+             (may_be_flat && hides_shape(mesh, t)))) {
             mesh.flags |= mesh2d_rejected;
             break;
         }
