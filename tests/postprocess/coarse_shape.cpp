@@ -152,12 +152,41 @@ TEST(coarse_shape, sides_half_way_across_a_groove_stay)
 }
 
 // The wall of a hole in a thin sheet, where the chords of its two circles lie as deep as the sides between them: a
-// point there would be a notch in the sheet.
+// point there would be a notch in the sheet, also where a chord takes a third of the circle.
 TEST(coarse_shape, the_rim_of_a_hole_has_no_groove)
 {
     model_surface ring{model_surface::torus};
     ring.R = 100, ring.r = 1;
-    EXPECT_EQ(vertices_added_between(ring, {0.002, 3}), 0);
+    for (const double high : {3.0, 2 * third})
+        EXPECT_EQ(vertices_added_between(ring, {0.002, high}), 0) << high;
+}
+
+// A third of a circle in a low wall, with flat faces at its foot and its top. Around a hole these lie outside, and a
+// point in the wall would fold elements onto them; around a disc it shows the outline.
+TEST(coarse_shape, the_rim_of_a_thin_disc_stays_round)
+{
+    constexpr double height = 0.1;
+    const vec3 start{1, 0, 0}, end{std::cos(third), std::sin(third), 0}, outside = start + end;
+    for (const auto &[to, more] : {std::pair{outside, 0}, {-outside, 1}}) {
+        context_owner owner;
+        const model_surface foot{.o = start, .x = end - start, .y = to},
+            top{.o = start + vec3{0, 0, height}, .x = end - start, .y = to};
+        const cad_model_ptr plate = model_patches(
+            owner.context,
+            {{{model_surface::cylinder}, {0, 0}, {third, height}}, {foot, {0, 0}, {1, 1}}, {top, {0, 0}, {1, 1}}});
+        const std::vector<std::vector<int>> halves{{0, 1, 2}, {2, 1, 3}};
+        const face_elements flat{{{0, 0}, {1, 0}, {0, 1}, {1, 1}}, halves};
+        smesh mesh;
+        ASSERT_EQ(make_given_smesh(mesh, owner.context, plate->cad,
+                                   {{{{0, 0}, {third, 0}, {0, height}, {third, height}}, halves}, flat, flat}),
+                  0);
+        EXPECT_EQ(smesh_prepare(mesh), 0);
+        for (aniso_metric &wanted : mesh.sizes)
+            wanted.size() = 1;
+        const int before = mesh.vertices.count;
+        ASSERT_EQ(mpp_split_folded_triangles(mesh), 0);
+        EXPECT_EQ(mesh.vertices.count - before, more);
+    }
 }
 
 // Half the parameter is three quarters of the way across, which is no depth.

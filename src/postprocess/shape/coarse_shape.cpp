@@ -76,6 +76,56 @@ static double deepest_place(const smesh &mesh, const int (&triangles)[2], const 
                           : deepest;
 }
 
+// The side of a triangle on a rim of a wall that is far lower than that depth, when another side runs along the wall as
+// well; -1 otherwise.
+static int rim_of_low_wall(const smesh &mesh, const smesh_element &element, int side, double deepest)
+{
+    const double low = 0.5 * deepest;
+    const int next = element.next(side), previous = element.previous(side);
+    const int across =
+        smesh_side_length2(mesh, element, next) < smesh_side_length2(mesh, element, previous) ? next : previous;
+    const int rim = next + previous - across;
+    return smesh_side_length2(mesh, element, across) < low * low &&
+                   smesh_find_curve_edge(mesh, element.corners[rim], element.corners[element.next(rim)])
+               ? rim
+               : -1;
+}
+
+// Whether a point in the middle of a side would stand out over a face beside it, and elements lie folded on that. So it
+// is in the low wall of a step or of a hole in thin sheet; around a thin disc such points show the outline.
+static bool covers_face_beside(const smesh &mesh, const int (&triangles)[2], const int (&sides)[2], double deepest)
+{
+    constexpr double away = -0.5; // cosine between a face and what stands out from its rim
+    const smesh_element &element = mesh.element(triangles[0]);
+    const int rims[2] = {rim_of_low_wall(mesh, element, sides[0], deepest),
+                         rim_of_low_wall(mesh, mesh.element(triangles[1]), sides[1], deepest)};
+    if (rims[0] < 0 || rims[1] < 0)
+        return false;
+    const int next = element.next(sides[0]);
+    const smesh_element_support &support = mesh.support(element, 0);
+    const int supports[2] = {support.corners[sides[0]], support.corners[next]};
+    vec2 uv[2];
+    vec3 xyz;
+    smesh_get_side_uv(mesh, supports, uv);
+    if (surface_point(support.face->cad, 0.5 * (uv[0] + uv[1]), xyz) != status_ok)
+        return false;
+    const vec3 out = xyz - 0.5 * (mesh.vertex(element.corners[sides[0]]).xyz + mesh.vertex(element.corners[next]).xyz);
+    for (int k = 0; k < 2; k++) {
+        const smesh_element &wall = mesh.element(triangles[k]);
+        const int a = wall.corners[rims[k]], b = wall.corners[wall.next(rims[k])];
+        const int beside = smesh_element_neighbour(mesh, triangles[k], rims[k]);
+        if (!beside)
+            return true;
+        const smesh_element &face = mesh.element(beside);
+        const vec3 &tip = mesh.vertex(face.corners[3 - corner_of(face, a) - corner_of(face, b)]).xyz;
+        const vec3 rim = mesh.vertex(b).xyz - mesh.vertex(a).xyz;
+        const vec3 inward = cross(rim, cross(tip - mesh.vertex(a).xyz, rim));
+        if (dot(inward, out) > away * length(inward) * length(out))
+            return true;
+    }
+    return false;
+}
+
 // Whether a side lies deeper below the surface than that. Not where an edge lies beside its surface: more points would
 // make such places worse.
 static bool is_too_deep(const smesh &mesh, int i, int side, double deepest)
@@ -217,14 +267,15 @@ struct coarse_search {
             around[element.corners[side]].on_curve && around[element.corners[element.next(side)]].on_curve;
         const bool has_twin = twin && smesh_element_neighbour(mesh, twin, twin_side) == i;
         const int triangles[2] = {i, has_twin ? twin : i}, sides[2] = {side, has_twin ? twin_side : side};
-        bool is_deep = is_too_deep(mesh, i, side, deepest_place(mesh, triangles, sides, between_curves));
+        const double deepest = deepest_place(mesh, triangles, sides, between_curves);
+        bool is_deep = is_too_deep(mesh, i, side, deepest) && !covers_face_beside(mesh, triangles, sides, deepest);
         // A side that slants across a strip counts as the shortest one there, or the strip would be round in some
         // places and flat in others.
         for (int k = 0; k < 2 && between_curves && !is_deep; k++) {
             const int t = triangles[k], across = side_across(mesh, mesh.element(t), sides[k]);
-            const double deepest = deepest_place(mesh, {t, t}, {across, across}, between_curves);
-            is_deep =
-                across != sides[k] && is_too_deep(mesh, t, across, deepest) && is_too_deep(mesh, t, sides[k], deepest);
+            const double deepest_across = deepest_place(mesh, {t, t}, {across, across}, between_curves);
+            is_deep = across != sides[k] && is_too_deep(mesh, t, across, deepest_across) &&
+                      is_too_deep(mesh, t, sides[k], deepest_across);
         }
         for (int k = 0; k < 2; k++)
             state(triangles[k], sides[k]) = is_deep ? deep : settled;
