@@ -187,8 +187,8 @@ TEST(octants, random_points_against_brute_force)
     point_model at(n);
     std::mt19937 random(5);
     std::uniform_real_distribution<double> inside(0, 1);
-    for (vec3 &p : at.model.xyz)
-        p = {inside(random), inside(random), inside(random)};
+    for (vec3 &p : at.model.xyz) // in five layers: before each of them octants are empty
+        p = {inside(random), inside(random), std::round(4 * inside(random)) / 4};
     at.model.xyz[7] = at.model.xyz[8];
     for (int i = 0; i < n; i++)
         at.model.sizes[i] = sized(i % 10 ? 0.2F : 0); // without a size there is no limit
