@@ -115,6 +115,21 @@ TEST(jacobian, of_a_trapezoid_is_that_of_its_own_map)
     EXPECT_TRUE(smesh_quadratic_quadrangle_inverts(q, m));
 }
 
+TEST(jacobian, of_a_quadrangle_where_a_node_has_no_say)
+{
+    const thresholds t(true);
+    const smesh_element_points square = straight({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+    for (int k = 0; k < 4; k++) {
+        smesh_element_points at_corner = square, at_sides = square;
+        at_corner.nodes[k] = square.corners[(k + 1) % 4] + 0.3 * (square.corners[(k + 1) % 4] - square.corners[k]);
+        at_sides.nodes[4] = 1.6 * square.nodes[k] - 0.6 * square.nodes[4]; // outside
+        for (int i = 0; i < 4; i++) {
+            EXPECT_EQ(smesh_quadrangle_folds_beyond(t.mesh, at_corner, (k + i) % 4), i > 1);
+            EXPECT_EQ(smesh_quadrangle_folds_beyond(t.mesh, at_sides, (k + i) % 4), i % 2 == 1);
+        }
+    }
+}
+
 TEST(jacobian, blames_no_corner_of_an_element_without_area)
 {
     const thresholds t(true);

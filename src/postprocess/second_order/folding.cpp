@@ -290,6 +290,9 @@ static int sample_strip(node_search &search, const uv_triangle &triangle, int si
 
 static int find_place(const folding &f, const node_place &place, node_search &search)
 {
+    const smesh_element_points &folded = search.folded.points;
+    if (folded.corner_count == 4 && smesh_quadrangle_folds_beyond(f.mesh, folded, place.slot))
+        return status_ok; // wherever the node lies
     uv_triangle triangle;
     triangle.element = place.element;
     triangle.corners[0] = place.pivot;

@@ -140,6 +140,18 @@ smesh_jacobian smesh_quadratic_quadrangle_check(const smesh &mesh, const vec3 q[
     return found;
 }
 
+bool smesh_quadrangle_folds_beyond(const smesh &mesh, const smesh_element_points &points, int side)
+{
+    const bool absolute = !(mesh.state_flags & smesh_state_scaled_jacobian);
+    quadrangle_determinant at(points.corners, points.nodes);
+    for (const double along : {0.0, 1.0})
+        for (const double away : {0.5, 1.0}) {
+            const double across = side == 1 || side == 2 ? 1 - away : away;
+            at.sample(side % 2 ? across : along, side % 2 ? along : across, absolute);
+        }
+    return !(at.least > (absolute ? mesh.absolute_jacobian_threshold : mesh.scaled_jacobian_threshold));
+}
+
 bool smesh_quadratic_quadrangle_inverts(const vec3 q[4], const vec3 m[5])
 {
     quadrangle_determinant at(q, m);

@@ -25,6 +25,9 @@ smesh_jacobian smesh_quadratic_triangle_check(const smesh &mesh, const vec3 corn
 smesh_jacobian smesh_quadratic_quadrangle_check(const smesh &mesh, const vec3 corners[4], const vec3 nodes[5]);
 smesh_jacobian smesh_jacobian_of(const smesh &mesh, const smesh_element_points &points);
 
+// Whether a quadrangle folds where the node of a side has no say: at the far corners, and half way to them.
+bool smesh_quadrangle_folds_beyond(const smesh &mesh, const smesh_element_points &points, int side);
+
 // Whether a quadrangle folds as far as the nine points at which programs integrate over it, and not just at a corner.
 bool smesh_quadratic_quadrangle_inverts(const vec3 corners[4], const vec3 nodes[5]);
 
