@@ -264,6 +264,15 @@ const mistake mistakes[] = {
          orvel_cad_edge_set_uv_extremities(on.edge(2, 6), last, first);
      },
      {"", "In the parameter plane of the CAD face with id 2 the CAD edge with id 6 ends 2 from the other edges"}},
+    {"one corner of the parameter plane for both ends of a side",
+     [](auto &on) {
+         int32_t first = 0;
+         orvel_cad_edge_get_uv_extremities(on.edge(2, 6), &first, nullptr);
+         orvel_cad_edge_set_uv_extremities(on.edge(2, 6), first, first);
+         on.set("discard_input_2d_topology", "no");
+     },
+     {"The CAD face with id 2 cannot be meshed",
+      "In the parameter plane of the CAD face with id 2 the CAD edge with id 6 ends 2 from the other edges"}},
     {"an edge twice", [](auto &on) { on.draw(2, 6, on.edge(2, 6), {}); }, {"", ""}},
     {"an edge of another face",
      [](auto &on) { on.draw(3, 7, on.edge(5, 7), {}); },

@@ -2,6 +2,7 @@
 #include "function_edges.h"
 
 #include <cmath>
+#include <deque>
 #include <numbers>
 
 namespace
@@ -347,16 +348,21 @@ TEST(wrong_input, a_joint_that_stays_open_is_told_once_however_it_is_divided)
     EXPECT_EQ(on.said.find(told), on.said.rfind(told)) << on.said;
 }
 
-// Two sheets that touch in a side hardly longer than the gap between them, which is within the tolerance.
+// Two sheets that touch in a short side, with a gap between them or moved along it, within the tolerance. Where it is
+// much shorter than the gap, or moved by its own length, they touch in a point.
 TEST(wrong_input, a_short_joint_is_closed_across_a_gap)
 {
-    for (const auto &[length, gap] : {vec2{5e-3, 1.25e-3}, vec2{1e-3, 5e-4}}) {
+    const struct {
+        double length, gap, shift;
+        int joints;
+    } cases[] = {{5e-3, 1.25e-3, 0, 1}, {1e-3, 5e-4, 0, 1}, {1e-4, 5e-4, 0, 0}, {1e-3, 0, 1e-3, 0}};
+    for (const auto &[length, gap, shift, expected] : cases) {
         model_surface plane;
         function_edge sides[2][4];
         session_on_model on(empty_model);
         for (const int i : {0, 1}) {
-            const double x = 1 + i * gap, far = 2 * i;
-            const vec2 corners[] = {{x, -length / 2}, {x, length / 2}, {far, 1}, {far, -1}, {x, -length / 2}};
+            const double x = 1 + i * gap, far = 2 * i, low = i * shift - length / 2, high = low + length;
+            const vec2 corners[] = {{x, low}, {x, high}, {far, 1}, {far, -1}, {x, low}};
             orvel_cad_face *face = orvel_cad_face_new(on.model->cad, i + 1, evaluate_model_surface, &plane);
             for (int k = 0; k < 4; k++) {
                 sides[i][k] = {corners[k], corners[k + 1]};
@@ -365,14 +371,46 @@ TEST(wrong_input, a_short_joint_is_closed_across_a_gap)
             }
         }
         on.set("global_physical_size", "0.2");
-        EXPECT_EQ(on.compute(), 0) << on.said;
+        EXPECT_EQ(on.compute(), 0);
+        EXPECT_EQ(on.said, "");
         int32_t edges = 0, tag = 0, joints = 0;
         orvel_mesh_get_edge_count(on.mesh(), &edges);
         for (int32_t e = 1; e <= edges; e++) {
             orvel_mesh_get_edge_tag(on.mesh(), e, &tag);
             joints += tag == 99;
         }
-        EXPECT_EQ(joints, 1);
+        EXPECT_EQ(joints, expected) << length << " " << gap;
+    }
+}
+
+// Two pipes in a row with a gap between them that is wider than they are, but within the tolerance. The second one may
+// come in halves, of which each has half the rim.
+TEST(wrong_input, a_small_rim_is_closed_across_a_gap)
+{
+    for (const int halves : {1, 2}) {
+        model_surface pipes[] = {{.kind = model_surface::cylinder},
+                                 {.kind = model_surface::cylinder, .o = {0, 0, 2.5}}};
+        std::deque<function_edge> edges;
+        session_on_model on(empty_model);
+        const auto add_part = [&](int pipe, int part, int parts) {
+            const double turn = 2 * std::numbers::pi / parts, u = part * turn, v = 10 * pipe;
+            const vec2 corners[] = {{u, v}, {u + turn, v}, {u + turn, v + 10}, {u, v + 10}, {u, v}};
+            const int next = (part + 1) % parts, low = 10 * pipe, high = low + 10;
+            const int ids[] = {low, low + next + 1, high, low + part + 1},
+                      ends[] = {low + part, low + next, high + next, high + part, low + part};
+            orvel_cad_face *face =
+                orvel_cad_face_new(on.model->cad, low + part + 1, evaluate_model_surface, &pipes[pipe]);
+            for (int k = 0; k < 4; k++) {
+                edges.push_back({corners[k], corners[k + 1]});
+                edges.back().add_to(face, 1 + ids[k], 1 + ends[k], 1 + ends[k + 1]);
+            }
+        };
+        add_part(0, 0, 1);
+        for (int half = 0; half < halves; half++)
+            add_part(1, half, halves);
+        on.set("sewing_tolerance", "3");
+        on.set("global_physical_size", "1");
+        EXPECT_EQ(on.compute(), 0) << on.said;
     }
 }
 
